@@ -1,0 +1,4 @@
+import { ensurePackages, run } from './setup.mjs'
+
+ensurePackages()
+run('npm', ['run', 'dev'])

@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process'
+import { ensureBrowser, ensurePackages, giveUp, root } from './setup.mjs'
+
+ensurePackages()
+if (!ensureBrowser()) {
+  giveUp('The tests need Chromium, Chrome or Edge. Install one, or name it in KELVRA_BROWSER.')
+}
+
+/** Runs one of the package's scripts and prints what it says when it ends. */
+function check(name) {
+  const started = Date.now()
+  return new Promise((resolve) => {
+    const isWindows = process.platform === 'win32'
+    const child = spawn('npm', ['run', '--silent', name], { cwd: root, shell: isWindows })
+    let output = ''
+    child.stdout.on('data', (data) => (output += data))
+    child.stderr.on('data', (data) => (output += data))
+    child.on('close', (code) => {
+      const seconds = ((Date.now() - started) / 1000).toFixed(0)
+      console.log(`\n=== ${name}: ${code === 0 ? 'good' : 'FAILED'} (${seconds} s)\n${output}`)
+      resolve(code === 0)
+    })
+  })
+}
+
+const early = await Promise.all(['typecheck', 'lint', 'build'].map(check))
+const good = [...early, await check('unit')].every(Boolean)
+process.exit(good ? 0 : 1)

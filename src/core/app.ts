@@ -1,0 +1,172 @@
+import type { Services } from '@/kernel/services'
+import type { Params, ViewState } from '@/kernel/navigation/states'
+import type { DBHandle, DatabaseSchema, StoreSchema } from './database'
+
+const databaseName = 'VariruZududa'
+
+/** How long a browser sign-in counts as under way when nothing ends it. */
+const ssoTimeout = 10000
+
+const redirectKeys = {
+  siteid: 'qxCoreRedirectSiteId',
+  state: 'qxCoreRedirectState',
+  params: 'qxCoreRedirectParams',
+  timemodified: 'qxCoreRedirectTime',
+}
+
+/** Where to go on after a reload of the page. */
+export interface Redirect {
+  siteid?: string | null
+  state?: string | null
+  params?: Params | null
+  /** When it was stored, in milliseconds, as text. */
+  timemodified?: string | null
+}
+
+/** What the browser tells of the connection; not every browser does. */
+interface NetworkInformation {
+  type?: string
+}
+
+/** What the application as a whole knows of itself and of the machine. */
+export class Application {
+  readonly #schema: DatabaseSchema = { stores: [] }
+  #database: DBHandle | undefined
+  #isReady = false
+  #ssoSignIn: (PromiseWithResolvers<void> & { timer: number }) | undefined
+
+  constructor(private readonly qx: Services) {
+    void this.ready().then(() => (this.#isReady = true))
+  }
+
+  registerStores(stores: StoreSchema[]) {
+    for (const store of stores) this.registerStore(store)
+  }
+
+  registerStore(store: StoreSchema) {
+    const isKnown = this.#schema.stores.some(({ name }) => name === store.name)
+    if (!store.name) console.error('$qxApp: Error: store name is undefined.')
+    else if (!store.keyPath?.length) {
+      console.log(`$qxApp: Error: store ${store.name} keyPath is invalid.`)
+    } else if (isKnown) console.log(`$qxApp: Error: store ${store.name} is already defined.`)
+    else this.#schema.stores.push(store)
+  }
+
+  getSchema(): DatabaseSchema {
+    return this.#schema
+  }
+
+  /** The application's own database; every site has another one. */
+  getDB(): DBHandle {
+    this.#database ??= this.qx.$qxDB.getDB(databaseName, this.#schema)
+    return this.#database
+  }
+
+  /** Resolves when the page has been read whole. */
+  async initProcess(): Promise<void> {
+    if (document.readyState !== 'loading') return
+    await new Promise((resolve) => addEventListener('DOMContentLoaded', resolve, { once: true }))
+  }
+
+  ready(): Promise<void> {
+    return this.qx.$qxInitDelegate.ready()
+  }
+
+  isReady(): boolean {
+    return this.#isReady
+  }
+
+  /** Offline only when the connection and the browser both say so. */
+  isOnline(): boolean {
+    const type = this.#connection()?.type
+    return navigator.onLine || (!!type && type !== 'none' && type !== 'unknown')
+  }
+
+  isNetworkAccessLimited(): boolean {
+    return this.#connection()?.type === 'cellular'
+  }
+
+  /** Whether the page runs in the desktop program's window. */
+  isDesktop(): boolean {
+    return this.qx.$qxHost.isAvailable
+  }
+
+  /** Whether the page runs on a phone or tablet, behind its own bridge. */
+  isDevice(): boolean {
+    return 'device' in window
+  }
+
+  isTablet(): boolean {
+    const wide = '(min-width: 768px) and (-webkit-min-device-pixel-ratio: 1)'
+    return matchMedia(`only screen and ${wide}`).matches
+  }
+
+  canGetUserMedia(): boolean {
+    return !!navigator.mediaDevices?.getUserMedia
+  }
+
+  canRecordMedia(): boolean {
+    return 'MediaRecorder' in window
+  }
+
+  createState(name: string, state: Omit<ViewState, 'name'>) {
+    this.qx.$qxLog.getInstance('$qxApp').debug(`Adding new state: ${name}`)
+    this.qx.$qxNavigation.states.add({ ...state, name })
+  }
+
+  startSSOAuthentication() {
+    const timer = window.setTimeout(() => this.finishSSOAuthentication(), ssoTimeout)
+    this.#ssoSignIn = { ...Promise.withResolvers<void>(), timer }
+  }
+
+  finishSSOAuthentication() {
+    clearTimeout(this.#ssoSignIn?.timer)
+    this.#ssoSignIn?.resolve()
+    this.#ssoSignIn = undefined
+  }
+
+  isSSOAuthenticationOngoing(): boolean {
+    return !!this.#ssoSignIn
+  }
+
+  async waitForSSOAuthentication(): Promise<void> {
+    await this.#ssoSignIn?.promise
+  }
+
+  /** Remembers a screen over a reload of the page. */
+  storeRedirect(siteId: string, state: string, params: Params | '') {
+    try {
+      localStorage.setItem(redirectKeys.siteid, siteId)
+      localStorage.setItem(redirectKeys.state, state)
+      localStorage.setItem(redirectKeys.params, JSON.stringify(params))
+      localStorage.setItem(redirectKeys.timemodified, String(Date.now()))
+    } catch {
+      // The application then opens as at any other start.
+    }
+  }
+
+  getRedirect(): Redirect {
+    try {
+      const params = localStorage.getItem(redirectKeys.params)
+      return {
+        siteid: localStorage.getItem(redirectKeys.siteid),
+        state: localStorage.getItem(redirectKeys.state),
+        params: params ? JSON.parse(params) : params,
+        timemodified: localStorage.getItem(redirectKeys.timemodified),
+      }
+    } catch (error) {
+      this.qx.$qxLog.getInstance('$qxApp').error('Error loading redirect data:', error)
+      return {}
+    }
+  }
+
+  #connection(): NetworkInformation | undefined {
+    return (navigator as { connection?: NetworkInformation }).connection
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxApp: Application
+  }
+}

@@ -1,0 +1,40 @@
+/** What a build of the application sets; read from `config.json` at every start. */
+export interface Configuration {
+  app_id: string
+  appname: string
+  desktopappname: string
+  versioncode: string
+  versionname: string
+  /** Milliseconds for which a site's answer counts as fresh. */
+  cache_expiration_time: number
+  default_lang?: string
+  /** Language codes with the languages' own names. */
+  languages: Record<string, string>
+  wsservice: string
+  wsextservice: string
+  gcmpn: string
+  customurlscheme: string
+  /** The only site of this build; people can add any site when it is empty. */
+  siteurl: string
+  skipssoconfirmation?: string
+  forcedefaultlanguage?: string
+  privacypolicy: string
+  demo_sites?: Record<string, { url: string; username: string; password: string }>
+}
+
+export async function loadConfiguration(): Promise<Configuration> {
+  const answer = await fetch('config.json', { cache: 'no-cache' })
+  if (!answer.ok) throw new Error(`config.json cannot be read (${answer.status}).`)
+  return answer.json()
+}
+
+/** Switches of the configuration are texts. */
+export function isSwitchedOn(value: string | undefined): boolean {
+  return !!value && value !== 'false'
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    qxCoreConfigConstants: Configuration
+  }
+}

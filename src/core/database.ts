@@ -1,0 +1,381 @@
+import { deleteDB, openDB, type IDBPDatabase, type IDBPObjectStore } from 'idb'
+import type { Services } from '@/kernel/services'
+import type { Logger } from '@/kernel/log'
+import { copy } from './util/records'
+
+export interface IndexSchema {
+  /** The name that queries use; also the field, unless `keyPath` names others. */
+  name: string
+  keyPath?: string | string[]
+}
+
+export interface StoreSchema {
+  name: string
+  keyPath: string | string[]
+  indexes?: IndexSchema[]
+}
+
+export interface DatabaseSchema {
+  stores: StoreSchema[]
+}
+
+type Operator = '=' | '<' | '<=' | '>' | '>='
+
+/** A field or index, an operator and a value, and perhaps the other bound of a range. */
+export type Condition = [string, Operator, unknown, Operator?, unknown?]
+
+type StoredRecord = Record<string, unknown>
+
+type ReadableStore = IDBPObjectStore<unknown, string[], string, 'readonly' | 'readwrite'>
+
+/** Opens the application's databases, one handle a name. */
+export class Databases {
+  readonly #handles = new Map<string, DBHandle>()
+
+  constructor(private readonly qx: Services) {}
+
+  /** The database need not be open yet: operations wait for it. */
+  getDB(name: string, schema: DatabaseSchema, _options?: object, forceNew = false): DBHandle {
+    const known = this.#handles.get(name)
+    if (known && !forceNew) return known
+    const handle = new DBHandle(name, schema, this.qx.$qxLog.getInstance('$qxDB'))
+    this.#handles.set(name, handle)
+    return handle
+  }
+
+  async deleteDB(name: string): Promise<void> {
+    this.#handles.get(name)?.close()
+    await deleteDB(name)
+    this.#handles.delete(name)
+  }
+}
+
+/**
+ * One database. An operation that yields no value fails, so a read of a missing record rejects with
+ * nothing.
+ */
+export class DBHandle {
+  #connection: Promise<IDBPDatabase> | undefined
+  #isClosed = false
+
+  constructor(
+    private readonly name: string,
+    private readonly schema: DatabaseSchema,
+    private readonly log: Logger,
+  ) {
+    this.#open().catch((error) => this.log.error(`Error opening database ${name}`, error))
+  }
+
+  getName(): string {
+    return this.name
+  }
+
+  getType(): string {
+    return 'indexeddb'
+  }
+
+  onReady(callback: () => void) {
+    void this.#open().then(callback, () => {})
+  }
+
+  close() {
+    this.#isClosed = true
+    void this.#connection?.then((database) => database.close()).catch(() => {})
+    this.#connection = undefined
+  }
+
+  async get<T>(store: string, key: unknown): Promise<T> {
+    const found = await this.#run('get', (database) => database.get(store, key as IDBValidKey))
+    return found === undefined ? Promise.reject() : found
+  }
+
+  getAll<T>(store: string): Promise<T[]> {
+    return this.#run('values', (database) => database.getAll(store))
+  }
+
+  /** Calls back with every record of the store. */
+  async each<T>(store: string, callback: (record: T) => void): Promise<void> {
+    for (const record of await this.getAll<T>(store)) callback(record)
+  }
+
+  /** Writes a record in place of one with the same key, and answers the key. */
+  insert(store: string, record: object, key?: IDBValidKey): Promise<unknown> {
+    return this.#run('put', (database) => {
+      this.#requireKeyFields(store, record)
+      return put(database, store, record, key)
+    })
+  }
+
+  /** Starts a write for callers that cannot wait; tells whether it was started. */
+  insertSync(store: string, record: object): boolean {
+    if (this.#isClosed) return false
+    try {
+      this.#requireKeyFields(store, record)
+    } catch (error) {
+      this.#report('Error executing function sync put to DB ' + this.name, error)
+      return false
+    }
+    const plain = copy(record)
+    this.#open()
+      .then((database) => database.put(store, plain))
+      .catch((error) => this.#report('Error executing function sync put to DB ' + this.name, error))
+    return true
+  }
+
+  /** Changes a record in one step, and only while it exists; answers what is stored then. */
+  async change<T extends object>(
+    store: string,
+    key: unknown,
+    change: (record: T) => T,
+  ): Promise<T> {
+    const changed = await this.#run('put', async (database) => {
+      const transaction = database.transaction(store, 'readwrite')
+      const record = await transaction.store.get(key as IDBValidKey)
+      if (record === undefined) return undefined
+      const next = copy(change(record))
+      await transaction.store.put(next)
+      await transaction.done
+      return next
+    })
+    return changed === undefined ? Promise.reject() : changed
+  }
+
+  async remove(store: string, key: unknown): Promise<void> {
+    await this.#run('remove', (database) => database.delete(store, key as IDBValidKey))
+  }
+
+  async removeAll(store: string): Promise<void> {
+    await this.#run('clear', (database) => database.clear(store))
+  }
+
+  /** The matching records, ordered by a field and cut off at a limit. */
+  async query<T>(
+    store: string,
+    condition: Condition | [] = [],
+    order?: string,
+    reverse = false,
+    limit = Infinity,
+  ): Promise<T[]> {
+    const records = await this.#run('query', (database) =>
+      this.#select(database.transaction(store).store, condition),
+    )
+    if (order) records.sort((a, b) => compare(a[order], b[order]))
+    if (reverse) records.reverse()
+    return records.slice(0, limit) as T[]
+  }
+
+  where<T>(store: string, ...condition: Condition): Promise<T[]> {
+    return this.query(store, condition)
+  }
+
+  /** `value` is a list of values for an index over several fields. */
+  whereEqual<T>(store: string, field: string, value: unknown): Promise<T[]> {
+    return this.query(store, [field, '=', value])
+  }
+
+  async count(store: string, condition: Condition | [] = []): Promise<number> {
+    if (!condition.length) return this.#run('count', (database) => database.count(store))
+    return (await this.query(store, condition)).length
+  }
+
+  /** Sets fields on every matching record; the values must hold the store's key. */
+  update(store: string, values: object, condition: Condition | [] = []): Promise<number> {
+    return this.#run('update', async (database) => {
+      this.#requireKeyFields(store, values)
+      const transaction = database.transaction(store, 'readwrite')
+      const records = await this.#select(transaction.store, condition)
+      for (const record of records) void transaction.store.put({ ...record, ...copy(values) })
+      await transaction.done
+      return records.length
+    })
+  }
+
+  async #run<T>(operation: string, run: (database: IDBPDatabase) => Promise<T> | T): Promise<T> {
+    if (this.#isClosed) return Promise.reject()
+    try {
+      return await run(await this.#open())
+    } catch (error) {
+      this.#report(`Error executing function ${operation} to DB ${this.name}`, error)
+      return Promise.reject()
+    }
+  }
+
+  #report(what: string, error: unknown) {
+    this.log.error(what)
+    this.log.error(error instanceof Error ? `${error.name}: ${error.message}` : error)
+  }
+
+  /** The open connection; one that another window had to close is opened again. */
+  #open(): Promise<IDBPDatabase> {
+    this.#connection ??= openWith(this.name, this.schema, () => (this.#connection = undefined))
+    this.#connection.catch(() => (this.#connection = undefined))
+    return this.#connection
+  }
+
+  #requireKeyFields(store: string, record: object) {
+    const schema = this.#storeSchema(store)
+    if (!schema) return
+    for (const field of [schema.keyPath].flat()) {
+      const value = (record as StoredRecord)[field]
+      if (value === undefined || value === null || Number.isNaN(value)) {
+        throw new Error(`Value inserted does not have key ${field} required on store ${store}`)
+      }
+    }
+  }
+
+  #storeSchema(store: string): StoreSchema | undefined {
+    return this.schema.stores.find(({ name }) => name === store)
+  }
+
+  async #select(store: ReadableStore, condition: Condition | []): Promise<StoredRecord[]> {
+    if (!condition.length) return store.getAll()
+    const index = condition[0]
+    const range = toRange(condition)
+    if (range && store.indexNames.contains(index)) return store.index(index).getAll(range)
+    const schema = this.#storeSchema(store.name)?.indexes?.find(({ name }) => name === index)
+    const fields = [schema?.keyPath ?? index].flat()
+    return (await store.getAll()).filter((record) => matches(record, fields, condition))
+  }
+}
+
+/**
+ * Opens a database that has at least the wanted stores and indexes. There is no schema version:
+ * the database's own version is raised only when something is missing, and nothing is ever dropped.
+ */
+async function openWith(
+  name: string,
+  { stores }: DatabaseSchema,
+  onClose: () => void,
+): Promise<IDBPDatabase> {
+  const letOthersUpgrade = {
+    blocking: (_current: number, _blocked: number | null, event: IDBVersionChangeEvent) => {
+      ;(event.target as IDBDatabase).close()
+      onClose()
+    },
+    terminated: onClose,
+  }
+  for (;;) {
+    const database = await openDB(name, undefined, letOthersUpgrade)
+    if (hasAll(database, stores)) return database
+    const version = database.version + 1
+    database.close()
+    try {
+      return await openDB(name, version, {
+        ...letOthersUpgrade,
+        upgrade: (database, _old, _new, transaction) => {
+          for (const store of stores) addMissing(database, transaction, store)
+        },
+      })
+    } catch (error) {
+      const isOvertaken = error instanceof DOMException && error.name === 'VersionError'
+      if (!isOvertaken) throw error
+    }
+  }
+}
+
+function hasAll(database: IDBPDatabase, stores: StoreSchema[]): boolean {
+  if (!stores.length) return true
+  if (!stores.every(({ name }) => database.objectStoreNames.contains(name))) return false
+  const transaction = database.transaction(stores.map(({ name }) => name))
+  return stores.every(({ name, indexes = [] }) => {
+    const { indexNames } = transaction.objectStore(name)
+    return indexes.every((index) => indexNames.contains(index.name))
+  })
+}
+
+function addMissing(
+  database: IDBPDatabase,
+  transaction: { objectStore(name: string): unknown },
+  { name, keyPath, indexes = [] }: StoreSchema,
+) {
+  const store = (
+    database.objectStoreNames.contains(name)
+      ? transaction.objectStore(name)
+      : database.createObjectStore(name, { keyPath })
+  ) as IDBObjectStore
+  for (const index of indexes) {
+    if (!store.indexNames.contains(index.name)) {
+      store.createIndex(index.name, index.keyPath ?? index.name)
+    }
+  }
+}
+
+/** Records that a screen watches cannot be stored as they are; their plain copy can. */
+async function put(
+  database: IDBPDatabase,
+  store: string,
+  record: object,
+  key?: IDBValidKey,
+): Promise<IDBValidKey> {
+  try {
+    return await database.put(store, record, key)
+  } catch (error) {
+    if ((error as Error).name !== 'DataCloneError') throw error
+    return database.put(store, copy(record), key)
+  }
+}
+
+/** The key range of a condition; none when its values cannot be keys. */
+function toRange([, operator, value, operator2, value2]: Condition): IDBKeyRange | undefined {
+  try {
+    if (operator === '=') return IDBKeyRange.only(value)
+    const bounds = [
+      [operator, value],
+      [operator2, value2],
+    ]
+    const lower = bounds.find(([bound]) => bound === '>' || bound === '>=')
+    const upper = bounds.find(([bound]) => bound === '<' || bound === '<=')
+    if (lower && upper) {
+      return IDBKeyRange.bound(lower[1], upper[1], lower[0] === '>', upper[0] === '<')
+    }
+    return lower
+      ? IDBKeyRange.lowerBound(lower[1], lower[0] === '>')
+      : IDBKeyRange.upperBound(upper![1], upper![0] === '<')
+  } catch {
+    return undefined
+  }
+}
+
+/** Compares without an index. The first field is compared strictly, further ones as loosely as a form. */
+function matches(record: StoredRecord, fields: string[], condition: Condition): boolean {
+  const [, operator, value, operator2, value2] = condition
+  if (operator === '=') {
+    const [first, ...rest] = fields.length > 1 ? (value as unknown[]) : [value]
+    // eslint-disable-next-line eqeqeq -- "5" equals 5 here, and an absent value null
+    const restEqual = rest.every((item, index) => record[fields[index + 1]] == item)
+    return record[fields[0]] === first && restEqual
+  }
+  const found = record[fields[0]]
+  return holds(found, operator, value) && (!operator2 || holds(found, operator2, value2))
+}
+
+function holds(found: unknown, operator: Operator, value: unknown): boolean {
+  if (found === undefined || found === null) return false
+  const order = compare(found, value)
+  return { '=': order === 0, '<': order < 0, '<=': order <= 0, '>': order > 0, '>=': order >= 0 }[
+    operator
+  ]
+}
+
+/** The order of keys; what cannot be a key comes first. */
+function compare(a: unknown, b: unknown): number {
+  try {
+    return indexedDB.cmp(a, b)
+  } catch {
+    return Number(isKey(a)) - Number(isKey(b))
+  }
+}
+
+function isKey(value: unknown): boolean {
+  try {
+    return indexedDB.cmp(value, value) === 0
+  } catch {
+    return false
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxDB: Databases
+  }
+}

@@ -1,0 +1,102 @@
+import type { Services } from '@/kernel/services'
+import type { PackageStatus } from './constants'
+
+export const qxCoreEventLogin = 'qx_login'
+export const qxCoreEventLogout = 'qx_logout'
+export const qxCoreEventSiteAdded = 'qx_site_added'
+export const qxCoreEventSiteUpdated = 'qx_site_updated'
+export const qxCoreEventSiteDeleted = 'qx_site_deleted'
+export const qxCoreEventSessionExpired = 'qx_session_expired'
+export const qxCoreEventUserDeleted = 'qx_user_deleted'
+export const qxCoreEventPasswordChangeForced = 'qx_password_change_forced'
+export const qxCoreEventUserNotFullySetup = 'qx_user_not_fully_setup'
+export const qxCoreEventSitePolicyNotAgreed = 'qx_site_policy_not_agreed'
+export const qxCoreEventOnline = 'qx_online'
+export const qxCoreEventOnlineStatusChanged = 'qx_online_status_changed'
+export const qxCoreEventKeyboardShow = 'qx_keyboard_show'
+export const qxCoreEventKeyboardHide = 'qx_keyboard_hide'
+export const qxCoreEventRemoteAddonsLoaded = 'qx_remote_addons_loaded'
+export const qxCoreEventPackageStatusChanged = 'qx_package_status_changed'
+export const qxCoreEventSectionStatusChanged = 'qx_section_status_changed'
+export const qxCoreEventCompletionModuleViewed = 'qx_completion_module_viewed'
+export const qxCoreEventLanguageChanged = 'qx_language_changed'
+export const qxCoreEventNotificationSoundChanged = 'qx_notification_sound_changed'
+export const qxCoreEventQueueEmpty = 'qx_queue_empty'
+
+/** What each event tells. Modules add their own events beside their constants. */
+export interface EventMap {
+  [qxCoreEventLogin]: void
+  /** The site's id. */
+  [qxCoreEventLogout]: string
+  [qxCoreEventSiteAdded]: string
+  [qxCoreEventSiteUpdated]: string
+  /** `statename` and `stateparams` name the screen to return to. */
+  [qxCoreEventSessionExpired]: {
+    siteid: string
+    statename?: string
+    stateparams?: Record<string, unknown>
+  }
+  /** `params` are those of the call that failed. */
+  [qxCoreEventUserDeleted]: { siteid: string; params: Record<string, unknown> }
+  [qxCoreEventPasswordChangeForced]: string
+  [qxCoreEventUserNotFullySetup]: string
+  [qxCoreEventSitePolicyNotAgreed]: string
+  [qxCoreEventOnline]: void
+  [qxCoreEventOnlineStatusChanged]: boolean
+  [qxCoreEventKeyboardShow]: Event
+  [qxCoreEventKeyboardHide]: Event
+  [qxCoreEventRemoteAddonsLoaded]: void
+  [qxCoreEventPackageStatusChanged]: {
+    siteid: string
+    component: string
+    componentId: string | number
+    status: PackageStatus
+  }
+  [qxCoreEventSectionStatusChanged]: { sectionid: number; siteid: string }
+  /** The course's id. */
+  [qxCoreEventCompletionModuleViewed]: number
+  [qxCoreEventLanguageChanged]: void
+  [qxCoreEventNotificationSoundChanged]: boolean
+  [qxCoreEventQueueEmpty]: void
+}
+
+export interface Observer {
+  /** Ends the subscription. */
+  off(): void
+}
+
+type Listener = (data: never) => void
+
+/** Tells every part of the application what happened in another. */
+export class Events {
+  readonly #listeners = new Map<string, Set<{ listener: Listener }>>()
+
+  constructor(private readonly qx: Services) {}
+
+  on<E extends keyof EventMap>(event: E, listener: (data: EventMap[E]) => void): Observer {
+    const subscription = { listener }
+    const subscriptions = this.#listeners.get(event) ?? new Set()
+    this.#listeners.set(event, subscriptions.add(subscription))
+    return { off: () => subscriptions.delete(subscription) }
+  }
+
+  /** Calls every listener of the event at once; one that fails does not keep the others from hearing. */
+  trigger<E extends keyof EventMap>(
+    event: E,
+    ...[data]: EventMap[E] extends void ? [] : [data: EventMap[E]]
+  ) {
+    for (const { listener } of [...(this.#listeners.get(event) ?? [])]) {
+      try {
+        listener(data as never)
+      } catch (error) {
+        this.qx.$qxLog.getInstance('$qxEvents').error(`A listener of '${event}' failed.`, error)
+      }
+    }
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxEvents: Events
+  }
+}

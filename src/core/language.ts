@@ -1,0 +1,170 @@
+import dayjs from 'dayjs'
+import { ref, shallowReactive } from 'vue'
+import type { Services } from '@/kernel/services'
+import { isSwitchedOn } from './configuration'
+
+type Texts = Record<string, string>
+
+export type TextParams = Record<string, unknown>
+
+const languageSetting = 'current_language'
+
+/** The language for keys that the current one lacks. */
+const fallbackLanguage = 'en'
+
+const rightToLeft = ['ar', 'fa', 'he']
+
+/**
+ * The texts of the application in the user's language. What a screen reads here changes on the
+ * screen at once when the language does.
+ */
+export class Language {
+  readonly #folders = ['build/lang']
+  /** By folder and language; absent while a file is being read. */
+  readonly #files = shallowReactive(new Map<string, Texts>())
+  readonly #loading = new Map<string, Promise<void>>()
+  readonly #customStrings = shallowReactive(new Map<string, Texts>())
+  readonly #used = ref(fallbackLanguage)
+  #current: string | undefined
+
+  constructor(private readonly qx: Services) {}
+
+  /** Decides on a language and reads its texts. Never fails. */
+  async start(): Promise<void> {
+    await this.#use(await this.getCurrentLanguage())
+  }
+
+  /** The text of a key, or the key itself while there is none. */
+  instant(key: string, params?: TextParams, language?: string): string {
+    return this.#find(key, params, language) ?? key
+  }
+
+  /** The text of a key once its files are read; rejects when there is none. */
+  async translate(key: string, params?: TextParams, language = this.#used.value): Promise<string> {
+    await Promise.all([this.#load(language), this.#load(fallbackLanguage)])
+    const text = this.#find(key, params, language)
+    return text ?? Promise.reject(key)
+  }
+
+  /** Fails with the text of a key, or with the key itself when it has none. */
+  async translateAndReject(key: string, params?: TextParams): Promise<never> {
+    return Promise.reject(await this.translate(key, params).catch(() => key))
+  }
+
+  async getCurrentLanguage(): Promise<string> {
+    const decided = this.#current ?? (await this.#decide())
+    this.#current ??= decided
+    return this.#current
+  }
+
+  /** Switches to a language that the user chose, and remembers it. */
+  async changeCurrentLanguage(language: string): Promise<void> {
+    this.#current = language
+    await Promise.all([this.#use(language), this.qx.$qxConfig.set(languageSetting, language)])
+  }
+
+  /** Takes a site's own texts, a line each: key, "|", text, "|", language. */
+  loadCustomStrings(lines: unknown) {
+    this.clearCustomStrings()
+    if (typeof lines !== 'string') return
+    for (const line of lines.split(/\r\n|\r|\n/)) {
+      const [key, text, language] = line.split('|')
+      if (language === undefined) continue
+      this.#customStrings.set(language, { ...this.#customStrings.get(language), [key]: text })
+    }
+  }
+
+  clearCustomStrings() {
+    this.#customStrings.clear()
+  }
+
+  getCustomStrings(language = this.#used.value): Texts | undefined {
+    return this.#customStrings.get(language)
+  }
+
+  getAllCustomStrings(): Record<string, Texts> {
+    return Object.fromEntries(this.#customStrings)
+  }
+
+  /** Adds the texts of a folder, such as that of an add-on that a site brings. */
+  async registerLanguageFolder(folder: string): Promise<void> {
+    if (!this.#folders.includes(folder)) this.#folders.push(folder)
+    await Promise.all([this.#load(this.#used.value), this.#load(fallbackLanguage)])
+  }
+
+  #find(key: string, params: TextParams | undefined, language = this.#used.value) {
+    const custom = this.#customStrings.get(language)?.[key]
+    if (custom !== undefined) return custom
+    const text = this.#findIn(language, key) ?? this.#findIn(fallbackLanguage, key)
+    return text === undefined ? undefined : fill(text, params)
+  }
+
+  #findIn(language: string, key: string): string | undefined {
+    for (const folder of this.#folders) {
+      const text = this.#files.get(`${folder}/${language}`)?.[key]
+      if (text !== undefined) return text
+    }
+    return undefined
+  }
+
+  async #use(language: string): Promise<void> {
+    await Promise.all([this.#load(language), this.#load(fallbackLanguage)])
+    this.#used.value = language
+    dayjs.locale(language)
+    document.documentElement.lang = language
+    document.documentElement.dir = rightToLeft.includes(language) ? 'rtl' : 'ltr'
+  }
+
+  async #decide(): Promise<string> {
+    const { default_lang = fallbackLanguage, forcedefaultlanguage } = this.qx.qxCoreConfigConstants
+    const chosen = await this.qx.$qxConfig.get<string>(languageSetting, '')
+    if (chosen) return chosen
+    if (isSwitchedOn(forcedefaultlanguage)) return default_lang
+    return this.#askDevice().catch(() => default_lang)
+  }
+
+  async #askDevice(): Promise<string> {
+    const language = (await this.qx.$qxEmulatorGlobalization.getPreferredLanguage()).toLowerCase()
+    const { languages } = this.qx.qxCoreConfigConstants
+    return languages && !languages[language] ? language.split('-')[0] : language
+  }
+
+  async #load(language: string): Promise<void> {
+    await Promise.all(this.#folders.map((folder) => this.#loadFile(`${folder}/${language}`)))
+  }
+
+  #loadFile(file: string): Promise<void> {
+    const known = this.#loading.get(file)
+    if (known) return known
+    const loading = this.qx.$qxHttp
+      .get<Texts>(`${file}.json`)
+      .then(({ data }) => data)
+      .catch(() => ({}))
+      .then((texts) => void this.#files.set(file, texts))
+    this.#loading.set(file, loading)
+    return loading
+  }
+}
+
+/** Fills `{{$a}}`, `{{$a.name}}` and `{{name}}`. */
+function fill(text: string, params: TextParams = {}): string {
+  return text.replace(/\{\{\s*([\w$.]+)\s*\}\}/g, (_, path: string) => {
+    const value = path
+      .split('.')
+      .reduce<unknown>((found, key) => (found as TextParams | undefined)?.[key], params)
+    return String(value ?? '')
+  })
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxLang: Language
+  }
+}
+
+declare module 'vue' {
+  interface ComponentCustomProperties {
+    /** The text of a language key. */
+    $t: (key: string, params?: TextParams) => string
+  }
+}

@@ -1,0 +1,78 @@
+/** The public avatar service whose pictures count as downloadable. */
+const avatarService = 'gravatar.com'
+
+/** The canonical form of a site address as people type it. */
+export function formatURL(typed: string): string {
+  const address = typed.trim()
+  const withScheme = /^https?:\/\//i.test(address) ? address : `https://${address}`
+  return withScheme.replace(/^https?/i, (scheme) => scheme.toLowerCase()).replace(/\/$/, '')
+}
+
+export function isValidURL(text: string): boolean {
+  return /^https?:\/\/./i.test(text)
+}
+
+export function isAbsoluteURL(url: string): boolean {
+  return /^[^:]{2,}:\/\//.test(url) || /^(tel:|mailto:|geo:)/.test(url)
+}
+
+export function isPluginFileUrl(url: string): boolean {
+  return url.includes('/pluginfile.php')
+}
+
+export function isThemeImageUrl(url: string): boolean {
+  return url.includes('/theme/image.php')
+}
+
+export function isGravatarUrl(url: string): boolean {
+  return url.includes(`${avatarService}/avatar`)
+}
+
+export function isDownloadableUrl(url: string | undefined): boolean {
+  return !!url && (isPluginFileUrl(url) || isThemeImageUrl(url) || isGravatarUrl(url))
+}
+
+/**
+ * Whether an address is the site's own or lies below it. Protocol and a leading "www." may differ;
+ * host, port and path are compared as parsed, so that no foreign address can pretend.
+ */
+export function isWithinSite(url: string, siteUrl: string): boolean {
+  const address = parse(url)
+  const site = parse(siteUrl)
+  if (!address || !site || address.host !== site.host) return false
+  const base = site.pathname.replace(/\/$/, '')
+  return address.pathname === base || address.pathname.startsWith(`${base}/`)
+}
+
+function parse(url: string): { host: string; pathname: string } | undefined {
+  if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) return undefined
+  const { host, pathname } = new URL(url)
+  return { host: host.replace(/^www\./, ''), pathname }
+}
+
+/** The address at which a site file can be downloaded. Files of other sites never get the token. */
+export function fixPluginfileURL(
+  url: string | undefined,
+  token: string | undefined,
+  siteUrl: string,
+): string {
+  if (!url) return ''
+  if (url.includes('token=') || !url.includes('pluginfile')) return url
+  if (!isWithinSite(url, siteUrl)) return url
+  if (!token) return ''
+  const withToken = `${url}${url.includes('?') ? '&' : '?'}token=${token}&offline=1`
+  return withToken.includes('/webservice/pluginfile')
+    ? withToken
+    : withToken.replace('/pluginfile', '/webservice/pluginfile')
+}
+
+/** The parameters of an address, neither name nor value decoded. */
+export function extractUrlParams(url: string): Record<string, string> {
+  return Object.fromEntries(
+    [...url.matchAll(/[?&]+([^=&]+)=?([^&]*)/g)].map(([, name, value]) => [name, value]),
+  )
+}
+
+export function removeUrlParams(url: string | undefined): string | undefined {
+  return url?.match(/^[^?]+/)?.[0]
+}

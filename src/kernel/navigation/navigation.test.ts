@@ -1,0 +1,137 @@
+import { createApp, defineComponent, h } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { boot } from '../module'
+import type { Services } from '../services'
+import { provideServices } from '../vue'
+import { Navigation } from './navigation'
+import ViewStack from './ViewStack.vue'
+import { useView } from './view'
+
+let qx: Services
+let heard: string[]
+let unmount: () => void
+
+function screen(name: string) {
+  const component = defineComponent({
+    setup() {
+      const view = useView<{ n?: number }>()
+      const title = `${name}${view.params.n ?? ''}`
+      view.onEntered(({ back }) => heard.push(`${title} entered${back ? ' back' : ''}`))
+      view.onLeaving(() => heard.push(`${title} leaving`))
+      return () => h('input', { class: name, title })
+    },
+    unmounted: () => heard.push(`${name} destroyed`),
+  })
+  return async () => ({ default: component })
+}
+
+const frame = async () => ({
+  default: defineComponent({
+    props: { visits: { type: Array, required: true } },
+    setup: (props) => () =>
+      h('main', h(ViewStack, { visits: props.visits as never, framed: true })),
+  }),
+})
+
+const shown = () =>
+  [...document.querySelectorAll<HTMLInputElement>('input')]
+    .filter((input) => !input.closest('[inert], .qx-view-leave-active'))
+    .map((input) => input.title)
+
+const browserBack = async () => {
+  const popped = new Promise((resolve) => addEventListener('popstate', resolve, { once: true }))
+  history.back()
+  await popped
+}
+
+beforeEach(async () => {
+  heard = []
+  qx = boot([{ name: 'test', services: { $qxNavigation: Navigation } }])
+  qx.$qxNavigation.states.add(
+    { name: 'start', path: '/start', screen: screen('start') },
+    { name: 'site', path: '/site', screen: frame, frame: true, clearsHistory: true },
+    { name: 'site.a', path: '/a', screen: screen('a') },
+    { name: 'site.b', path: '/b', screen: screen('b'), params: { n: 1 } },
+  )
+  location.hash = ''
+  const app = createApp({ render: () => h(ViewStack, { visits: qx.$qxNavigation.visits }) })
+  provideServices(app, qx)
+  const element = document.body.appendChild(document.createElement('div'))
+  app.mount(element)
+  unmount = () => {
+    app.unmount()
+    element.remove()
+  }
+  await qx.$qxNavigation.start('start')
+})
+
+afterEach(() => unmount())
+
+test('a screen below keeps its state, and the one on top is destroyed on the way back', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  await vi.waitFor(() => expect(shown()).toEqual(['a']))
+  document.querySelector<HTMLInputElement>('.a')!.value = 'typed'
+  await navigation.go('site.b')
+  await navigation.go('site.b', { n: 2, record: { deep: true } })
+  expect(shown()).toEqual(['b2'])
+  await navigation.settled()
+  expect(location.hash).toBe('#/site/b?n=2')
+  expect(navigation.behind(navigation.current!).map(({ params }) => params.n)).toEqual([
+    1,
+    undefined,
+  ])
+
+  await navigation.back(2)
+  expect(shown()).toEqual(['a'])
+  expect(document.querySelector<HTMLInputElement>('.a')!.value).toBe('typed')
+  expect(heard.slice(-3)).toEqual(['b destroyed', 'b destroyed', 'a entered back'])
+  await navigation.settled()
+  expect(location.hash).toBe('#/site/a')
+})
+
+test('the way back ends where the signed-in screens begin', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  expect(navigation.visits).toHaveLength(1)
+  expect(await navigation.back()).toBe(false)
+  await navigation.go('site.b', {}, { root: true })
+  expect(navigation.visits.map(({ name }) => name)).toEqual(['site.b'])
+})
+
+test('the browser goes back only when the screen on top lets go', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  await navigation.go('site.b')
+  await navigation.settled()
+  const ask = vi.fn<() => Promise<void>>().mockRejectedValueOnce(undefined).mockResolvedValue()
+  navigation.current!.hold(ask)
+
+  await browserBack()
+  await vi.waitFor(() => expect(location.hash).toBe('#/site/b'))
+  expect(shown()).toEqual(['b1'])
+  await browserBack()
+  await vi.waitFor(() => expect(shown()).toEqual(['a']))
+  expect(ask).toHaveBeenCalledTimes(2)
+})
+
+test('guards turn changes to other screens, also those of typed addresses', async () => {
+  const { $qxNavigation: navigation } = qx
+  navigation.guard(({ state }) => (state === 'site.b' ? { state: 'start' } : undefined))
+  await navigation.go('site.b')
+  expect(navigation.current!.name).toBe('start')
+  location.hash = '#/site/a?n=7'
+  await vi.waitFor(() => expect(navigation.current!.name).toBe('site.a'))
+  expect(navigation.current!.params).toEqual({ n: '7' })
+})
+
+test('a right pane is named after the list and asks before it is replaced', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  const list = navigation.current!
+  await navigation.openInPane(list, 'site.b', { n: 3 })
+  expect(navigation.current!.name).toBe('site.a.b')
+  navigation.current!.hold(() => Promise.reject())
+  expect(await navigation.openInPane(list, 'site.b', { n: 4 })).toBe(false)
+  expect(navigation.current!.params.n).toBe(3)
+})

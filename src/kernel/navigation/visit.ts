@@ -1,0 +1,83 @@
+import { shallowRef, type Component } from 'vue'
+import type { Params, Target, ViewState } from './states'
+
+/** How a screen came to be shown, or to be left. */
+export interface Passage {
+  /** The screen on the other side, if any. */
+  other?: Target
+  /** Whether the user goes back. */
+  back: boolean
+}
+
+export type PassageListener = (passage: Passage) => void
+
+type Moment = 'entered' | 'leaving' | 'left'
+
+/**
+ * One showing of a state. Two visits of one state are two living screens; a visit below the top
+ * keeps its screen, and its screen is destroyed with it.
+ */
+export class Visit {
+  /** The visit in the right pane of this one's split view. */
+  readonly pane = shallowRef<Visit>()
+
+  readonly #listeners: Record<Moment, Set<PassageListener>> = {
+    entered: new Set(),
+    leaving: new Set(),
+    left: new Set(),
+  }
+  readonly #holds: (() => Promise<unknown>)[] = []
+
+  constructor(
+    readonly id: string,
+    /** The state's name; in a split view's right pane that of the list's state, "." and its own last part. */
+    readonly name: string,
+    readonly state: ViewState,
+    readonly params: Params,
+    readonly screen: Component,
+    readonly animate: boolean,
+    /** The visit around this one, when it is shown in a right pane. */
+    readonly outer?: Visit,
+  ) {}
+
+  get target(): Target {
+    return { state: this.name, params: this.params }
+  }
+
+  on(moment: Moment, listener: PassageListener): () => void {
+    this.#listeners[moment].add(listener)
+    return () => this.#listeners[moment].delete(listener)
+  }
+
+  tell(moment: Moment, passage: Passage) {
+    this.pane.value?.tell(moment, passage)
+    for (const listener of this.#listeners[moment]) listener(passage)
+  }
+
+  /**
+   * Holds the user back: `ask` resolves when the screen may be destroyed. The newest hold asks.
+   * Answers the way to let go.
+   */
+  hold(ask: () => Promise<unknown>): () => void {
+    this.#holds.push(ask)
+    return () => {
+      const index = this.#holds.indexOf(ask)
+      if (index >= 0) this.#holds.splice(index, 1)
+    }
+  }
+
+  /** Asks the screen, the right pane's first, whether it may be destroyed. */
+  async mayLeave(): Promise<boolean> {
+    if (this.pane.value && !(await this.pane.value.mayLeave())) return false
+    const ask = this.#holds.at(-1)
+    if (!ask) return true
+    return ask().then(
+      () => true,
+      () => false,
+    )
+  }
+
+  get isHeld(): boolean {
+    return this.#holds.length > 0 || !!this.pane.value?.isHeld
+  }
+}

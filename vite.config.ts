@@ -1,0 +1,15 @@
+import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vite'
+import { appFiles } from './build-tools/app-files.ts'
+
+const root = fileURLToPath(new URL('.', import.meta.url))
+
+export default defineConfig({
+  root,
+  // The same files work under any address, also from the desktop program's own server.
+  base: './',
+  plugins: [vue(), appFiles(root)],
+  resolve: { alias: { '@': `${root}src` } },
+  build: { target: 'chrome120', outDir: 'dist', chunkSizeWarningLimit: 1500 },
+})
