@@ -11,5 +11,18 @@ export default defineConfig({
   base: './',
   plugins: [vue(), appFiles(root)],
   resolve: { alias: { '@': `${root}src` } },
+  // Found late, a package would have the page load anew in the middle of a test.
+  optimizeDeps: {
+    include: [
+      '@ionic/vue',
+      'dayjs',
+      'dompurify',
+      'fflate',
+      'idb',
+      'ionicons/icons',
+      'js-md5',
+      'vue',
+    ],
+  },
   build: { target: 'chrome120', outDir: 'dist', chunkSizeWarningLimit: 1500 },
 })

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { bootForTest } from '@/testing/boot'
+import { watchConnection } from './connection'
+import { qxCoreEventOnlineStatusChanged } from './events'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test('refuses stores without a name or key, and a second one of the same name', () => {
+  const { $qxApp: app } = bootForTest()
+  const known = app.getSchema().stores.length
+  app.registerStores([
+    { name: '', keyPath: 'id' },
+    { name: 'keyless', keyPath: '' },
+    { name: 'config', keyPath: 'other' },
+    { name: 'good', keyPath: ['a', 'b'] },
+  ])
+  expect(app.getSchema().stores.slice(known)).toEqual([{ name: 'good', keyPath: ['a', 'b'] }])
+})
+
+test('a browser sign-in that nothing ends lapses after ten seconds', async () => {
+  const { $qxApp: app } = bootForTest()
+  app.startSSOAuthentication()
+  vi.advanceTimersByTime(9999)
+  expect(app.isSSOAuthenticationOngoing()).toBe(true)
+  const waiting = app.waitForSSOAuthentication()
+  vi.advanceTimersByTime(1)
+  await waiting
+  expect(app.isSSOAuthenticationOngoing()).toBe(false)
+})
+
+test('remembers a screen over a reload', () => {
+  const { $qxApp: app } = bootForTest()
+  app.storeRedirect('site', 'site.mod_forum', { courseid: 5 })
+  expect(app.getRedirect()).toMatchObject({ siteid: 'site', params: { courseid: 5 } })
+  app.storeRedirect('', '', '')
+  expect(app.getRedirect()).toMatchObject({ siteid: '', state: '' })
+})
+
+test('announces the state in which a flickering connection ends', () => {
+  const qx = bootForTest()
+  let online = true
+  vi.spyOn(qx.$qxApp, 'isOnline').mockImplementation(() => online)
+  const heard: boolean[] = []
+  qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (state) => heard.push(state))
+  watchConnection(qx)
+  const change = (state: boolean) => {
+    online = state
+    window.dispatchEvent(new Event(state ? 'online' : 'offline'))
+  }
+
+  change(false)
+  vi.advanceTimersByTime(1000)
+  expect(heard).toEqual([false])
+  change(true)
+  change(false)
+  change(true)
+  vi.advanceTimersByTime(3999)
+  expect(heard).toEqual([false])
+  vi.advanceTimersByTime(1001)
+  expect(heard).toEqual([false, true])
+  vi.advanceTimersByTime(60000)
+  expect(heard).toEqual([false, true])
+})

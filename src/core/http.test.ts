@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { boot } from '@/kernel/module'
+import { Http, parseAnswer, type RawAnswer, type RawRequest } from './http'
+
+test.each([
+  [')]}\',\n{"a":1}', 'text/html', { a: 1 }],
+  ['[1, 2]\n', '', [1, 2]],
+  ['[1, 2]', 'text/rtf', '[1, 2]'],
+  ['{{a}}', 'text/html', '{{a}}'],
+  ['7', 'application/json; charset=utf-8', 7],
+  [' plain text ', 'text/html', ' plain text '],
+  ["{'broken': }", 'application/json', "{'broken': }"],
+])('reads the body %j of type %j', (body, type, expected) => {
+  expect(parseAnswer(body, type)).toEqual(expected)
+})
+
+function makeHttp(answer: Partial<RawAnswer>) {
+  const sent: RawRequest[] = []
+  const { $qxHttp: http } = boot([{ name: 'test', services: { $qxHttp: Http } }])
+  const send = (request: RawRequest): RawAnswer => {
+    sent.push(request)
+    return { status: 200, statusText: '', headers: {}, body: '', ...answer }
+  }
+  http.transport = { send: async (request) => send(request), sendSync: send }
+  return { http, sent }
+}
+
+test('sends records as a form and texts as they are', async () => {
+  const { http, sent } = makeHttp({})
+  await http.post('http://site.test/', { a: [1, null], b: 'x y' })
+  await http.post('http://site.test/', '[{"index":0}]')
+  expect(sent.map(({ body }) => body)).toEqual(['a%5B0%5D=1&&b=x%20y', '[{"index":0}]'])
+  expect(sent[0].headers['Content-Type']).toMatch(/^application\/x-www-form-urlencoded/)
+})
+
+test('an answer that is no success is a failure that still carries its data', async () => {
+  const { http } = makeHttp({ status: 503, body: '{"error":"busy"}' })
+  await expect(http.get('http://site.test/')).rejects.toMatchObject({
+    status: 503,
+    data: { error: 'busy' },
+  })
+})

@@ -1,0 +1,86 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Configuration } from './configuration'
+import { bootForTest } from '@/testing/boot'
+
+const files: Record<string, Record<string, string>> = {
+  'build/lang/en.json': {
+    back: 'Back',
+    size: '{{$a.size}} of {{total}}',
+    onlyEnglish: 'Only English',
+  },
+  'build/lang/es.json': { back: 'Volver' },
+  'addon/lang/es.json': { hello: 'Hola' },
+}
+
+function makeLanguage(device: string, config: Partial<Configuration> = {}, stored?: string) {
+  const settings = new Map<string, unknown>(stored ? [['current_language', stored]] : [])
+  const qx = bootForTest({
+    config,
+    services: {
+      $qxHttp: {
+        get: async (url: string) => (files[url] ? { data: files[url] } : Promise.reject()),
+      },
+      $qxConfig: {
+        get: async (name: string, fallback: unknown) => settings.get(name) ?? fallback,
+        set: async (name: string, value: unknown) => settings.set(name, value),
+      },
+      $qxEmulatorGlobalization: { getPreferredLanguage: async () => device },
+    },
+  })
+  return { language: qx.$qxLang, settings }
+}
+
+beforeEach(() => {
+  document.documentElement.dir = ''
+})
+
+test.each([
+  ['the device, without its country', 'EN-GB', {}, undefined, 'en'],
+  ['the device, when the build has its whole code', 'PT-BR', {}, undefined, 'pt-br'],
+  [
+    'the default when it is forced',
+    'fr',
+    { forcedefaultlanguage: 'true', default_lang: 'es' },
+    undefined,
+    'es',
+  ],
+  ['what the user chose', 'fr', { forcedefaultlanguage: 'true' }, 'eu', 'eu'],
+])('takes the language of %s', async (_, device, config, stored, expected) => {
+  expect(await makeLanguage(device, config, stored).language.getCurrentLanguage()).toBe(expected)
+})
+
+test('a key that the language lacks shows in English, an unknown one as itself', async () => {
+  const { language } = makeLanguage('es')
+  await language.start()
+  expect(language.instant('back')).toBe('Volver')
+  expect(language.instant('onlyEnglish')).toBe('Only English')
+  expect(language.instant('size', { $a: { size: 3 }, total: 5 })).toBe('3 of 5')
+  expect(language.instant('unknown')).toBe('unknown')
+  await expect(language.translateAndReject('unknown')).rejects.toBe('unknown')
+})
+
+test('a failure waits for the texts, so that it never carries a bare key', async () => {
+  const { language } = makeLanguage('es')
+  await expect(language.translateAndReject('back')).rejects.toBe('Back')
+})
+
+test("a site's own texts are shown as they are, in their language only", async () => {
+  const { language } = makeLanguage('es')
+  await language.start()
+  language.loadCustomStrings('back|Atrás {{$a}}|es\r\nback|Return|en\nbroken|line')
+  expect(language.instant('back', { $a: 1 })).toBe('Atrás {{$a}}')
+  expect(language.instant('back', {}, 'en')).toBe('Return')
+  language.clearCustomStrings()
+  expect(language.instant('back')).toBe('Volver')
+})
+
+test('changing the language is remembered and turns the page around', async () => {
+  const { language, settings } = makeLanguage('es')
+  await language.start()
+  await language.changeCurrentLanguage('ar')
+  expect(settings.get('current_language')).toBe('ar')
+  expect(document.documentElement.dir).toBe('rtl')
+  await language.registerLanguageFolder('addon/lang')
+  await language.changeCurrentLanguage('es')
+  expect(language.instant('hello')).toBe('Hola')
+})
