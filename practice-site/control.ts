@@ -1,0 +1,53 @@
+import { json, type Answer } from './answer.ts'
+import { Refusal } from './refusal.ts'
+import type { SiteRequest } from './request.ts'
+import type { PracticeSite } from './site.ts'
+
+type Command = (site: PracticeSite, sent: unknown) => unknown
+
+/** What tests and people tell a site from outside, at `control/…` below its address. */
+const commands: Record<string, Command> = {
+  reset: (site) => site.reset(),
+  fault: ({ faults }, fault) => void faults.push(fault as (typeof faults)[number]),
+  'clear-faults': (site) => void (site.faults = []),
+  'expire-tokens': (site) => site.expireTokens(),
+  requests: ({ requests }) => requests,
+  state: ({ state }) => state,
+  change: ({ state }, changes) => void merge(state, changes as object),
+}
+
+export function control(site: PracticeSite, { script, body }: SiteRequest): Answer | undefined {
+  const name = script.match(/^\/control\/([\w-]+)$/)?.[1]
+  if (name === undefined) return undefined
+  if (!Object.hasOwn(commands, name)) throw new Refusal('unknown', `No such command: ${name}`, 404)
+  return json(commands[name](site, body.length ? JSON.parse(body.toString()) : undefined))
+}
+
+/**
+ * Puts changes into what is there, at any depth. In lists the changes go by the elements' ids, as in
+ * `{ users: { 3: { hasAgreed: false } } }`; a list takes the place of a list, null removes.
+ */
+function merge(target: object, changes: object) {
+  const record = target as Record<string, unknown>
+  for (const [name, value] of Object.entries(changes)) {
+    const key = Array.isArray(target) ? placeOf(target, name) : name
+    const known = Object.hasOwn(record, key) ? record[key] : undefined
+    if (value === null) remove(target, key)
+    else if (isRecord(value) && typeof known === 'object' && known) merge(known, value)
+    else record[key] = value
+  }
+}
+
+const isRecord = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Where the element with an id stands, or the place for a new one. */
+function placeOf(list: { id?: number }[], id: string): string {
+  const place = list.findIndex((element) => String(element.id) === id)
+  return String(place < 0 ? list.length : place)
+}
+
+function remove(target: object, key: string) {
+  if (Array.isArray(target)) target.splice(Number(key), 1)
+  else delete (target as Record<string, unknown>)[key]
+}

@@ -1,0 +1,105 @@
+import { randomInt } from 'node:crypto'
+import { browserUser, checkIsOpen, findLogin } from '../accounts.ts'
+import { json, type Answer } from '../answer.ts'
+import { areaOf, checkMayRead, contextOf, filesIn, findFile, mimeType } from '../files.ts'
+import { Refusal } from '../refusal.ts'
+import type { SiteRequest } from '../request.ts'
+import type { Handler } from '../route.ts'
+import type { PracticeSite } from '../site.ts'
+import { openSource } from '../sources.ts'
+import type { StoredFile, User } from '../state.ts'
+
+/** `/webservice/pluginfile.php`: files for the application, by token. */
+export const tokenFile: Handler = (site, request) => {
+  checkIsOpen(site)
+  return serve(site, request, findLogin(site, request.query.token).user)
+}
+
+/** `/pluginfile.php`: files for a browser that is signed in, or for whoever has a token. */
+export const browserFile: Handler = (site, request) => {
+  checkIsOpen(site)
+  const { token } = request.query
+  const user = token ? findLogin(site, token).user : browserUser(site, request.cookies)
+  return serve(site, request, user)
+}
+
+function serve(site: PracticeSite, { rest, query }: SiteRequest, user?: User): Answer {
+  const file = findFile(site.state, rest)
+  checkMayRead(site, file, user)
+  if (file.isLost) throw new Refusal('filenotfound', 'Sorry, the file could not be found', 404)
+  return sendFile(file, query.forcedownload === '1')
+}
+
+function sendFile(
+  { name, source, speed, timemodified }: Omit<StoredFile, 'area' | 'path'>,
+  isDownload = false,
+): Answer {
+  const type = mimeType(name)
+  return {
+    status: 200,
+    headers: {
+      'Content-Type': type.startsWith('text/') ? `${type}; charset=utf-8` : type,
+      'Accept-Ranges': 'bytes',
+      'Last-Modified': new Date(timemodified * 1000).toUTCString(),
+      'Content-Disposition': `${isDownload ? 'attachment' : 'inline'}; filename*=UTF-8''${encodeURIComponent(name)}`,
+    },
+    body: openSource(source),
+    speed,
+  }
+}
+
+/** `/webservice/upload.php`: puts files into a draft area, from where other functions take them. */
+export const upload: Handler = async (site, { headers, body }) => {
+  const form = await new Response(new Uint8Array(body), {
+    headers: { 'Content-Type': headers['content-type'] ?? '' },
+  }).formData()
+  const { user } = findLogin(site, String(form.get('token')))
+  checkIsOpen(site)
+  const { canUpload, usermaxuploadfilesize } = site.state.settings
+  if (!canUpload) throw new Refusal('nofileupload', 'Uploads are switched off on this site.')
+  const itemid = Number(form.get('itemid')) || randomInt(1, 2 ** 31)
+  const isPrivate = form.get('filearea') === 'private'
+  const area = areaOf('user', user.id, isPrivate ? 'user/private' : `user/draft/${itemid}`)
+  const sent = [...form.values()].filter((value) => typeof value !== 'string')
+  if (!sent.length) throw new Refusal('nofile', 'No file was sent.')
+  if (sent.some(({ size }) => size > usermaxuploadfilesize)) {
+    throw new Refusal('upload_error_ini_size', 'The file is larger than this site allows.')
+  }
+  const stored = await Promise.all(
+    sent.map(async (file) => ({
+      area,
+      path: '/',
+      name: freeName(site, area, file.name.replaceAll('/', '_')),
+      source: { base64: Buffer.from(await file.arrayBuffer()).toString('base64') },
+      timemodified: Math.round(Date.now() / 1000),
+      author: `${user.firstname} ${user.lastname}`,
+    })),
+  )
+  site.state.files.push(...stored)
+  return json(
+    stored.map((file) => ({
+      component: 'user',
+      contextid: contextOf(file),
+      userid: String(user.id),
+      filearea: isPrivate ? 'private' : 'draft',
+      filename: file.name,
+      filepath: file.path,
+      itemid,
+      license: 'allrightsreserved',
+      author: file.author,
+    })),
+  )
+}
+
+/** A name that no other file of the area has. */
+function freeName({ state }: PracticeSite, area: string, wanted: string): string {
+  const taken = filesIn(state, area).map(({ name }) => name)
+  const [, stem, extension] = wanted.match(/^(.+?)(\.\w+)?$/) ?? ['', wanted, '']
+  let name = wanted
+  for (let count = 1; taken.includes(name); count++) name = `${stem} (${count})${extension ?? ''}`
+  return name
+}
+
+/** `/elsewhere/leaf.jpg`: a picture of another site, which this server plays under another name. */
+export const foreignPicture: Handler = () =>
+  sendFile({ name: 'leaf.jpg', source: { asset: 'leaf.jpg' }, timemodified: 0 })

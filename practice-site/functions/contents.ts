@@ -1,0 +1,136 @@
+import { areaOf, describeFile, filesIn, introArea } from '../files.ts'
+import { int, list, optional, record, text } from '../parameters.ts'
+import { need } from '../refusal.ts'
+import type { Course, CourseModule, Section } from '../state.ts'
+import { define, type Call } from './define.ts'
+import { checkMayEnter, findCourse, findModule, isTeacher } from './records.ts'
+
+/** Files come as contents of these types alone. */
+const typesWithContents = ['book', 'folder', 'imscp', 'page', 'resource']
+
+function contentsOf({ site, state }: Call, module: CourseModule) {
+  const { id, modname, name, structure, externalurl } = module
+  const common = { author: null, license: null, sortorder: 0, userid: null }
+  if (externalurl) {
+    return [{ ...common, type: 'url', filename: name, filepath: null, fileurl: externalurl }]
+  }
+  const area = areaOf('module', id, `mod_${modname}`, modname === 'book' ? 'chapter' : 'content')
+  const files = filesIn(state, area).map((file) => ({
+    ...common,
+    type: 'file',
+    ...describeFile(site, file, '?forcedownload=1'),
+    timecreated: file.timemodified,
+    author: file.author ?? null,
+  }))
+  if (!structure) return files
+  const content = { filename: 'structure', filepath: '/', filesize: 0, fileurl: null }
+  return [{ ...common, type: 'content', ...content, content: structure }, ...files]
+}
+
+function describeModule(call: Call, module: CourseModule, withContents: boolean) {
+  const { id, modname, name, intro, showsIntro, indent = 0, availabilityinfo, isHidden } = module
+  const { url } = call.site
+  const isOpen = !availabilityinfo || isTeacher(findCourse(call.state, module.course), call.user)
+  const hasContents = typesWithContents.includes(modname) || modname === 'url'
+  return {
+    id,
+    // A label is all there on the course page.
+    ...(modname !== 'label' && { url: `${url}/mod/${modname}/view.php?id=${id}` }),
+    name,
+    instance: module.instance,
+    ...(showsIntro && { description: call.text(intro, introArea(module)) }),
+    visible: Number(!isHidden),
+    uservisible: isOpen,
+    ...(availabilityinfo && { availabilityinfo }),
+    visibleoncoursepage: 1,
+    modicon: `${url}/theme/image.php/kelvra/${modname}/1/icon`,
+    modname,
+    modplural: modname,
+    indent,
+    ...(hasContents && withContents && isOpen && { contents: contentsOf(call, module) }),
+  }
+}
+
+function describeSection(
+  call: Call,
+  course: Course,
+  { id, name, summary, isHidden, availabilityinfo }: Section,
+  modules: object[] | undefined,
+) {
+  return {
+    id,
+    name,
+    visible: Number(!isHidden),
+    summary: call.text(summary, areaOf('course', course.id, 'course/section', `${id}`)),
+    summaryformat: 1,
+    section: course.sections.findIndex((section) => section.id === id),
+    hiddenbynumsections: 0,
+    uservisible: !availabilityinfo || isTeacher(course, call.user),
+    ...(availabilityinfo && { availabilityinfo }),
+    modules: modules ?? [],
+  }
+}
+
+function describeModuleBasics({ state, user }: Call, module: CourseModule) {
+  const course = findCourse(state, module.course)
+  checkMayEnter(course, user)
+  const { id, modname, instance, name, section, groupmode = 0, maxgrade, completion } = module
+  return {
+    cm: {
+      ...{ id, course: course.id, module: 0, name, modname, instance, section },
+      sectionnum: course.sections.findIndex(({ id }) => id === section),
+      groupmode,
+      groupingid: 0,
+      completion: completion === 'automatic' ? 2 : Number(!!completion),
+      visible: Number(!module.isHidden),
+      ...(maxgrade && { grade: maxgrade, gradepass: '0.00000', gradecat: course.id }),
+    },
+    warnings: [],
+  }
+}
+
+const optionPairs = optional(list(record({ name: text, value: text })), [])
+
+export const contentFunctions = {
+  core_course_get_contents: define(
+    { courseid: int, options: optionPairs },
+    (call, { courseid, options }) => {
+      const course = findCourse(call.state, courseid)
+      checkMayEnter(course, call.user)
+      const { excludemodules, excludecontents, cmid, sectionid } = Object.fromEntries(
+        options.map(({ name, value }) => [name, Number(value)]),
+      )
+      const seesHidden = isTeacher(course, call.user)
+      const modules = call.state.modules.filter(
+        (module) => module.course === courseid && (!cmid || module.id === cmid),
+      )
+      return course.sections
+        .filter(({ id, isHidden }) => (!sectionid || id === sectionid) && (!isHidden || seesHidden))
+        .filter(({ id }) => !cmid || modules.some(({ section }) => section === id))
+        .map((section) => {
+          const shown = modules
+            .filter((module) => module.section === section.id && (!module.isHidden || seesHidden))
+            .map((module) => describeModule(call, module, !excludecontents))
+          return describeSection(call, course, section, excludemodules ? undefined : shown)
+        })
+    },
+  ),
+
+  core_course_get_course_module: define({ cmid: int }, (call, { cmid }) =>
+    describeModuleBasics(call, findModule(call.state, cmid)),
+  ),
+
+  core_course_get_course_module_by_instance: define(
+    { module: text, instance: int },
+    (call, { module: modname, instance }) =>
+      describeModuleBasics(
+        call,
+        need(
+          call.state.modules.find(
+            (module) => module.modname === modname && module.instance === instance,
+          ),
+          `${modname} ${instance}`,
+        ),
+      ),
+  ),
+}

@@ -1,0 +1,43 @@
+import type { Login } from '../accounts.ts'
+import { readAll, type Shape, type Values } from '../parameters.ts'
+import type { PracticeSite } from '../site.ts'
+import type { SiteState } from '../state.ts'
+
+/** What a function knows of its call beside the parameters. */
+export interface OpenCall {
+  site: PracticeSite
+  state: SiteState
+  /** A stored text as the caller wants it; `area` holds the text's files. */
+  text(stored: string | undefined, area?: string): string
+}
+
+export interface Call extends OpenCall, Login {
+  /** The names of all functions that the caller may use. */
+  offered: string[]
+}
+
+interface Options {
+  /** Also for people who have to change their password or the like first. */
+  beforeDuties?: boolean
+}
+
+export interface SiteFunction<C = Call> extends Options {
+  answer(call: C, parameters: object): unknown
+}
+
+/** A function for people who are signed in. Refuse with `throw new Refusal(…)`. */
+export function define<S extends Shape>(
+  shape: S,
+  answer: (call: Call, parameters: Values<S>) => unknown,
+  options: Options = {},
+): SiteFunction {
+  return { ...options, answer: (call, parameters) => answer(call, readAll(shape, parameters)) }
+}
+
+/** A function that anybody may call, without a token. */
+export function defineOpen<S extends Shape>(
+  shape: S,
+  answer: (call: OpenCall, parameters: Values<S>) => unknown,
+): SiteFunction<OpenCall> {
+  return { answer: (call, parameters) => answer(call, readAll(shape, parameters)) }
+}

@@ -1,0 +1,88 @@
+import { browserUser } from '../accounts.ts'
+import { redirect, type Answer } from '../answer.ts'
+import { html, type Markup } from '../html.ts'
+import { Refusal } from '../refusal.ts'
+import type { SiteRequest } from '../request.ts'
+import type { Handler } from '../route.ts'
+import type { PracticeSite } from '../site.ts'
+import type { User } from '../state.ts'
+import { page } from './layout.ts'
+
+type UserHandler = (site: PracticeSite, request: SiteRequest, user: User) => Answer
+
+/** A page for people who are signed in; others are sent to sign in first. */
+export function forUser(handle: UserHandler): Handler {
+  return (site, request) => {
+    const user = browserUser(site, request.cookies)
+    if (user) return handle(site, request, user)
+    return redirect(`${site.url}/login/?next=${encodeURIComponent(request.address)}`)
+  }
+}
+
+interface Form {
+  title: string
+  fields: Markup
+  button: string
+  /** Takes what was sent, or refuses it with a sentence for the page. */
+  accept(): Answer
+}
+
+/** Shows a form until what was sent is accepted. */
+export function formPage(site: PracticeSite, { method }: SiteRequest, form: Form): Answer {
+  if (method !== 'POST') return show(site, form)
+  try {
+    return form.accept()
+  } catch (error) {
+    if (error instanceof Refusal) return show(site, form, error.message)
+    throw error
+  }
+}
+
+function show(site: PracticeSite, { title, fields, button }: Form, notice?: string): Answer {
+  const content = html`
+    <form method="post">
+      ${
+        notice !== undefined &&
+        html`
+          <p class="notice" role="alert">${notice}</p>
+        `
+      }
+      ${fields}
+      <button>${button}</button>
+    </form>
+  `
+  return page(site, { title, content })
+}
+
+export function textField(name: string, label: string, value = ''): Markup {
+  return html`
+    <label>
+      ${label}
+      <input name="${name}" value="${value}" />
+    </label>
+  `
+}
+
+export function passwordField(name: string, label: string): Markup {
+  return html`
+    <label>
+      ${label}
+      <input name="${name}" type="password" autocomplete="current-password" required />
+    </label>
+  `
+}
+
+export function checkBox(name: string, label: string): Markup {
+  return html`
+    <label class="choice">
+      <input name="${name}" type="checkbox" required />
+      ${label}
+    </label>
+  `
+}
+
+/** The address within the site that the query names to go on to. */
+export function nextPage({ url }: PracticeSite, { query }: SiteRequest, usual = '/my/'): string {
+  const next = query.next ?? ''
+  return url + (/^\/(?![/\\])/.test(next) ? next : usual)
+}

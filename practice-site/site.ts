@@ -1,0 +1,42 @@
+import type { Fault } from './faults.ts'
+import type { SiteState } from './state.ts'
+
+/** One thing that somebody asked of a site. */
+export interface LoggedRequest {
+  method: string
+  /** Relative to the site, with its query. */
+  address: string
+  /** The function that was called, if any, with its parameters. */
+  called?: string
+  parameters?: unknown
+  headers: Record<string, string>
+  status: number
+}
+
+/** A site of the platform that lives in memory. */
+export class PracticeSite {
+  state: SiteState
+  faults: Fault[] = []
+  requests: LoggedRequest[] = []
+
+  constructor(
+    /** Without a slash at its end. */
+    readonly url: string,
+    private readonly makeState: (url: string) => SiteState,
+  ) {
+    this.state = makeState(url)
+  }
+
+  /** Signs everybody out everywhere. */
+  expireTokens() {
+    for (const user of this.state.users) user.tokenGeneration += 1
+    this.state.sessions = {}
+  }
+
+  /** Back to how the site began. Signed-in accounts stay signed in. */
+  reset() {
+    this.state = this.makeState(this.url)
+    this.faults = []
+    this.requests = []
+  }
+}

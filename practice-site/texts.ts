@@ -1,0 +1,29 @@
+import { filePlace } from './files.ts'
+import type { PracticeSite } from './site.ts'
+
+export interface TextSettings {
+  /** Off for texts that are going to be edited. */
+  filter?: boolean
+  rewriteUrls?: boolean
+}
+
+/** Prepares a stored text for its reader. */
+export function showText(
+  site: PracticeSite,
+  stored = '',
+  area = '',
+  { filter = true, rewriteUrls = true }: TextSettings = {},
+): string {
+  const filtered = filter ? linkAddresses(stored) : stored
+  return rewriteUrls
+    ? filtered.replaceAll(filePlace, `${site.url}/webservice/pluginfile.php${area}`)
+    : filtered
+}
+
+/** The one display filter of the practice site: addresses in running text become links. */
+function linkAddresses(markup: string): string {
+  return markup.replace(
+    /(^|[\s>])(https?:\/\/[^\s<"]+[^\s<".,;:!?)])(?![^<]*<\/a>)/g,
+    '$1<a href="$2">$2</a>',
+  )
+}

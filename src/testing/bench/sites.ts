@@ -1,0 +1,100 @@
+import type { Services } from '@/kernel/services'
+import type { RawRequest } from '@/core/http'
+import { getCacheId, qxCoreWSCacheStore } from '@/core/sites/response-cache'
+import type { Site } from '@/core/sites/site'
+import type { SiteInfo } from '@/core/sites/types'
+import { compareTimes, type Benchmark } from './measure'
+
+const contents = 'core_course_get_contents'
+const reads = 300
+const parallelReads = 50
+
+const sections = Array.from({ length: 12 }, (_, id) => ({
+  id,
+  name: `Topic ${id}`,
+  summary: '<p>What this topic is about.</p>',
+  modules: Array.from({ length: 6 }, (_, module) => ({ id: module, modname: 'forum', visible: 1 })),
+}))
+
+const infos = {
+  userid: 2,
+  // As many as a real site offers.
+  functions: [...Array.from({ length: 400 }, (_, i) => `core_other_${i}`), contents].map(
+    (name) => ({ name }),
+  ),
+} as SiteInfo
+
+export function siteBenchmarks(qx: Services): Benchmark[] {
+  const site = qx.$qxSitesFactory.makeSite('bench', 'http://site.test', 'token', infos)
+  return [
+    {
+      name: 'a cached read',
+      limit: 2,
+      unit: 'times the bare database read',
+      measure: () => measureCachedRead(qx, site),
+    },
+    {
+      name: `${parallelReads} parallel reads alike`,
+      limit: 1,
+      unit: 'requests',
+      measure: () => countRequests(qx, site),
+    },
+  ]
+}
+
+async function measureCachedRead(qx: Services, site: Site): Promise<number> {
+  answerWithSections(qx)
+  const params = { courseid: 1 }
+  await site.read(contents, params)
+  const id = getCacheId(contents, params)
+  const database = await openBare()
+  const ratio = await compareTimes(
+    () => repeat(() => site.read(contents, params)),
+    () => repeat(() => bareRead(database, id)),
+  )
+  database.close()
+  return ratio
+}
+
+async function countRequests(qx: Services, site: Site): Promise<number> {
+  const sent = answerWithSections(qx)
+  await site.invalidateWsCache()
+  await Promise.all(
+    Array.from({ length: parallelReads }, () => site.read(contents, { courseid: 2 })),
+  )
+  return sent.length
+}
+
+/** Stands for a site that takes a moment to answer; tells what it was asked. */
+function answerWithSections(qx: Services): RawRequest[] {
+  const sent: RawRequest[] = []
+  qx.$qxHttp.transport = {
+    send: async (request) => {
+      sent.push(request)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+      return { status: 200, statusText: '', headers: {}, body: JSON.stringify(sections) }
+    },
+    sendSync: () => ({ status: 0, statusText: '', headers: {}, body: '' }),
+  }
+  return sent
+}
+
+async function repeat(read: () => Promise<unknown>): Promise<void> {
+  for (let i = 0; i < reads; i++) await read()
+}
+
+function openBare(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.open('Site-bench')
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+}
+
+function bareRead(database: IDBDatabase, id: string): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const request = database.transaction(qxCoreWSCacheStore).objectStore(qxCoreWSCacheStore).get(id)
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+}

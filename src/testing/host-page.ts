@@ -1,0 +1,14 @@
+import type { Services } from '@/kernel/services'
+import { DesktopFiles } from '@/core/components/emulator/desktop-files'
+import { hostTransport } from '@/core/components/emulator/host-transport'
+import { FileSystem } from '@/core/files'
+import { Host } from '@/core/host'
+import { Http } from '@/core/http'
+
+/** A page with nothing but the way to the main process, for the desktop program's own tests. */
+const host = new Host({} as Services)
+const http = new Http({} as Services)
+http.transport = hostTransport(host, http.transport)
+const files = new FileSystem({} as Services)
+if (host.facts) files.useArea(new DesktopFiles(host, host.facts))
+Object.assign(window, { files, host, http })
