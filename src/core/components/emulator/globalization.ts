@@ -6,14 +6,9 @@ export class EmulatorGlobalization {
 
   /** A locale such as "en-GB"; the system's, else the browser's. */
   async getPreferredLanguage(): Promise<string> {
-    const locale = (await this.#systemLocale()) || navigator.language
+    const locale = this.qx.$qxHost.facts?.locale || navigator.language
     if (!locale) throw new Error('Cannot get language')
     return locale
-  }
-
-  async #systemLocale(): Promise<string> {
-    if (!this.qx.$qxApp.isDesktop()) return ''
-    return this.qx.$qxHost.call<string>('locale').catch(() => '')
   }
 }
 

@@ -1,0 +1,16 @@
+import type { Services } from '@/kernel/services'
+
+/** Passes on the addresses with which other programs open this one. They may carry login tokens. */
+export class EmulatorCustomURLScheme {
+  constructor(private readonly qx: Services) {}
+
+  async load(): Promise<void> {
+    this.qx.$qxHost.on('qxAppLaunched', (url) => this.qx.$qxURLDelegate.notify(url))
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxEmulatorCustomURLScheme: EmulatorCustomURLScheme
+  }
+}

@@ -1,0 +1,87 @@
+import { Job } from '@/kernel/job'
+import type { Services } from '@/kernel/services'
+import type { FileEntry } from '@/core/files/entries'
+import { getFileExtension, getMimeType } from '@/core/files/types'
+import type { TransferProgress } from '@/core/sites/types'
+import { BrowserCarrier } from './browser-carrier'
+import type { Carrier, UploadAnswer } from './carrier'
+import { DesktopCarrier } from './desktop-carrier'
+import { takeCredentials } from './url-credentials'
+
+export interface UploadOptions {
+  /** The form field that carries the file; "file" when missing. */
+  fileKey?: string
+  /** The name under which the site stores the file; its own when missing. */
+  fileName?: string
+  /** For a name whose extension tells no type. */
+  mimeType?: string
+  headers?: Record<string, string>
+  /** PUT, or else POST. */
+  httpMethod?: string
+  /** Text fields of the form. */
+  params?: Record<string, string>
+}
+
+/** Headers that a form brings itself, or that belong to the connection. */
+const foreignHeaders = ['connection', 'content-type']
+
+/** Downloads to and uploads from the application's files. Fails with a `TransferError`. */
+export class EmulatorFileTransfer {
+  readonly #carrier: Carrier
+
+  constructor(private readonly qx: Services) {
+    const { $qxHost: host, $qxFS: files } = qx
+    this.#carrier = host.isAvailable ? new DesktopCarrier(host) : new BrowserCarrier(files)
+  }
+
+  /** Leaves a file that is there already as it was, unless the site answers with success. */
+  download(
+    url: string,
+    path: string,
+    headers: Record<string, string> = {},
+  ): Job<FileEntry, TransferProgress> {
+    const address = takeCredentials(url)
+    return new Job(async (report, signal) => {
+      const request = {
+        url: address.url,
+        headers: { ...headers, ...address.headers },
+        path: await this.qx.$qxFS.getFullPath(path),
+      }
+      await this.#carrier.receive(request, { report, signal })
+      return this.qx.$qxFS.getFile(path)
+    })
+  }
+
+  /** Answers whatever the site says, also when it refuses the file. */
+  upload(
+    path: string,
+    url: string,
+    options: UploadOptions = {},
+  ): Job<UploadAnswer, TransferProgress> {
+    const address = takeCredentials(url)
+    const headers = Object.entries(options.headers ?? {}).filter(
+      ([name]) => !foreignHeaders.includes(name.toLowerCase()),
+    )
+    return new Job(async (report, signal) => {
+      const file = await this.qx.$qxFS.getFile(path)
+      const name = options.fileName || file.name
+      const request = {
+        url: address.url,
+        method: options.httpMethod?.toUpperCase() === 'PUT' ? 'PUT' : 'POST',
+        headers: { ...Object.fromEntries(headers), ...address.headers },
+        params: options.params ?? {},
+        file,
+        field: options.fileKey || 'file',
+        name,
+        type: getMimeType(getFileExtension(name)) ?? options.mimeType ?? '',
+      } as const
+      return this.#carrier.send(request, { report, signal })
+    })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxEmulatorFileTransfer: EmulatorFileTransfer
+  }
+}

@@ -1,0 +1,62 @@
+import type { HostError, HostRequest } from '../../../../desktop/host-api.ts'
+import type { Host } from '@/core/host'
+import type { RawAnswer, RawRequest, Transport } from '@/core/http'
+
+/**
+ * Sends requests to sites through the main process: sites send no cross-origin headers, so that the
+ * page itself could not read their answers. What belongs to the page is left to the browser.
+ */
+export function hostTransport(host: Host, browser: Transport): Transport {
+  return {
+    async send(request) {
+      if (isOwn(request.url)) return browser.send(request)
+      try {
+        const { body, ...answer } = await host.call('http', describe(request), {
+          body: request.body,
+        })
+        return { ...answer, body: convert(body, answer, request) }
+      } catch (error) {
+        return noAnswer(error as HostError)
+      }
+    },
+    sendSync(request) {
+      if (isOwn(request.url)) return browser.sendSync(request)
+      try {
+        return host.callSync('http', describe(request), request.body)
+      } catch (error) {
+        return noAnswer(error as HostError)
+      }
+    },
+  }
+}
+
+function isOwn(url: string): boolean {
+  return URL.canParse(url, location.href) && new URL(url, location.href).origin === location.origin
+}
+
+function describe({ method, url, headers, timeout }: RawRequest): HostRequest {
+  return { method, url, headers, timeout }
+}
+
+function convert(
+  body: ArrayBuffer,
+  { headers }: Pick<RawAnswer, 'headers'>,
+  { responseType }: RawRequest,
+): unknown {
+  const type = headers['content-type'] ?? ''
+  if (responseType === 'arraybuffer') return body
+  if (responseType === 'blob') return new Blob([body], { type })
+  return decode(body, type.match(/charset="?([^\s;"]+)/i)?.[1])
+}
+
+function decode(body: ArrayBuffer, charset = 'utf-8'): string {
+  try {
+    return new TextDecoder(charset).decode(body)
+  } catch {
+    return new TextDecoder().decode(body)
+  }
+}
+
+function noAnswer({ message }: HostError): RawAnswer {
+  return { status: 0, statusText: message, headers: {}, body: '' }
+}

@@ -1,0 +1,30 @@
+import type { Services } from '@/kernel/services'
+import { allPromises } from '@/core/util/promises'
+
+/** Puts in place what has to be there before any other start-up process. */
+export class EmulatorManager {
+  constructor(private readonly qx: Services) {}
+
+  /** One that fails does not keep the others from loading; it rejects with nothing then. */
+  loadHTMLAPI(): Promise<void> {
+    const { qx } = this
+    const log = qx.$qxLog.getInstance('$qxEmulatorManager')
+    log.debug('Loading HTML API.')
+    const emulations = [
+      qx.$qxEmulatorCustomURLScheme,
+      qx.$qxEmulatorFile,
+      qx.$qxEmulatorLocalNotifications,
+    ]
+    const report = (error: unknown) => {
+      log.warn('Something is missing on this machine.', error)
+      throw error
+    }
+    return allPromises(emulations.map((emulation) => emulation.load().catch(report)))
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxEmulatorManager: EmulatorManager
+  }
+}

@@ -1,0 +1,109 @@
+import {
+  qxCoreSecondsDay,
+  qxCoreSecondsHour,
+  qxCoreSecondsMinute,
+  qxCoreSecondsYear,
+} from '@/core/constants'
+
+/** A notification as it is kept, stored and told of in events. */
+export interface NotificationRecord {
+  text: string
+  title: string
+  /** Absent when the notification is to be silent. */
+  sound?: string
+  badge: number
+  id: number
+  /** The caller's data as JSON text. */
+  data?: string | null
+  /** How often it comes again: a unit such as "week", or a number of minutes. */
+  every: string | number | null
+  /** Seconds since the epoch. */
+  at: number
+}
+
+/** What a notification has where its caller says nothing; without a time it is due at once. */
+export const notificationDefaults = {
+  text: '',
+  title: '',
+  sound: '',
+  badge: 0,
+  id: 0,
+  data: null as string | null,
+  every: null as string | number | null,
+  at: null as number | null,
+}
+
+export type NotificationDefaults = typeof notificationDefaults
+
+/** A notification as callers write it. Some fields have two names or more; the first one counts. */
+export interface GivenNotification {
+  id?: number | string
+  title?: string
+  text?: string
+  message?: string
+  /** A date, or milliseconds. */
+  at?: Date | number
+  firstAt?: Date | number
+  date?: Date | number
+  /** A record, or its JSON text. */
+  data?: object | string | null
+  json?: object | string | null
+  sound?: string | null
+  badge?: number | string
+  every?: string | number | null
+}
+
+const otherNames = ['firstAt', 'date', 'message', 'json']
+
+/** Brings a caller's notification into the one form. `warn` hears of what cannot be used. */
+export function toRecord(
+  notification: GivenNotification,
+  defaults: NotificationDefaults,
+  now: number,
+  warn: (message: string) => void,
+): NotificationRecord {
+  const given = notification as Partial<Record<string, unknown>>
+  const first = (...names: string[]) =>
+    given[names.find((name) => Object.hasOwn(given, name)) ?? '']
+  const number = (name: 'id' | 'badge') => {
+    const value = Number(given[name] ?? defaults[name])
+    if (!Number.isNaN(value)) return value
+    warn(`The ${name} of a notification is not a number: ${given[name]}`)
+    return defaults[name]
+  }
+  for (const name of Object.keys(given)) {
+    if (!(name in defaults) && !otherNames.includes(name)) {
+      warn(`Notifications have no field '${name}' on this system.`)
+    }
+  }
+  const sound = 'sound' in given ? given.sound : defaults.sound
+  const data = first('data', 'json') ?? defaults.data
+  return {
+    text: String(first('text', 'message') ?? defaults.text),
+    title: String(given.title ?? defaults.title),
+    ...(typeof sound === 'string' && { sound }),
+    badge: number('badge'),
+    id: number('id'),
+    data: typeof data === 'string' || data === null ? data : JSON.stringify(data),
+    every: (given.every ?? defaults.every) as NotificationRecord['every'],
+    at: Math.round(Number(first('at', 'firstAt', 'date') ?? now) / 1000),
+  }
+}
+
+const repeatSeconds: Record<string, number> = {
+  second: 1,
+  minute: qxCoreSecondsMinute,
+  hour: qxCoreSecondsHour,
+  day: qxCoreSecondsDay,
+  week: 7 * qxCoreSecondsDay,
+  month: 31 * qxCoreSecondsDay,
+  quarter: 2190 * qxCoreSecondsHour,
+  year: qxCoreSecondsYear,
+}
+
+/** Milliseconds between two showings; 0 for a notification that comes once. */
+export function repeatInterval(every: NotificationRecord['every']): number {
+  const unit = String(every ?? '').toLowerCase()
+  const seconds = repeatSeconds[unit] ?? (parseInt(unit, 10) || 0) * qxCoreSecondsMinute
+  return seconds * 1000
+}

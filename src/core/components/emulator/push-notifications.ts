@@ -1,0 +1,44 @@
+import type { Services } from '@/kernel/services'
+
+/**
+ * Stands where a phone has its push service. Nothing can be pushed to a desktop program; only the
+ * number on the application's icon works, and only there.
+ */
+export class EmulatorPushNotifications {
+  #badge = 0
+
+  constructor(private readonly qx: Services) {}
+
+  /** Rejects with nothing when the system has no place for the number. */
+  async setApplicationIconBadgeNumber(count: number): Promise<void> {
+    if (!this.qx.$qxApp.isDesktop()) return notInBrowser('setApplicationIconBadgeNumber')
+    if (!(await this.qx.$qxHost.call('setBadge', count))) return Promise.reject()
+    this.#badge = count
+  }
+
+  async getApplicationIconBadgeNumber(): Promise<number> {
+    if (!this.qx.$qxApp.isDesktop()) return notInBrowser('getApplicationIconBadgeNumber')
+    return this.#badge
+  }
+
+  hasPermission = () => onlyOnPhones('hasPermission')
+  unregister = () => onlyOnPhones('Unregister')
+  subscribe = () => onlyOnPhones('Suscribe')
+  unsubscribe = () => onlyOnPhones('Unsuscribe')
+  clearAllNotifications = () => onlyOnPhones('clearAllNotifications')
+  finish = () => onlyOnPhones('finish')
+}
+
+function notInBrowser(operation: string): Promise<never> {
+  return Promise.reject(`${operation} is not supported in browser`)
+}
+
+function onlyOnPhones(operation: string): Promise<never> {
+  return Promise.reject(`${operation} is only supported in mobile devices`)
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxEmulatorPushNotifications: EmulatorPushNotifications
+  }
+}

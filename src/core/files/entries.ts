@@ -1,0 +1,65 @@
+import type { FileArea, StoredItem } from './area'
+import { concatenatePaths, getFileAndDirectoryFromPath } from './paths'
+
+interface CommonEntry {
+  /** The last part of its path. */
+  name: string
+  /** That of a folder ends with "/". */
+  fullPath: string
+  /** The address under which the page can show or read it. */
+  toURL(): string
+}
+
+export interface FileEntry extends CommonEntry {
+  isFile: true
+  isDirectory: false
+  file(): Promise<File>
+}
+
+export interface DirectoryEntry extends CommonEntry {
+  isFile: false
+  isDirectory: true
+}
+
+export type Entry = FileEntry | DirectoryEntry
+
+export interface FileMetadata {
+  /** Bytes. */
+  size: number
+  modificationTime: Date
+}
+
+/** How far the unpacking of an archive is, in entries. */
+export interface UnzipProgress {
+  loaded: number
+  total: number
+}
+
+// Entries are plain records, so that screens can watch them and other parts can add to them.
+
+export function makeFileEntry(area: FileArea, path: string): FileEntry {
+  return {
+    ...commonEntry(area, path),
+    fullPath: area.fullPathOf(path),
+    isFile: true,
+    isDirectory: false,
+    file: () => area.read(path),
+  }
+}
+
+export function makeDirectoryEntry(area: FileArea, path: string): DirectoryEntry {
+  return {
+    ...commonEntry(area, path),
+    fullPath: concatenatePaths(area.fullPathOf(path), '/'),
+    isFile: false,
+    isDirectory: true,
+  }
+}
+
+export function makeEntry(area: FileArea, { path, isDirectory }: StoredItem): Entry {
+  return isDirectory ? makeDirectoryEntry(area, path) : makeFileEntry(area, path)
+}
+
+function commonEntry(area: FileArea, path: string) {
+  return { name: getFileAndDirectoryFromPath(path).name, toURL: () => area.addressOf(path) }
+}

@@ -1,0 +1,309 @@
+import type { Job } from '@/kernel/job'
+import { safeDecodeURIComponent } from '../text/decoding'
+import type { FileArea } from './area'
+import {
+  makeDirectoryEntry,
+  makeEntry,
+  makeFileEntry,
+  type DirectoryEntry,
+  type Entry,
+  type FileEntry,
+  type FileMetadata,
+  type UnzipProgress,
+} from './entries'
+import { FileError } from './errors'
+import { FileKinds } from './kinds'
+import { cleanFileName, freeFileName } from './names'
+import * as paths from './paths'
+import { readFileData, readFormats } from './reading'
+import { removeExtension } from './types'
+
+/** The folder that holds one folder a site. */
+export const qxFsSitesFolder = 'sites'
+/** For files that are being prepared; emptied at every start. */
+export const qxFsTmpFolder = 'tmp'
+
+/**
+ * The application's files. Operations take a path below the base folder; the full path or address
+ * that an entry gives names the same file. No path leads out of the folder. What is missing fails
+ * with an error of `code` 1.
+ */
+export class FileSystem extends FileKinds {
+  readonly FORMATTEXT = readFormats.text
+  readonly FORMATDATAURL = readFormats.dataUrl
+  readonly FORMATBINARYSTRING = readFormats.binaryString
+  readonly FORMATARRAYBUFFER = readFormats.arrayBuffer
+
+  readonly concatenatePaths = paths.concatenatePaths
+  readonly getFileAndDirectoryFromPath = paths.getFileAndDirectoryFromPath
+  readonly normalizeFileName = safeDecodeURIComponent
+  readonly readFileData = readFileData
+  readonly removeStartingSlash = paths.removeStartingSlash
+
+  #area: FileArea | undefined
+
+  /** Gives the files their place, once at start. */
+  useArea(area: FileArea) {
+    this.#area = area
+  }
+
+  /** Whether files can be kept here; some browsers have no place for them. */
+  isAvailable(): boolean {
+    return !!this.#area
+  }
+
+  /** Whether the files lie where the browser or the desktop program keeps them, not on a phone. */
+  usesHTMLAPI(): boolean {
+    return !this.qx.$qxApp.isDevice()
+  }
+
+  /** Rejects with nothing when files cannot be kept here. */
+  async init(): Promise<void> {
+    await this.#requireArea()
+  }
+
+  /** The folder under which everything lies, ending with "/". */
+  async getBasePath(): Promise<string> {
+    return (await this.#requireArea()).basePath
+  }
+
+  /** The same at once, empty while there is none. */
+  getBasePathInstant(): string {
+    return this.#area?.basePath ?? ''
+  }
+
+  /** The path below the base folder, or false for one that is not given from that folder on. */
+  removeBasePath(path: string): string | false {
+    return this.#area?.pathOf(path) ?? false
+  }
+
+  /** The full path of an item that need not be there yet. */
+  async getFullPath(path: string): Promise<string> {
+    const [area, item] = await this.#locate(path)
+    return area.fullPathOf(item)
+  }
+
+  getSiteFolder(siteId: string): string {
+    return `${qxFsSitesFolder}/${siteId}`
+  }
+
+  getTmpFolder(): string {
+    return qxFsTmpFolder
+  }
+
+  clearTmpFolder(): Promise<void> {
+    return this.removeDir(qxFsTmpFolder)
+  }
+
+  /** Bytes that can still be stored. */
+  async calculateFreeSpace(): Promise<number> {
+    return (await this.#requireArea()).freeSpace()
+  }
+
+  async getFile(path: string): Promise<FileEntry> {
+    const [area, file] = await this.#locate(path)
+    const { isDirectory } = await area.find(file)
+    return isDirectory ? refuseKind(path) : makeFileEntry(area, file)
+  }
+
+  async getDir(path: string): Promise<DirectoryEntry> {
+    const [area, folder] = await this.#locate(path)
+    const { isDirectory } = await area.find(folder)
+    return isDirectory ? makeDirectoryEntry(area, folder) : refuseKind(path)
+  }
+
+  async getDirectoryContents(path: string): Promise<Entry[]> {
+    const [area, folder] = await this.#locate(path)
+    return (await area.list(folder)).map((item) => makeEntry(area, item))
+  }
+
+  /** Makes the folders above it too. An existing one is fine, unless the caller says otherwise. */
+  async createDir(path: string, failIfExists = false): Promise<DirectoryEntry> {
+    const [area, folder] = await this.#locateItem(path)
+    await area.createFolder(folder, failIfExists)
+    return makeDirectoryEntry(area, folder)
+  }
+
+  /** An empty file; an existing one keeps its contents. */
+  async createFile(path: string, failIfExists = false): Promise<FileEntry> {
+    const [area, file] = await this.#locateItem(path)
+    await area.createFile(file, failIfExists)
+    return makeFileEntry(area, file)
+  }
+
+  /** Deletes a folder with everything in it. */
+  async removeDir(path: string): Promise<void> {
+    const [area, folder] = await this.#locateItem(path)
+    await area.removeTree(folder)
+  }
+
+  async removeFile(path: string): Promise<void> {
+    const [area, file] = await this.#locateItem(path)
+    await area.remove(file)
+  }
+
+  removeFileByFileEntry(entry: Pick<Entry, 'fullPath'>): Promise<void> {
+    return this.removeFile(entry.fullPath)
+  }
+
+  /** Deletes everything in a folder that is not among the given entries. Never fails. */
+  async removeUnusedFiles(path: string, used: { fullPath?: string }[]): Promise<void> {
+    const isUsed = new Set(used.map(({ fullPath }) => fullPath))
+    const entries = await this.getDirectoryContents(path).catch(() => [])
+    const unused = entries.filter(({ fullPath }) => !isUsed.has(fullPath))
+    await Promise.allSettled(unused.map((entry) => this.removeFileByFileEntry(entry)))
+  }
+
+  /** Bytes of all files in a folder and in those below it. */
+  async getDirectorySize(path: string): Promise<number> {
+    const [area, folder] = await this.#locate(path)
+    return directorySize(area, folder)
+  }
+
+  async getFileSize(path: string): Promise<number> {
+    return (await this.getMetadataFromPath(path)).size
+  }
+
+  async getMetadataFromPath(path: string): Promise<FileMetadata> {
+    const [area, item] = await this.#locate(path)
+    return area.metadata(item)
+  }
+
+  /** Rejects with nothing when there is no entry. */
+  getMetadata(entry: Pick<Entry, 'fullPath'> | undefined): Promise<FileMetadata> {
+    return entry?.fullPath ? this.getMetadataFromPath(entry.fullPath) : Promise.reject()
+  }
+
+  getFileObjectFromFileEntry(entry: FileEntry): Promise<File> {
+    return entry.file()
+  }
+
+  getInternalURL(entry: Entry): string {
+    return entry.toURL()
+  }
+
+  readFile(path: string, format: typeof readFormats.arrayBuffer): Promise<ArrayBuffer>
+  readFile(path: string, format?: number): Promise<string>
+  async readFile(path: string, format?: number): Promise<string | ArrayBuffer> {
+    const [area, file] = await this.#locate(path)
+    return readFileData(await area.read(file), format)
+  }
+
+  /** Creates the file or replaces its whole content. */
+  async writeFile(path: string, data: string | Blob | BufferSource): Promise<FileEntry> {
+    const [area, file] = await this.#locateItem(path)
+    await area.write(file, data instanceof Blob ? data : new Blob([data]))
+    return makeFileEntry(area, file)
+  }
+
+  /** Answers nothing, and leaves the file alone, when the pattern does not match. */
+  async replaceInFile(
+    path: string,
+    pattern: RegExp,
+    newValue: string,
+  ): Promise<FileEntry | undefined> {
+    const text = await this.readFile(path)
+    if (text.search(pattern) < 0) return undefined
+    return this.writeFile(
+      path,
+      text.replace(pattern, () => newValue),
+    )
+  }
+
+  /** Takes an archive out into a folder, by default one beside it with its name. */
+  unzipFile(path: string, folder = removeExtension(path)): Job<void, UnzipProgress> {
+    return this.qx.$qxEmulatorZip.unzip(path, folder)
+  }
+
+  /** Also renames. Replaces a file that has the new path already. */
+  async moveFile(from: string, to: string): Promise<FileEntry> {
+    return this.#transfer('move', from, to)
+  }
+
+  async copyFile(from: string, to: string): Promise<FileEntry> {
+    return this.#transfer('copy', from, to)
+  }
+
+  // Only phones have files of others within reach; here the four work on the application's own.
+
+  getExternalFile(fullPath: string): Promise<FileEntry> {
+    return this.getFile(fullPath)
+  }
+
+  removeExternalFile(fullPath: string): Promise<void> {
+    return this.removeFile(fullPath)
+  }
+
+  copyExternalFile(from: string, to: string): Promise<FileEntry> {
+    return this.copyFile(from, to)
+  }
+
+  moveExternalFile(from: string, to: string): Promise<FileEntry> {
+    return this.moveFile(from, to)
+  }
+
+  /**
+   * A name for a new file that the folder does not have yet, with the default extension when it has
+   * no known one. Never fails.
+   */
+  async getUniqueNameInFolder(
+    path: string,
+    fileName: string,
+    defaultExtension?: string,
+  ): Promise<string> {
+    try {
+      const [area, folder] = await this.#locate(path)
+      const spelling = (name: string) => (area.ignoresCase ? name.toLowerCase() : name)
+      const items = await area.list(folder)
+      const taken = new Set(
+        items.map((item) => spelling(paths.getFileAndDirectoryFromPath(item.path).name)),
+      )
+      return freeFileName(fileName, defaultExtension, (name) => taken.has(spelling(name)))
+    } catch {
+      return cleanFileName(fileName)
+    }
+  }
+
+  async #requireArea(): Promise<FileArea> {
+    if (this.#area) return this.#area
+    this.qx.$qxLog.getInstance('$qxFS').error('Error getting device OS.')
+    return Promise.reject()
+  }
+
+  async #locate(path: string): Promise<[FileArea, string]> {
+    const area = await this.#requireArea()
+    return [area, paths.tidyPath(area.pathOf(path) ?? path)]
+  }
+
+  /** For what writes or deletes: an empty name must never stand for the whole base folder. */
+  async #locateItem(path: string): Promise<[FileArea, string]> {
+    const located = await this.#locate(path)
+    if (located[1]) return located
+    throw new FileError(FileError.SECURITY_ERR, 'The path names the folder of the application.')
+  }
+
+  async #transfer(operation: 'copy' | 'move', from: string, to: string): Promise<FileEntry> {
+    const [area, source] = await this.#locateItem(from)
+    const [, target] = await this.#locateItem(to)
+    if (source === target) return this.getFile(source)
+    await area[operation](source, target)
+    return makeFileEntry(area, target)
+  }
+}
+
+async function directorySize(area: FileArea, folder: string): Promise<number> {
+  const sizes = (await area.list(folder)).map(async ({ path, isDirectory, size }) =>
+    isDirectory ? directorySize(area, path) : (size ?? (await area.metadata(path)).size),
+  )
+  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
+}
+
+function refuseKind(path: string): never {
+  throw new FileError(FileError.TYPE_MISMATCH_ERR, `${path} is of the other kind.`)
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxFS: FileSystem
+  }
+}

@@ -1,0 +1,31 @@
+import { FileError } from './errors'
+
+/** Joins two parts of a path with one "/" between them. */
+export function concatenatePaths(left: string | undefined, right: string | undefined): string {
+  if (!left || !right) return left || right || ''
+  const start = left.endsWith('/') ? left.slice(0, -1) : left
+  return `${start}/${removeStartingSlash(right)}`
+}
+
+export function removeStartingSlash(path: string): string {
+  return path.startsWith('/') ? path.slice(1) : path
+}
+
+export function getFileAndDirectoryFromPath(path: string): { directory: string; name: string } {
+  const end = path.lastIndexOf('/')
+  return { directory: path.slice(0, Math.max(end, 0)), name: path.slice(end + 1) }
+}
+
+/**
+ * The one spelling of a path below the base folder. Names come from sites and archives, so a step
+ * that would leave the folder is refused, whichever separator it uses.
+ */
+export function tidyPath(path: string): string {
+  if (path.split(/[/\\]/).includes('..')) {
+    throw new FileError(FileError.SECURITY_ERR, 'The path leaves the folder of the application.')
+  }
+  return path
+    .split('/')
+    .filter((step) => step && step !== '.')
+    .join('/')
+}
