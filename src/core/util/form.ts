@@ -11,5 +11,5 @@ function encodeField([name, value]: [string, unknown]): string[] {
   if (typeof value === 'object') {
     return Object.entries(value).map(([key, inner]) => param({ [`${name}[${key}]`]: inner }))
   }
-  return [`${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`]
+  return [`${encodeURIComponent(name)}=${encodeURIComponent(String(value).toWellFormed())}`]
 }

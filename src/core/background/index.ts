@@ -1,0 +1,69 @@
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreEventLogout,
+  qxCoreEventOnlineStatusChanged,
+  qxCoreEventSiteDeleted,
+} from '../events'
+import { Clock } from './clock'
+import { URLDelegate } from './launch-urls'
+import {
+  LocalNotifications,
+  qxCoreNotificationsTriggeredStore,
+  type NotificationCentre,
+} from './local-notifications'
+import {
+  qxCoreNotificationsComponentsStore,
+  qxCoreNotificationsSitesStore,
+} from './notification-codes'
+import { CronDelegate, qxCoreCronStore } from './schedule'
+import { Sync } from './sync'
+import { SyncBlock } from './sync-block'
+import { qxCoreSynchronizationStore, qxCoreSynchronizationWarningsStore } from './synchroniser'
+import { WebWorkers } from './workers'
+
+export const backgroundServices = {
+  $qxClock: Clock,
+  $qxCronDelegate: CronDelegate,
+  $qxLocalNotifications: LocalNotifications,
+  $qxSync: Sync,
+  $qxSyncBlock: SyncBlock,
+  $qxURLDelegate: URLDelegate,
+  $qxWebWorkers: WebWorkers,
+}
+
+export function configureBackground(qx: Services) {
+  qx.$qxApp.registerStores([
+    { name: qxCoreCronStore, keyPath: 'id' },
+    { name: qxCoreNotificationsSitesStore, keyPath: 'id', indexes: [{ name: 'code' }] },
+    { name: qxCoreNotificationsComponentsStore, keyPath: 'id', indexes: [{ name: 'code' }] },
+    { name: qxCoreNotificationsTriggeredStore, keyPath: 'id' },
+  ])
+  qx.$qxSitesFactory.registerStores([
+    { name: qxCoreSynchronizationStore, keyPath: ['component', 'id'] },
+    { name: qxCoreSynchronizationWarningsStore, keyPath: ['component', 'id'] },
+  ])
+}
+
+/** Where a phone's shell and the page meet. */
+interface DeviceWindow {
+  localNotifications?: NotificationCentre
+  /** Called with every address that opens the application. */
+  handleOpenURL?: (url: string) => void
+}
+
+export function startBackground(qx: Services) {
+  const { $qxEvents: events } = qx
+  events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
+    if (isOnline) qx.$qxCronDelegate.startNetworkHooks()
+  })
+  events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
+  events.on(qxCoreEventSiteDeleted, (site) => {
+    qx.$qxLocalNotifications.cancelSiteNotifications(site.getId() ?? '').catch(() => {})
+  })
+  const device = window as DeviceWindow
+  if (device.localNotifications) qx.$qxLocalNotifications.useCentre(device.localNotifications)
+  device.handleOpenURL = (url) => {
+    qx.$qxLog.debug('App launched by URL.')
+    qx.$qxURLDelegate.notify(url)
+  }
+}

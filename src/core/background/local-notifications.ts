@@ -1,0 +1,170 @@
+import { isPlatform } from '@ionic/vue'
+import type { Services } from '@/kernel/services'
+import { qxCoreSettingsNotificationSound } from '../settings'
+import { NotificationBanner } from './notification-banner'
+import { NotificationCodes } from './notification-codes'
+
+export const qxCoreNotificationsTriggeredStore = 'notifications_triggered'
+
+/** A notification as a component hands it over. */
+export interface LocalNotification {
+  /** The component's own whole number for it; another one with the same number replaces it. */
+  id: number
+  title?: string
+  text?: string
+  /** When it is shown; at once, when absent. */
+  at?: Date
+  data?: Record<string, unknown>
+}
+
+/** The same on its way to the system. */
+export interface NotificationRequest extends LocalNotification {
+  /** `null` keeps it silent. */
+  sound?: null
+}
+
+/** The same as the system gives it back. */
+export interface SystemNotification {
+  id: number
+  title: string
+  text: string
+  /** Seconds since the epoch. */
+  at: number
+  /** JSON text. */
+  data?: string | null
+}
+
+/** The data of a notification that was clicked. */
+export interface NotificationClick extends Record<string, unknown> {
+  component: string
+  siteid: string
+}
+
+/** Shows notifications at their time, also while the application is in the background. */
+export interface NotificationCentre {
+  /** Replaces a notification with the same id. */
+  schedule(notification: NotificationRequest): Promise<unknown>
+  cancel(ids: number | number[]): Promise<unknown>
+  cancelAll(): Promise<unknown>
+  getAllScheduled(): Promise<SystemNotification[]>
+  on(event: 'trigger' | 'click', listener: (notification: SystemNotification) => void): void
+}
+
+/** What an Android phone shows beside the texts. */
+const androidLook = {
+  icon: 'res://icon',
+  smallIcon: 'res://icon',
+  led: 'FF9900',
+  ledOnTime: 1000,
+  ledOffTime: 1000,
+}
+
+/** Puts notifications on the system's notification centre in the name of components and sites. */
+export class LocalNotifications {
+  readonly banner: NotificationBanner
+  readonly #codes: NotificationCodes
+  readonly #observers = new Map<string, (data: NotificationClick) => void>()
+  #centre: NotificationCentre | undefined
+
+  constructor(private readonly qx: Services) {
+    this.banner = new NotificationBanner(qx)
+    this.#codes = new NotificationCodes(qx)
+  }
+
+  /** Takes a notification centre into use: that of a phone, or the desktop program's. */
+  useCentre(centre: NotificationCentre) {
+    this.#centre = centre
+    centre.on('trigger', (notification) => void this.trigger(notification).catch(() => {}))
+    centre.on('click', ({ data }) => {
+      if (data) this.notifyClick(JSON.parse(data))
+    })
+  }
+
+  isAvailable(): boolean {
+    return this.qx.$qxApp.isDesktop() || !!this.#centre
+  }
+
+  /** Does nothing when the same notification was shown at the same time already. */
+  async schedule(notification: LocalNotification, component: string, siteId: string) {
+    const id = await this.#codes.uniqueId(notification.id, component, siteId)
+    const data = { ...notification.data, component, siteid: siteId }
+    const look = this.qx.$qxApp.isDevice() && isPlatform('android') ? androidLook : {}
+    await this.#schedule({ ...look, ...notification, id, data })
+  }
+
+  async cancel(id: number, component: string, siteId: string): Promise<void> {
+    await this.#centre?.cancel(await this.#codes.uniqueId(id, component, siteId))
+  }
+
+  async cancelAll(): Promise<void> {
+    await this.#centre?.cancelAll()
+  }
+
+  async cancelSiteNotifications(siteId: string): Promise<void> {
+    if (!this.#centre) return
+    if (!siteId) return Promise.reject()
+    const scheduled = await this.#centre.getAllScheduled()
+    const ofSite = scheduled.filter(({ data }) => parse(data).siteid === siteId)
+    await this.#centre.cancel(ofSite.map(({ id }) => id))
+  }
+
+  /** Schedules everything again, so that a changed sound setting counts. */
+  async rescheduleAll(): Promise<void> {
+    const scheduled = (await this.#centre?.getAllScheduled()) ?? []
+    const again = scheduled.map(({ at, data, ...notification }) =>
+      this.#schedule({ ...notification, at: new Date(at * 1000), data: parse(data) }),
+    )
+    await Promise.all(again)
+  }
+
+  /** Whether the notification, by its unique id, was shown at just this time. */
+  async isTriggered({ id, at }: Pick<LocalNotification, 'id' | 'at'>): Promise<boolean> {
+    const database = this.qx.$qxApp.getDB()
+    const shown = database.get<{ at: number }>(qxCoreNotificationsTriggeredStore, id)
+    return shown.then((record) => record.at * 1000 === at?.getTime()).catch(() => false)
+  }
+
+  async removeTriggered(id: number): Promise<void> {
+    await this.qx.$qxApp.getDB().remove(qxCoreNotificationsTriggeredStore, id)
+  }
+
+  /** Notes that the system has shown a notification. */
+  async trigger(notification: SystemNotification): Promise<void> {
+    if (this.qx.$qxApp.isDevice() && isPlatform('ios')) this.banner.show(notification)
+    const { id, at } = notification
+    await this.qx.$qxApp.getDB().insert(qxCoreNotificationsTriggeredStore, { id, at })
+  }
+
+  /** Sets the one observer that hears the clicks on a component's notifications. */
+  registerClick(component: string, observer: (data: NotificationClick) => void) {
+    this.#log.debug(`Register observer '${component}' for notification click.`)
+    this.#observers.set(component, observer)
+  }
+
+  notifyClick(data: NotificationClick) {
+    this.#observers.get(data.component)?.(data)
+  }
+
+  async #schedule(notification: NotificationRequest) {
+    if (await this.isTriggered(notification)) return
+    const request = { ...notification }
+    if (await this.qx.$qxConfig.get(qxCoreSettingsNotificationSound, true)) delete request.sound
+    else request.sound = null
+    await this.removeTriggered(request.id).catch(() => {})
+    await this.#centre?.schedule(request)
+  }
+
+  get #log() {
+    return this.qx.$qxLog.getInstance('$qxLocalNotifications')
+  }
+}
+
+function parse(data: string | null | undefined): Record<string, unknown> {
+  return data ? JSON.parse(data) : {}
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxLocalNotifications: LocalNotifications
+  }
+}

@@ -1,0 +1,47 @@
+import { shallowRef } from 'vue'
+import type { Services } from '@/kernel/services'
+
+const visibleTime = 4000
+const mostTexts = 3
+
+interface BannerNotification {
+  id: number
+  title?: string
+  text?: string
+}
+
+export interface BannerContent {
+  title: string
+  /** With the ids of the notifications that they came from. */
+  texts: { id: number; text: string }[]
+}
+
+/** What the banner shows when a notification arrives: one with the same title joins in. */
+export function addToBanner(
+  shown: BannerContent | undefined,
+  { id, title = '', text = '' }: BannerNotification,
+): BannerContent {
+  if (shown?.title !== title) return { title, texts: [{ id, text }] }
+  if (shown.texts.some((item) => item.id === id)) return shown
+  return { title, texts: [...shown.texts, { id, text }].slice(-mostTexts) }
+}
+
+/** Shows notifications inside the application, on phones that hide them while it is in front. */
+export class NotificationBanner {
+  readonly content = shallowRef<BannerContent>()
+  #cancelHiding = () => {}
+
+  constructor(private readonly qx: Services) {}
+
+  show(notification: BannerNotification) {
+    if (!notification.title || !notification.text) return
+    this.content.value = addToBanner(this.content.value, notification)
+    this.#cancelHiding()
+    this.#cancelHiding = this.qx.$qxClock.after(visibleTime, () => this.hide())
+  }
+
+  hide() {
+    this.#cancelHiding()
+    this.content.value = undefined
+  }
+}

@@ -1,0 +1,214 @@
+import { resolveObject, type Resolvable } from '@/kernel/resolve'
+import type { Services } from '@/kernel/services'
+import { qxCoreSettingsSyncOnlyOnWifi } from '../settings'
+import { allPromises } from '../util/promises'
+
+export const qxCoreCronInterval = 3600000
+/** The shortest interval, and how long after a failed or postponed run the next one comes. */
+export const qxCoreCronMinInterval = 300000
+export const qxCoreCronDesktopMinInterval = 60000
+/** A run that takes longer counts as done, so that it does not hold up the others. */
+export const qxCoreCronMaxTimeProcess = 120000
+export const qxCoreCronStore = 'cron'
+
+/** Work that is done again and again. What it leaves out has the answer told here. */
+export interface PeriodicTask {
+  /** `siteId` is the site of a forced run; a scheduled run cares for every site. */
+  execute(siteId?: string): unknown
+  /** Milliseconds; an hour. */
+  getInterval?(): number | string
+  /** Whether it needs a connection; yes. */
+  usesNetwork?(): boolean
+  /** Whether it obeys the setting to synchronise on Wi-Fi only; yes. */
+  isSync?(): boolean
+  /** Whether the user can start it from the settings; as `isSync`. */
+  canManualSync?(): boolean
+}
+
+interface TaskRecord {
+  name: string
+  task: PeriodicTask
+  /** False while the task waits for a connection. */
+  isStarted: boolean
+  /** Calls off the wait for the next run, while there is one. */
+  cancelWait?: () => void
+}
+
+export function intervalOf(task: PeriodicTask, isDesktop: boolean): number {
+  if (!task.getInterval) return qxCoreCronInterval
+  const shortest = isDesktop ? qxCoreCronDesktopMinInterval : qxCoreCronMinInterval
+  return Math.max(shortest, parseInt(String(task.getInterval()), 10) || 0)
+}
+
+/** The wait until a run that follows a last one. A last run in the future is a clock put right. */
+export function timeToNextRun(lastRun: number, interval: number, now: number): number {
+  return Math.min(interval, Math.max(0, lastRun + interval - now))
+}
+
+/** Runs the application's periodic tasks, one at a time. */
+export class CronDelegate {
+  readonly #tasks = new Map<string, TaskRecord>()
+  #queue: Promise<void> = Promise.resolve()
+
+  constructor(private readonly qx: Services) {}
+
+  /** Starts a task; the first one of a name stays. A text names a service or one of its members. */
+  register(name: string, source: Resolvable<PeriodicTask | (() => PeriodicTask)>) {
+    if (this.#tasks.has(name)) {
+      this.#log.debug(`The cron hook '${name}' is already registered.`)
+      return
+    }
+    this.#log.debug(`Register hook '${name}' in cron.`)
+    const found = resolveObject(this.qx, source) as PeriodicTask | (() => PeriodicTask)
+    const task = typeof found === 'function' ? found() : found
+    if (!task) {
+      this.#log.error(`The cron hook '${name}' has an invalid instance, deleting.`)
+      return
+    }
+    const record = { name, task, isStarted: false }
+    this.#tasks.set(name, record)
+    this.#start(record)
+  }
+
+  /** Runs every task that allows it for one site, now. Rejects, with nothing, when any failed. */
+  forceSyncExecution(siteId: string): Promise<void> {
+    const runs = this.#records(isManualSync).map((record) => {
+      record.isStarted = true
+      this.#cancelWait(record)
+      return this.#attempt(record, { isForced: true, siteId })
+    })
+    return allPromises(runs)
+  }
+
+  /** Starts the tasks that stopped for want of a connection. */
+  startNetworkHooks() {
+    for (const record of this.#records(usesNetwork)) this.#start(record)
+  }
+
+  hasSyncHooks(): boolean {
+    return this.#records(isSync).length > 0
+  }
+
+  hasManualSyncHooks(): boolean {
+    return this.#records(isManualSync).length > 0
+  }
+
+  #records(matches: (task: PeriodicTask) => boolean): TaskRecord[] {
+    return [...this.#tasks.values()].filter(({ task }) => matches(task))
+  }
+
+  #start(record: TaskRecord) {
+    if (record.isStarted) return
+    record.isStarted = true
+    void this.#waitForNextRun(record)
+  }
+
+  #stop(record: TaskRecord) {
+    record.isStarted = false
+    this.#cancelWait(record)
+  }
+
+  /** No task runs before the application is ready: migrations, languages and files come first. */
+  async #waitForNextRun(record: TaskRecord) {
+    await this.qx.$qxApp.ready()
+    const lastRun = await this.#lastRun(record.name)
+    if (!record.isStarted) return
+    const now = this.qx.$qxClock.now()
+    this.#runAfter(record, timeToNextRun(lastRun, this.#interval(record.task), now))
+  }
+
+  #runAfter(record: TaskRecord, delay: number) {
+    if (record.cancelWait) return
+    this.#log.debug(`Scheduling next execution of hook '${record.name}' in: ${delay}ms`)
+    record.cancelWait = this.qx.$qxClock.after(delay, () => {
+      record.cancelWait = undefined
+      this.#attempt(record, { isForced: false }).catch(() => {})
+    })
+  }
+
+  #cancelWait(record: TaskRecord) {
+    record.cancelWait?.()
+    record.cancelWait = undefined
+  }
+
+  /** Puts a run into the queue if the connection allows it. Rejects, with nothing, when it fails. */
+  async #attempt(record: TaskRecord, { isForced, siteId }: { isForced: boolean; siteId?: string }) {
+    const { name, task } = record
+    if (usesNetwork(task) && !this.qx.$qxApp.isOnline()) {
+      this.#log.debug(`Cannot execute hook because device is offline: ${name}`)
+      this.#stop(record)
+      return Promise.reject()
+    }
+    if (!isForced && isSync(task) && (await this.#mustWaitForWifi())) {
+      this.#log.debug(`Cannot execute hook because device is using limited connection: ${name}`)
+      this.#runAfter(record, qxCoreCronMinInterval)
+      return Promise.reject()
+    }
+    const run = this.#queue.then(() => this.#run(record, siteId))
+    this.#queue = run.catch(() => {})
+    return run
+  }
+
+  async #mustWaitForWifi(): Promise<boolean> {
+    const onlyOnWifi = await this.qx.$qxConfig.get(qxCoreSettingsSyncOnlyOnWifi, false)
+    return onlyOnWifi && this.qx.$qxApp.isNetworkAccessLimited()
+  }
+
+  async #run(record: TaskRecord, siteId?: string): Promise<void> {
+    const { name, task } = record
+    this.#log.debug(`Executing hook: ${name}`)
+    try {
+      await this.#atMost(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
+    } catch {
+      this.#log.debug(`Execution of hook '${name}' failed.`)
+      this.#runAfter(record, qxCoreCronMinInterval)
+      return Promise.reject()
+    }
+    this.#log.debug(`Execution of hook '${name}' was a success.`)
+    await this.#storeLastRun(name)
+    this.#runAfter(record, this.#interval(task))
+  }
+
+  async #atMost(ms: number, name: string, work: () => Promise<unknown>) {
+    const limit = Promise.withResolvers<void>()
+    const cancelLimit = this.qx.$qxClock.after(ms, () => {
+      this.#log.debug(`Resolving execution of hook '${name}' because it took too long.`)
+      limit.resolve()
+    })
+    await Promise.race([work(), limit.promise]).finally(cancelLimit)
+  }
+
+  #interval(task: PeriodicTask): number {
+    return intervalOf(task, this.qx.$qxApp.isDesktop())
+  }
+
+  async #lastRun(name: string): Promise<number> {
+    const stored = this.qx.$qxApp.getDB().get<{ value: unknown }>(qxCoreCronStore, storedId(name))
+    return stored.then(({ value }) => parseInt(String(value), 10) || 0).catch(() => 0)
+  }
+
+  /** A time that cannot be stored only brings the first run after a restart forward. */
+  async #storeLastRun(name: string): Promise<void> {
+    const record = { id: storedId(name), value: this.qx.$qxClock.now() }
+    await this.qx.$qxApp
+      .getDB()
+      .insert(qxCoreCronStore, record)
+      .catch(() => {})
+  }
+
+  get #log() {
+    return this.qx.$qxLog.getInstance('$qxCronDelegate')
+  }
+}
+
+const storedId = (name: string) => `last_execution_${name}`
+
+const usesNetwork = (task: PeriodicTask) => task.usesNetwork?.() ?? true
+const isSync = (task: PeriodicTask) => task.isSync?.() ?? true
+const isManualSync = (task: PeriodicTask) => task.canManualSync?.() ?? isSync(task)
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxCronDelegate: CronDelegate
+  }
+}

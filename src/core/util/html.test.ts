@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest'
+import {
+  extractDownloadableFilesFromHtml,
+  extractUrlsFromCSS,
+  removeElementFromHtml,
+  restoreSourcesInHtml,
+} from './html'
+
+const file = 'https://school.org/pluginfile.php/5/a b.png'
+
+test('removes the first matching element, or all of them', () => {
+  const html = '<i>1</i><b>2</b><i>3</i>'
+  expect(removeElementFromHtml(html, 'i')).toBe('<b>2</b><i>3</i>')
+  expect(removeElementFromHtml(html, 'i', true)).toBe('<b>2</b>')
+})
+
+test('puts local files in place of the addresses in a text', () => {
+  const onLink = vi.fn()
+  const html =
+    `<img src="${encodeURI(file)}"><a href="${file}">1</a><a href="toString">2</a>` +
+    `<video poster="${file}"><source src="other%"></video>`
+  expect(restoreSourcesInHtml(html, { [file]: 'file:a.png' }, onLink)).toBe(
+    '<img src="file:a.png"><a href="file:a.png">1</a><a href="toString">2</a>' +
+      '<video poster="file:a.png"><source src="other%"></video>',
+  )
+  expect(onLink).toHaveBeenCalledExactlyOnceWith(expect.any(HTMLAnchorElement), file)
+})
+
+test('lists the files of a text that can be downloaded, without loading any', () => {
+  const html =
+    `<a href="${file}">1</a><img src="${file}" onerror="document.title = 'run'">` +
+    '<img src="https://elsewhere.org/b.png">' +
+    '<video src="https://school.org/pluginfile.php/v.mp4" poster="https://school.org/theme/image.php/p">'
+  expect(extractDownloadableFilesFromHtml(html)).toEqual([
+    encodeURI(file),
+    'https://school.org/pluginfile.php/v.mp4',
+    'https://school.org/theme/image.php/p',
+  ])
+  expect(document.title).not.toBe('run')
+})
+
+test('reads the addresses of a style sheet but for data', () => {
+  const css = `a { background: url("a.png") } b { background: URL(data:image/png;base64,AA) }
+    c { background: url('DATA:image/png,AA') } d { background: url( 'b.png' ) } e { src: url(c.woff) }`
+  expect(extractUrlsFromCSS(css)).toEqual(['a.png', 'b.png', 'c.woff'])
+})

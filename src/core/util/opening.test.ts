@@ -1,0 +1,111 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { Log } from '@/kernel/log'
+import { boot } from '@/kernel/module'
+import type { InAppWindowListener } from '../components/emulator/in-app-browser'
+import { Events } from '../events'
+import { Opening, qxCoreEventInAppBrowserExit, qxCoreEventInAppBrowserLoadStart } from './opening'
+
+function begin({ isDesktop = true } = {}) {
+  const host = { call: vi.fn(async (_operation: string, _input?: unknown) => true) }
+  const inAppWindow = {
+    listeners: {} as Record<string, InAppWindowListener>,
+    addEventListener(event: string, listener: InAppWindowListener) {
+      this.listeners[event] = listener
+    },
+    close: vi.fn(),
+  }
+  const browser = { open: vi.fn((_url: string) => inAppWindow) }
+  const launches = { notify: vi.fn() }
+  const ownFile = { fullPath: '/home/ann/app/a.txt', file: async () => new File(['a'], 'a.html') }
+  const qx = boot([{ name: 'test', services: { $qxEvents: Events, $qxLog: Log } }], {
+    $qxApp: { isDesktop: () => isDesktop, isDevice: () => false },
+    $qxEmulatorInAppBrowser: browser,
+    $qxFS: { getFile: async (path: string) => (path === 'a.txt' ? ownFile : Promise.reject()) },
+    $qxHost: host,
+    $qxLang: { translateAndReject: (key: string) => Promise.reject(key) },
+    $qxURLDelegate: launches,
+    $qxWS: { getRemoteFileMimeType: async () => 'application/x-asked' },
+    qxCoreConfigConstants: { customurlscheme: 'ownapp' },
+  })
+  return { qx, host, browser, launches, inAppWindow, opening: new Opening(qx) }
+}
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+test('the system opens only files of the application', async () => {
+  const { host, opening } = begin()
+  await opening.openFile('a.txt')
+  expect(host.call).toHaveBeenCalledExactlyOnceWith('openItem', '/home/ann/app/a.txt')
+  await expect(opening.openFile('file:///etc/passwd')).rejects.toBe('qx.core.erroropenfilenoapp')
+  expect(host.call).toHaveBeenCalledOnce()
+  host.call.mockResolvedValue(false)
+  await expect(opening.openFile('a.txt')).rejects.toBe('qx.core.erroropenfilenoapp')
+})
+
+test('a plain browser saves a file whose scripts would run in the name of the application', async () => {
+  const { opening } = begin({ isDesktop: false })
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  const saved = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  await opening.openFile('a.txt')
+  expect(open).not.toHaveBeenCalled()
+  expect(saved.mock.contexts[0]).toHaveProperty('download', 'a.html')
+})
+
+test.each(['https://school.org/a', 'mailto:ann@school.org', 'tel:123', 'geo:1,2'])(
+  'the system opens %s',
+  (url) => {
+    const { host, opening } = begin()
+    opening.openInBrowser(url)
+    expect(host.call).toHaveBeenCalledExactlyOnceWith('openExternal', url)
+  },
+)
+
+test.each(['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,a', 'ms-other:b', ''])(
+  'nothing opens "%s"',
+  (url) => {
+    const { host, browser, opening } = begin()
+    opening.openInBrowser(url)
+    if (!url.startsWith('file')) opening.openInApp(url)
+    expect(host.call).not.toHaveBeenCalled()
+    expect(browser.open).not.toHaveBeenCalled()
+  },
+)
+
+test('an address of the application itself needs no other program', () => {
+  const { host, launches, opening } = begin()
+  opening.openInBrowser('ownapp://link=https://school.org')
+  expect(launches.notify).toHaveBeenCalledWith('ownapp://link=https://school.org')
+  expect(host.call).not.toHaveBeenCalled()
+})
+
+test('the application hears where the in-app browser goes and when it ends', () => {
+  const { qx, host, inAppWindow, opening } = begin()
+  const heard: unknown[] = []
+  qx.$qxEvents.on(qxCoreEventInAppBrowserLoadStart, ({ url }) => heard.push(url))
+  qx.$qxEvents.on(qxCoreEventInAppBrowserExit, () => heard.push('exit'))
+  opening.closeInAppBrowser()
+  opening.openInApp('https://school.org/login')
+  inAppWindow.listeners.loadstart({ url: 'ownapp://token=a' })
+  opening.closeInAppBrowser(true)
+  expect(inAppWindow.close).toHaveBeenCalledOnce()
+  expect(host.call).toHaveBeenCalledWith('closeSecondaryWindows')
+  inAppWindow.listeners.exit({ url: '' })
+  expect(heard).toEqual(['ownapp://token=a', 'exit'])
+})
+
+test('a window opens only on a file that it can show', async () => {
+  const { browser, opening } = begin()
+  await opening.openOnlineFile('https://school.org/a.pdf')
+  expect(browser.open).toHaveBeenCalledExactlyOnceWith('https://school.org/a.pdf')
+  const failure = opening.openOnlineFile('https://school.org/a.docx')
+  await expect(failure).rejects.toBe('qx.core.erroropenfilenoapp')
+  expect(browser.open).toHaveBeenCalledOnce()
+})
+
+test('a site is asked for the type of a file only when its address does not tell', async () => {
+  const { opening } = begin()
+  expect(await opening.getMimeTypeFromUrl('https://school.org/a.pdf')).toBe('application/pdf')
+  expect(await opening.getMimeTypeFromUrl('https://school.org/a')).toBe('application/x-asked')
+})

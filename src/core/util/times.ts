@@ -1,0 +1,69 @@
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreSecondsDay,
+  qxCoreSecondsHour,
+  qxCoreSecondsMinute,
+  qxCoreSecondsYear,
+} from '../constants'
+import { dayjs } from './dates'
+
+/** The time now, in seconds since 1970. */
+export function timestamp(): number {
+  return Math.round(Date.now() / 1000)
+}
+
+/** The local time as 14 digits for file names; the last two are hundredths of the second. */
+export function readableTimestamp(): string {
+  const now = dayjs()
+  const hundredths = Math.floor(now.millisecond() / 10)
+  return now.format('YYYYMMDDHHmm') + String(hundredths).padStart(2, '0')
+}
+
+const spanUnits = [
+  { name: 'year', length: qxCoreSecondsYear },
+  { name: 'day', length: qxCoreSecondsDay },
+  { name: 'hour', length: qxCoreSecondsHour },
+  { name: 'min', length: qxCoreSecondsMinute },
+]
+
+/** A span of time in its largest unit and the next smaller one, such as "1 hour 5 mins". */
+export function formatTimeInstant(qx: Services, seconds: number): string {
+  let rest = Math.abs(seconds)
+  const parts = spanUnits.map(({ name, length }) => {
+    const count = Math.floor(rest / length)
+    rest -= count * length
+    return { name, count }
+  })
+  parts.push({ name: 'sec', count: rest })
+  const largest = parts.findIndex(({ count }) => count > 0)
+  if (largest < 0) return qx.$qxLang.instant('qx.core.now')
+  return parts
+    .slice(largest, largest + 2)
+    .filter(({ count }) => count > 0)
+    .map(({ name, count }) => {
+      const key = `qx.core.${name}${count === 1 ? '' : 's'}`
+      return `${count} ${qx.$qxLang.instant(key)}`
+    })
+    .join(' ')
+}
+
+export async function formatTime(qx: Services, seconds: number): Promise<string> {
+  return formatTimeInstant(qx, seconds)
+}
+
+/** A duration in words, down to minutes, of at most `precision` parts. */
+export function formatDuration(seconds: number, precision = 5): string {
+  const duration = dayjs.duration(seconds, 'seconds')
+  return (['years', 'months', 'days', 'hours', 'minutes'] as const)
+    .map((unit) => ({ unit, count: duration[unit]() }))
+    .filter(({ count }) => count > 0)
+    .slice(0, Math.max(0, precision))
+    .map(({ unit, count }) => wording(count, unit))
+    .join(' ')
+}
+
+/** Counted from a month of 31 days, so that one month reads as a month. */
+function wording(count: number, unit: 'years' | 'months' | 'days' | 'hours' | 'minutes'): string {
+  const january = dayjs(new Date(2001, 0, 1))
+  return january.add(count, unit).from(january, true)
+}

@@ -1,0 +1,5 @@
+/** Puts the word "secret" in place of every token value that a text gives away. */
+export function maskTokens(text: string): string {
+  const values = [...text.matchAll(/token"?[=:|]"?(\w+)/gi)].map(([, value]) => value)
+  return values.reduce((masked, value) => masked.replaceAll(value, 'secret'), text)
+}

@@ -1,0 +1,52 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+
+let qx: Services
+beforeAll(async () => {
+  qx = bootForTest()
+  await qx.$qxLang.start()
+})
+
+test('every operation works on its own, without being given the services', async () => {
+  const { getCountryName, resolveObject, isWebServiceError, formatFloat } = qx.$qxUtil
+  expect(getCountryName('ES')).toBe('Spain')
+  expect(formatFloat(1.5)).toBe('1.5')
+  expect(resolveObject('$qxUtil')).toBe(qx.$qxUtil)
+  expect(isWebServiceError('Refused')).toBe(true)
+})
+
+test('countries are listed in the order of the texts', () => {
+  const countries = qx.$qxUtil.getCountryList()
+  expect(Object.entries(countries).slice(0, 2)).toEqual([
+    ['AF', 'Afghanistan'],
+    ['AX', 'Åland Islands'],
+  ])
+  expect(qx.$qxUtil.getCountryName('XX')).toBe('XX')
+})
+
+test('the documentation is that of the release and the language', async () => {
+  const page = async (...given: [string?, string?]) =>
+    new URL(await qx.$qxUtil.getDocsUrl(...given)).pathname
+  expect(await page()).toBe('/en/Mobile_app')
+  expect(await page('3.5.2', 'Grades')).toBe('/35/en/Grades')
+  expect(await page('2.3')).toBe('/en/Mobile_app')
+  vi.spyOn(qx.$qxLang, 'getCurrentLanguage').mockResolvedValueOnce('es')
+  expect(await page('2.4')).toBe('/24/es/Mobile_app')
+})
+
+test('only what is filled in with a keyboard opens one', () => {
+  const fields = document.createElement('form')
+  fields.innerHTML =
+    '<input><input type="checkbox"><input type="email" disabled><textarea></textarea><select></select>'
+  const typed = [...fields.children].filter(qx.$qxUtil.supportsInputKeyboard)
+  expect(typed.map(({ localName }) => localName)).toEqual(['input', 'textarea'])
+})
+
+test('texts are edited with their format unless the user wants it otherwise', async () => {
+  const setting = vi.spyOn(qx.$qxConfig, 'get')
+  setting.mockImplementation(async (_name, fallback) => fallback)
+  expect(await qx.$qxUtil.isRichTextEditorEnabled()).toBe(true)
+  setting.mockResolvedValue(false)
+  expect(await qx.$qxUtil.isRichTextEditorEnabled()).toBe(false)
+})
