@@ -1,0 +1,15 @@
+/** Cuts a long text, between words when it can, and ends it with an ellipsis written as markup. */
+export function shortenText(text: string, length: number): string {
+  if (text.length <= length) return text
+  const cut = text.slice(0, length)
+  const lastSpace = cut.lastIndexOf(' ')
+  return `${lastSpace > 0 ? cut.slice(0, lastSpace) : cut}&hellip;`
+}
+
+export function twoDigits(number: number | string): string {
+  return Number(number) < 10 ? `0${number}` : String(number)
+}
+
+export function ucFirst(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1)
+}

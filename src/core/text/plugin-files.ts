@@ -1,0 +1,26 @@
+/** What the site writes where the address of a text's own files belongs. */
+const placeholder = '@@PLUGINFILE@@'
+
+interface TextFile {
+  url?: string
+  fileurl?: string
+}
+
+/** The address under which the files of a text lie; false when there are none. */
+export function getTextPluginfileUrl(files: TextFile[] | undefined): string | false {
+  const first = files?.[0]
+  const url = first?.url ?? first?.fileurl
+  if (!url) return false
+  return url.slice(0, Math.max(url.lastIndexOf('/'), url.lastIndexOf('%2F')))
+}
+
+export function replacePluginfileUrls(text: string, files: TextFile[] | undefined): string {
+  const base = getTextPluginfileUrl(files)
+  return text && base ? text.replaceAll(placeholder, () => base) : text
+}
+
+/** Undoes `replacePluginfileUrls` before a text goes back to the site. */
+export function restorePluginfileUrls(text: string, files: TextFile[] | undefined): string {
+  const base = getTextPluginfileUrl(files)
+  return text && base ? text.replaceAll(base, () => placeholder) : text
+}

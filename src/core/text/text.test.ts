@@ -1,0 +1,139 @@
+import { describe, expect, test } from 'vitest'
+import { bootForTest } from '@/testing/boot'
+import * as addresses from './addresses'
+import * as characters from './characters'
+import { parseJSON, safeDecodeURIComponent } from './decoding'
+import { shortenText } from './display'
+import * as markup from './markup'
+import { reduceToLanguage } from './multilang'
+import { getTextPluginfileUrl, replacePluginfileUrls, restorePluginfileUrls } from './plugin-files'
+
+/** One row an example: the function, what it is given, and what it answers. */
+type Example = [(...given: never[]) => unknown, unknown[], unknown]
+
+function holds(examples: Example[]) {
+  test.each(examples.map(([run, given, answer]) => ({ name: run.name, run, given, answer })))(
+    '$name($given) is $answer',
+    ({ run, given, answer }) => expect(run(...(given as never[]))).toEqual(answer),
+  )
+}
+
+describe('markup', () => {
+  holds([
+    [markup.cleanTags, ['<b>a</b> &lt;i&gt;\r\nb'], 'a <i><br>b'],
+    [markup.cleanTags, ['<p>a\nb</p>', true], 'a b'],
+    [markup.cleanTags, [undefined], ''],
+    [markup.cleanTags, [7], 7],
+    [markup.formatHtmlLines, ['a\nb'], '<p>a<br>b</p>'],
+    [markup.formatHtmlLines, ['<b>a</b>\nb'], '<p><b>a</b>\nb</p>'],
+    [markup.formatHtmlLines, ['<p>a\nb</p>'], '<p>a\nb</p>'],
+    [markup.hasHTMLTags, ['1 < 2 > 1'], false],
+    [markup.hasHTMLTags, ['a <B\nc>'], true],
+    [markup.buildMessage, [['a', '', undefined, 'b']], '<p>a</p><p>b</p>'],
+    [
+      markup.escapeHTML,
+      [`<a href="b">'&amp;'`],
+      '&lt;a href=&quot;b&quot;&gt;&#039;&amp;amp;&#039;',
+    ],
+    [markup.escapeHTML, [5], '5'],
+    [markup.escapeHTML, [null], ''],
+    [markup.escapeHTML, [NaN], ''],
+    [markup.decodeHTML, ['&amp;lt;'], '<'],
+    [markup.decodeHTML, ['a&nbsp;&#039;'], "a '"],
+    [markup.decodeHTMLEntities, ['&eacute;<b>x</b>&#x41;'], 'éxA'],
+    [markup.s, [0], '0'],
+    [markup.s, [undefined], '0'],
+    [markup.s, [''], ''],
+    [markup.s, ['<&#233;&#xE9;&#x;&eacute;'], '&lt;&#233;&#xE9;&amp;#x;&amp;eacute;'],
+    [markup.countWords, [''], 0],
+    [markup.countWords, ['<p>one two</p>'], 2],
+    [markup.countWords, ['a_b'], 2],
+    [markup.countWords, ['<SCRIPT>\nx y\n</SCRIPT>a<b>b</b><!-- c d -->&nbsp;e'], 2],
+  ])
+})
+
+describe('addresses', () => {
+  holds([
+    [addresses.addOrRemoveWWW, ['https://www.a.org/www.b'], 'https://a.org/www.b'],
+    [addresses.addOrRemoveWWW, ['http://a.org'], 'http://www.a.org'],
+    [addresses.addOrRemoveWWW, ['a.org'], 'a.org'],
+    [addresses.removeProtocolAndWWW, ['https://www.a.org/b'], 'a.org/b'],
+    [addresses.getUrlProtocol, ['HTTPS://a.org'], 'HTTPS'],
+    [addresses.getUrlProtocol, ['a.org/?x=b://c'], undefined],
+    [addresses.getUrlScheme, ['HTTPS://a.org'], undefined],
+    [addresses.getUrlScheme, ['mailto:a@b.org'], 'mailto'],
+    [addresses.getUsernameFromUrl, ['https://ana@a.org'], 'ana'],
+    [addresses.getUsernameFromUrl, ['https://a.org/?to=ana@b.org'], undefined],
+    [addresses.getLastFileWithoutParams, ['https://a.org/b/c.png?d=e'], 'c.png'],
+    [addresses.removeSpecialCharactersForFiles, ['a: b?/c#\\d'], 'a_ b_c_d'],
+  ])
+
+  test('an escaped text matches only itself', () => {
+    const text = 'a.b*(c)[d]{2} $^|#-\\, e?+'
+    expect(new RegExp(`^${addresses.escapeForRegex(text)}$`).test(text)).toBe(true)
+    expect(new RegExp(`^${addresses.escapeForRegex('a.b')}$`).test('axb')).toBe(false)
+  })
+})
+
+describe('one language of a text', () => {
+  const text =
+    '<span lang="en" class="multilang">Hi</span><span class="multilang" lang="es">Hola</span>, Ana'
+  holds([
+    [reduceToLanguage, [text, 'es'], 'Hola, Ana'],
+    [reduceToLanguage, [text, 'fr'], 'Hi, Ana'],
+    [reduceToLanguage, ['<lang lang="en">a\nb</lang>', 'es'], '<lang lang="en">a\nb</lang>'],
+    [reduceToLanguage, ['<span>a</span>', 'es'], '<span>a</span>'],
+  ])
+})
+
+describe('shortening', () => {
+  holds([
+    [shortenText, ['hello world again', 12], 'hello world&hellip;'],
+    [shortenText, ['incomprehensible', 5], 'incom&hellip;'],
+    [shortenText, ['exact', 5], 'exact'],
+  ])
+})
+
+test('only characters outside the basic plane are refused', () => {
+  expect(characters.stripUnicode('（。）é 😀!')).toBe('（。）é !')
+  expect(characters.hasUnicodeData({ a: ['b', { c: '😀' }], d: null })).toBe(true)
+  expect(characters.hasUnicodeData({ a: ['（'] })).toBe(false)
+})
+
+test('the addresses of embedded files go into a text and out again', () => {
+  const files = [{ fileurl: 'https://a.org/pluginfile.php/5/image.png' }]
+  expect(getTextPluginfileUrl([{ url: 'https://a.org/x?file=%2F5%2Fb.png' }])).toBe(
+    'https://a.org/x?file=%2F5',
+  )
+  const text = '<img src="@@PLUGINFILE@@/image.png">'
+  const shown = replacePluginfileUrls(text, files)
+  expect(shown).toBe('<img src="https://a.org/pluginfile.php/5/image.png">')
+  expect(restorePluginfileUrls(shown, files)).toBe(text)
+  expect(replacePluginfileUrls(text, [])).toBe(text)
+})
+
+test('what cannot be decoded comes back unchanged', () => {
+  expect(safeDecodeURIComponent('%C3%A9')).toBe('é')
+  expect(safeDecodeURIComponent('100%')).toBe('100%')
+  expect(parseJSON('{"a":1}')).toEqual({ a: 1 })
+  expect(parseJSON('{a')).toBe('{a')
+})
+
+test('sizes are told in the unit that suits them', async () => {
+  const { $qxText: text, $qxLang: language } = bootForTest()
+  await language.start()
+  const sizes: [number | undefined, number | undefined, string][] = [
+    [undefined, undefined, 'n/a'],
+    [-1, undefined, 'n/a'],
+    [0, undefined, '0 bytes'],
+    [1023, undefined, '1023 bytes'],
+    [1024, undefined, '1 KB'],
+    [1536, undefined, '1.5 KB'],
+    [1536, 0, '2 KB'],
+    [1024 ** 2 - 1, undefined, '1024 KB'],
+    [1024 ** 5, undefined, '1024 TB'],
+  ]
+  for (const [bytes, precision, shown] of sizes) {
+    expect(text.bytesToSize(bytes, precision)).toBe(shown)
+  }
+})

@@ -1,0 +1,285 @@
+import { createApp, defineComponent, h, nextTick, reactive, type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { provideServices } from '@/kernel/vue'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import QxFormatText from '../QxFormatText.vue'
+import { TextParts } from './parts'
+import { getYoutubeId } from './video'
+
+const site = {
+  canDownloadFiles: () => true,
+  fixPluginfileURL: (url: string) => `${url}#fixed`,
+}
+let qx: Services
+let app: App | undefined
+let getSite = vi.fn(async (): Promise<unknown> => site)
+
+beforeEach(async () => {
+  getSite = vi.fn(async () => site)
+  const handleLink = vi.fn(async () => true)
+  qx = bootForTest({
+    services: {
+      $qxSitesManager: { getSite, getCurrentSite: () => undefined },
+      $qxContentLinksHelper: { handleLink },
+    },
+  })
+  await qx.$qxLang.start()
+})
+afterEach(() => {
+  app?.unmount()
+  document.body.replaceChildren()
+})
+
+type Props = InstanceType<typeof QxFormatText>['$props']
+
+/** Shows a text on a page of 400 pixels, and waits until it is there. */
+async function show(text: string, given: Props = {}) {
+  const props = reactive<Record<string, unknown>>({ text, ...given })
+  const host = document.body.appendChild(document.createElement('div'))
+  host.style.cssText = 'width: 400px; font: 16px/20px sans-serif'
+  const rendered = vi.fn()
+  app = createApp(
+    defineComponent(() => () => h(QxFormatText, { ...(props as Props), onAfterRender: rendered })),
+  )
+  provideServices(app, qx)
+  app.config.globalProperties.$t = (key) => qx.$qxLang.instant(key)
+  app.mount(host)
+  await vi.waitFor(() => expect(rendered).toHaveBeenCalled())
+  const root = host.querySelector<HTMLElement>('qx-format-text')!
+  return { root, content: rendered.mock.lastCall![0] as HTMLElement, props, rendered }
+}
+
+test('nothing in a text can run or reach the application', async () => {
+  const { content } = await show(`
+    <p onclick="window.ran = 1" id="p">{{ 1 + 1 }}</p>
+    <img src="data:," onerror="window.ran = 2">
+    <script>window.ran = 3</script>
+    <a href="java&#10;script:window.ran=4">script</a>
+    <qx-link href="x">element</qx-link><ion-modal is-open="true">modal</ion-modal>
+    <iframe srcdoc="<script>top.ran = 5</script>"></iframe>
+    <iframe src="/index.html"></iframe><iframe src="javascript:top.ran=6"></iframe>
+    <object data="x"></object><base href="https://evil.org/"><meta http-equiv="refresh" content="0">
+    <form action="https://evil.org/"><button>Send</button></form>
+    <button popovertarget="menu">open</button>
+    &lt;b&gt;shown&lt;/b&gt;`)
+  content.querySelector('p')!.click()
+  content.querySelector('form')!.requestSubmit()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(window).not.toHaveProperty('ran')
+  expect(content.textContent).toContain('{{ 1 + 1 }}')
+  expect(content.textContent).toContain('<b>shown</b>')
+  expect(content.textContent).toContain('element')
+  const taken = 'qx-link, ion-modal, script, iframe, object, base, meta, [srcdoc], [popovertarget]'
+  expect(content.querySelector(taken)).toBeNull()
+  expect(content.querySelector('a')!.hasAttribute('href')).toBe(false)
+})
+
+test('what people write stays: forms, classes, styles, frames and media', async () => {
+  const { content } = await show(
+    `<div class="box" style="color: red"><select name="q1:2_answer"><option>1</option></select>
+    <input type="checkbox" name="c" checked><textarea name="t">a</textarea></div>
+    <iframe src="https://elsewhere.org/" width="300"></iframe>`,
+  )
+  expect(content.querySelector<HTMLElement>('.box')!.style.color).toBe('red')
+  expect(content.querySelectorAll('select, input:checked, textarea')).toHaveLength(3)
+  expect(content.querySelector('iframe')!.className).toBe('qx-media-adapt-width')
+})
+
+test('a cleaned text is text, whatever its entities spell', async () => {
+  const { content, props } = await show('<b>a</b> &lt;img src=x onerror=alert(1)&gt;\nb', {
+    clean: true,
+  })
+  expect(content.innerHTML).toBe('a &lt;img src=x onerror=alert(1)&gt;<br>b')
+  props.singleline = true
+  await vi.waitFor(() => expect(content.querySelector('br')).toBeNull())
+  expect(content.textContent).toBe('a <img src=x onerror=alert(1)> b')
+})
+
+test('nothing loads before its address is decided', async () => {
+  const decided = Promise.withResolvers<unknown>()
+  getSite.mockReturnValue(decided.promise)
+  const address = `${location.origin}/pluginfile.php/no-such-`
+  const { content } = await show(`
+    <style>p { background: url(${address}rule.png) } @import "${address}sheet.css";</style>
+    <p style="background-image: url('${address}style.png'); color: red">Text</p>
+    <p style="background: u\\72l(${address}escaped.png)">Text</p>
+    <img src="${address}image.png" srcset="${address}set.png 2x">
+    <video poster="${address}poster.png"><source src="${address}video.mp4" type="video/mp4"></video>
+    <table background="${address}table.png"><tr><td>1</td></tr></table>
+    <svg><image href="${address}svg.png" /><rect filter="url(${address}filter.svg#a)" /></svg>
+    <input type="image" src="${address}input.png">`)
+  const requests = () =>
+    performance.getEntriesByType('resource').filter(({ name }) => name.includes('no-such-'))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(requests().map(({ name }) => name)).toEqual([])
+
+  decided.resolve(site)
+  await vi.waitFor(() =>
+    expect(content.querySelector('img')!.src).toBe(`${address}image.png#fixed`),
+  )
+  expect(content.querySelector('p')!.style.backgroundImage).toContain('style.png#fixed')
+  expect(content.querySelector('p')!.style.color).toBe('red')
+  expect(content.querySelector('video')!.poster).toContain('poster.png#fixed')
+  await vi.waitFor(() => expect(content.querySelector('video')!.currentSrc).toContain('video.mp4'))
+})
+
+test('files of a site that forbids downloads disappear', async () => {
+  getSite.mockResolvedValue({ ...site, canDownloadFiles: () => false })
+  const { content } = await show(
+    '<img src="https://a.org/pluginfile.php/1"><img src="https://a.org/theme/image.php/1">',
+  )
+  await vi.waitFor(() => expect(content.querySelectorAll('img')).toHaveLength(1))
+})
+
+test('style sheets of a text end with it', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<p id="outside">Outside</p>')
+  const { content } = await show(
+    '<div><style>p { color: red } } p { color: red }</style></div><p>In</p>',
+  )
+  expect(getComputedStyle(content.querySelector('p')!).color).toBe('rgb(255, 0, 0)')
+  expect(getComputedStyle(document.getElementById('outside')!).color).not.toBe('rgb(255, 0, 0)')
+})
+
+test('a text covers nothing around it', async () => {
+  await show('<div style="position: fixed; inset: -3000px; z-index: 9; background: red">Fake</div>')
+  const below = document.elementFromPoint(200, 200)
+  expect(below === document.body || below === document.documentElement).toBe(true)
+})
+
+const lines = (count: number) => Array.from({ length: count }, (_, line) => line).join('<br>')
+
+test('a text higher than allowed is cut, and a tap shows the rest', async () => {
+  const { root, props, rendered } = await show(lines(5), { maxHeight: 100 })
+  expect(root.querySelector('.qx-show-more')).toBeNull()
+  props.text = lines(6)
+  await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(2))
+  expect(root.querySelector('.qx-show-more')!.textContent).toContain('Show more...')
+  expect(root.offsetHeight).toBe(100)
+  root.querySelector<HTMLElement>('.qx-show-more')!.click()
+  await nextTick()
+  expect(root.offsetHeight).toBe(120)
+  root.querySelector<HTMLElement>('br')!.click()
+  await nextTick()
+  expect(root.offsetHeight).toBe(100)
+  props.text = 'Short'
+  await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(3))
+  expect(root.className).not.toContain('qx-shortened')
+})
+
+test('a text that grows while its images load is cut then', async () => {
+  const { root, content } = await show('Text', { maxHeight: '100' })
+  content.append(Object.assign(document.createElement('div'), { style: 'height: 200px' }))
+  await vi.waitFor(() => expect(root.offsetHeight).toBe(100))
+})
+
+test.each([undefined, 0, 'none', ''])('a maximum height of %s is none', async (maxHeight) => {
+  const { root } = await show(lines(20), { maxHeight })
+  expect(root.offsetHeight).toBe(400)
+})
+
+test('a cut text opens on a screen of its own', async () => {
+  const expandText = vi.spyOn(qx.$qxText, 'expandText').mockImplementation(() => {})
+  const around = vi.fn()
+  document.body.addEventListener('click', around)
+  const text = `<button>Tap</button><i>me</i>${lines(10)}`
+  const owner = { component: 'qxaModPage', componentId: 7 }
+  const { root, props } = await show(text, { maxHeight: 60, ...owner })
+  root.querySelector<HTMLElement>('button')!.click()
+  expect(expandText).toHaveBeenLastCalledWith('Description', text, false, 'qxaModPage', 7)
+  root.querySelector<HTMLElement>('i')!.click()
+  expect(expandText).toHaveBeenCalledTimes(1)
+  Object.assign(props, { fullviewOnClick: 'true', expandTitle: 'Page', newlinesOnFullview: true })
+  await nextTick()
+  root.querySelector<HTMLElement>('i')!.click()
+  expect(expandText).toHaveBeenLastCalledWith('Page', text, true, 'qxaModPage', 7)
+  expect(around).not.toHaveBeenCalled()
+  document.body.removeEventListener('click', around)
+})
+
+test('only images wider than the text offer their full size', async () => {
+  const image = (width: number) => `<img width="${width}" alt="${width}">`
+  const { content } = await show(image(400) + image(401) + image(90))
+  const offering = content.querySelectorAll(
+    '.qx-adapted-img-container:has(.qx-image-viewer-icon) img',
+  )
+  expect([...offering].map((image) => image.getAttribute('alt'))).toEqual(['401'])
+  const plain = await show(image(800), { notAdaptImg: true })
+  expect(plain.content.innerHTML).not.toContain('span')
+})
+
+test('players of the video service become its own player', async () => {
+  const player = (id: string) =>
+    `<video class="video-js" id="v" data-setup='${JSON.stringify({
+      techOrder: ['youtube'],
+      sources: [{ src: `https://www.youtube.com/watch?v=${id}` }],
+    })}'></video>`
+  const { content } = await show(player('abcdefghijk') + player('abcdefghij'))
+  const frame = content.querySelector('iframe')!
+  expect(frame.src).toContain('/embed/abcdefghijk')
+  expect(frame.height).toBe('300')
+  expect(content.querySelectorAll('video')).toHaveLength(1)
+})
+
+test.each([
+  ['https://youtu.be/abcdefghijk?t=3', 'abcdefghijk'],
+  ['https://www.youtube.com/embed/abcdefghijk#a', 'abcdefghijk'],
+  ['https://www.youtube.com/watch?list=x&v=abcdefghijk', undefined],
+  ['https://www.youtube.com/watch?v=abcdefghijkl', undefined],
+  [undefined, undefined],
+])('the video in %s is %s', (address, id) => {
+  expect(getYoutubeId(address)).toBe(id)
+})
+
+test('links are offered to the screens of the application', async () => {
+  const { content } = await show('<a href="/mod/forum/view.php?id=3">Forum</a>')
+  content.querySelector('a')!.click()
+  expect(qx.$qxContentLinksHelper.handleLink).toHaveBeenCalledWith('/mod/forum/view.php?id=3')
+})
+
+test('a screen puts components and taps of its own into a text, which no site can do', async () => {
+  const parts = new TextParts()
+  const Field = defineComponent({
+    props: { value: String },
+    setup: (props) => () => h('b', props.value),
+  })
+  const value = reactive({ value: 'one' })
+  const tapped = vi.fn()
+  const link = document.createElement('a')
+  link.href = 'page2.html'
+  parts.onClick(link, tapped)
+  const text = `<p title="${parts.component(Field, value)}">${parts.component(Field, value)}</p>${link.outerHTML}`
+  const { content } = await show(`<span data-qx-part="0">forged</span>${text}`, { parts })
+  expect(content.querySelectorAll('b')).toHaveLength(1)
+  value.value = 'two'
+  await nextTick()
+  expect(content.querySelector('b')!.textContent).toBe('two')
+  content.querySelector('a')!.click()
+  expect(tapped).toHaveBeenCalledOnce()
+  expect(qx.$qxContentLinksHelper.handleLink).not.toHaveBeenCalled()
+})
+
+test('a text that has not changed is left alone, and the newest one wins', async () => {
+  const { content, props, rendered } = await show('<input name="answer">')
+  content.querySelector('input')!.value = 'typed'
+  props.maxHeight = 500
+  await nextTick()
+  expect(content.querySelector('input')!.value).toBe('typed')
+  const slow = Promise.withResolvers<string>()
+  vi.spyOn(qx.$qxText, 'treatMultilangTags').mockReturnValueOnce(slow.promise)
+  props.text = 'old'
+  await nextTick()
+  props.text = 'new'
+  await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(2))
+  slow.resolve('old')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(content.textContent).toBe('new')
+})
+
+test('a text in several languages follows the language of the application', async () => {
+  const text = '<span lang="en">Hello</span><span lang="es">Hola</span>'
+  const { content } = await show(text)
+  expect(content.textContent).toBe('Hello')
+  await qx.$qxLang.changeCurrentLanguage('es')
+  await vi.waitFor(() => expect(content.textContent).toBe('Hola'))
+})

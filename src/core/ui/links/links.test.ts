@@ -1,0 +1,124 @@
+import { createApp, h } from 'vue'
+import { IonContent, IonicVue } from '@ionic/vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { makeLink, type LinkOptions } from './links'
+
+const siteUrl = 'http://school.org/kelvra'
+let isSignedIn: boolean
+let opened: unknown[][]
+let qx: Services
+
+/** Notes what is called, under its name. */
+const note =
+  (name: string) =>
+  async (...given: unknown[]) =>
+    void opened.push([name, ...given])
+
+beforeEach(() => {
+  isSignedIn = true
+  opened = []
+  qx = bootForTest({
+    services: {
+      $qxSite: {
+        isLoggedIn: () => isSignedIn,
+        getURL: () => (isSignedIn ? siteUrl : undefined),
+        openWithAutoLogin: note('login'),
+        openWithAutoLoginIfSameSite: note('check'),
+      },
+      $qxContentLinksHelper: { handleLink: async (url: string) => url.includes('/mod/') },
+      $qxUtil: {
+        openFile: note('file'),
+        openInApp: note('app'),
+        openInBrowser: note('browser'),
+      },
+    },
+  })
+})
+afterEach(() => document.body.replaceChildren())
+
+async function tap(address: string, options: LinkOptions = {}) {
+  const link = document.createElement('a')
+  link.setAttribute('href', address)
+  document.body.append(link)
+  makeLink(qx, link, options)
+  link.click()
+  await new Promise((resolve) => setTimeout(resolve))
+}
+
+test.each<[string, LinkOptions, unknown[]]>([
+  ['https://a.org/b', {}, ['check', false, 'https://a.org/b']],
+  ['/b', {}, ['check', false, `${siteUrl}/b`]],
+  ['b.php?c', { inApp: true }, ['check', true, `${siteUrl}/b.php?c`]],
+  ['//a.org/b', {}, ['check', false, 'http://a.org/b']],
+  ['b', { autoLogin: 'yes' }, ['login', false, `${siteUrl}/b`]],
+  ['b', { autoLogin: 'no' }, ['browser', `${siteUrl}/b`]],
+  ['mailto:ana@a.org', { autoLogin: 'no', inApp: true }, ['app', 'mailto:ana@a.org']],
+  ['file:///kelvra/a.pdf', {}, ['file', 'file:///kelvra/a.pdf']],
+  [
+    'variruzududa://link=https://a.org/x?id=1&b=2',
+    {},
+    ['browser', `variruzududa://link=${encodeURIComponent('https://a.org/x?id=1&b=2')}`],
+  ],
+  ['/grade/report', { captureLink: true }, ['check', false, `${siteUrl}/grade/report`]],
+])('%s with %j opens as %j', async (address, options, answer) => {
+  await tap(address, options)
+  expect(opened).toEqual([answer])
+})
+
+test('a screen of the application that takes the link opens instead', async () => {
+  await tap('/mod/forum/view.php', { captureLink: true })
+  expect(opened).toEqual([])
+})
+
+test('nobody is signed in automatically before signing in', async () => {
+  isSignedIn = false
+  await tap('https://a.org/', { autoLogin: 'yes' })
+  expect(opened).toEqual([['browser', 'https://a.org/']])
+})
+
+test('a local file that cannot be opened says why', async () => {
+  const showErrorModal = vi.fn()
+  Object.assign(qx.$qxUtil, { openFile: () => Promise.reject('No app found'), showErrorModal })
+  await tap('file:///a.xyz')
+  expect(showErrorModal).toHaveBeenCalledWith('No app found')
+})
+
+test('anchors scroll to their place on the screen', async () => {
+  const place = h('a', { name: 'a.b', style: 'display: block; margin-top: 500px; height: 900px' })
+  const screen = createApp(() => h(IonContent, { style: 'height: 300px' }, () => place))
+  screen.use(IonicVue).mount(document.body)
+  const content = document.querySelector('ion-content')!
+  const area = await content.getScrollElement()
+  await vi.waitFor(() => expect(area.scrollHeight).toBeGreaterThan(1000))
+  await tap('#a.b')
+  await vi.waitFor(() => expect(area.scrollTop).toBe(500))
+  await tap('#missing')
+  expect(area.scrollTop).toBe(500)
+  screen.unmount()
+})
+
+test('addresses of the application change the screen', async () => {
+  const go = vi.spyOn(qx.$qxNavigation, 'go').mockResolvedValue(true)
+  qx.$qxNavigation.states.add({
+    name: 'test',
+    path: '/test',
+    screen: async () => ({ default: {} }),
+  })
+  await tap('#/test?id=5')
+  expect(go).toHaveBeenCalledWith('test', { id: '5' })
+})
+
+test('a tap that somebody else has taken, or a link without an address, does nothing', async () => {
+  document.body.addEventListener('click', (event) => event.preventDefault(), {
+    capture: true,
+    once: true,
+  })
+  await tap('https://a.org/')
+  const around = vi.fn((event: Event) => event.preventDefault())
+  document.body.addEventListener('click', around, { once: true })
+  await tap('')
+  expect(around).toHaveBeenCalled()
+  expect(opened).toEqual([])
+})

@@ -1,0 +1,81 @@
+import type { Services } from '@/kernel/services'
+import { isLocalFile } from '@/core/files/addresses'
+import { scrollToElement } from '@/core/util/elements'
+import { isAbsoluteURL } from '@/core/util/urls'
+
+export interface LinkOptions {
+  /** Has the screens of the application asked first whether one of them shows the address. */
+  captureLink?: boolean
+  /** Opens web pages in the application's own browser window instead of the system's. */
+  inApp?: boolean
+  /** Whether pages open with the user signed in: always, never, or when they belong to the site. */
+  autoLogin?: 'yes' | 'no' | 'check'
+}
+
+/** Has the taps on a link of a text open its address in the way of the application. */
+export function makeLink(qx: Services, link: Element, options: LinkOptions = {}) {
+  const follow = (event: Event) => void followLink(qx, event as MouseEvent, link, options)
+  link.addEventListener('click', follow)
+  link.addEventListener('auxclick', follow)
+}
+
+/** Opens the address that a link has when it is tapped. Without an address the tap goes on. */
+export async function followLink(
+  qx: Services,
+  event: MouseEvent,
+  link: Element,
+  options: LinkOptions = {},
+): Promise<void> {
+  const address = link.getAttribute('href') ?? link.getAttribute('xlink:href')
+  const isRightButton = event.button > 1
+  if (event.defaultPrevented || isRightButton || !address) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (options.captureLink && (await qx.$qxContentLinksHelper.handleLink(address))) return
+  await openLink(qx, address, link, options)
+}
+
+async function openLink(
+  qx: Services,
+  address: string,
+  link: Element,
+  { inApp = false, autoLogin = 'check' }: LinkOptions,
+): Promise<void> {
+  const launchPrefix = `${qx.qxCoreConfigConstants.customurlscheme}://link=`
+  if (isLocalFile(address)) {
+    await qx.$qxUtil.openFile(address).catch((error) => qx.$qxUtil.showErrorModal(error))
+  } else if (address.startsWith('#')) {
+    openInPage(qx, address.slice(1), link)
+  } else if (address.startsWith(launchPrefix)) {
+    const target = address.slice(launchPrefix.length)
+    qx.$qxUtil.openInBrowser(launchPrefix + encodeURIComponent(target))
+  } else if (!qx.$qxSite.isLoggedIn() || autoLogin === 'no') {
+    const absolute = toAbsolute(address, qx.$qxSite.getURL())
+    if (inApp) qx.$qxUtil.openInApp(absolute)
+    else qx.$qxUtil.openInBrowser(absolute)
+  } else {
+    const absolute = toAbsolute(address, qx.$qxSite.getURL())
+    await (autoLogin === 'yes'
+      ? qx.$qxSite.openWithAutoLogin(inApp, absolute)
+      : qx.$qxSite.openWithAutoLoginIfSameSite(inApp, absolute))
+  }
+}
+
+/** Addresses of the page itself name a screen, or a place on the current one. */
+function openInPage(qx: Services, name: string, link: Element) {
+  if (name.startsWith('/')) {
+    const target = qx.$qxNavigation.states.find(`#${name}`)
+    if (target) void qx.$qxNavigation.go(target.state, target.params)
+  } else if (name) {
+    const screen = link.closest('.ion-page') ?? document.body
+    const text = CSS.escape(name)
+    scrollToElement(screen, `[id="${text}"], [name="${text}"]`)
+  }
+}
+
+/** The address as a whole one; what is missing of it is that of the site. */
+function toAbsolute(address: string, siteUrl: string | undefined): string {
+  if (address.startsWith('//')) return (siteUrl?.match(/^https?:/)?.[0] ?? 'https:') + address
+  if (isAbsoluteURL(address) || !siteUrl) return address
+  return siteUrl + (address.startsWith('/') ? '' : '/') + address
+}
