@@ -16,6 +16,9 @@ export default defineConfig({
     include: [
       '@ionic/vue',
       'dayjs',
+      'dayjs/plugin/duration',
+      'dayjs/plugin/localizedFormat',
+      'dayjs/plugin/relativeTime',
       'dompurify',
       'fflate',
       'idb',

@@ -7,6 +7,7 @@ export default mergeConfig(
   viteConfig,
   defineConfig({
     test: {
+      globalSetup: ['practice-site/testing/global-setup.ts'],
       projects: [
         {
           extends: true,

@@ -1,7 +1,10 @@
 import type { Module } from '@/kernel/module'
 import { core } from '@/core'
+import { contentLinks } from '@/core/components/contentlinks'
 import { emulator } from '@/core/components/emulator'
 import { login } from '@/core/components/login'
+import { sideMenu } from '@/core/components/sidemenu'
+import { textViewer } from '@/core/components/textviewer'
 
 /** Everything that the application is made of. */
-export const modules: Module[] = [core, emulator, login]
+export const modules: Module[] = [core, emulator, login, contentLinks, sideMenu, textViewer]

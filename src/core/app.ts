@@ -28,6 +28,13 @@ interface NetworkInformation {
   type?: string
 }
 
+/** The on-screen keyboard, in browsers that let a page steer it. */
+interface VirtualKeyboard {
+  boundingRect: DOMRect
+  show(): void
+  hide(): void
+}
+
 /** What the application as a whole knows of itself and of the machine. */
 export class Application {
   readonly #schema: DatabaseSchema = { stores: [] }
@@ -109,6 +116,21 @@ export class Application {
     return 'MediaRecorder' in window
   }
 
+  isKeyboardVisible(): boolean {
+    return !!this.#keyboard()?.boundingRect.height
+  }
+
+  /** Opens the on-screen keyboard; false when the page has no hold of it. */
+  openKeyboard(): boolean {
+    this.#keyboard()?.show()
+    return !!this.#keyboard()
+  }
+
+  closeKeyboard(): boolean {
+    this.#keyboard()?.hide()
+    return !!this.#keyboard()
+  }
+
   createState(name: string, state: Omit<ViewState, 'name'>) {
     this.qx.$qxLog.getInstance('$qxApp').debug(`Adding new state: ${name}`)
     this.qx.$qxNavigation.states.add({ ...state, name })
@@ -158,6 +180,10 @@ export class Application {
       this.qx.$qxLog.getInstance('$qxApp').error('Error loading redirect data:', error)
       return {}
     }
+  }
+
+  #keyboard(): VirtualKeyboard | undefined {
+    return (navigator as { virtualKeyboard?: VirtualKeyboard }).virtualKeyboard
   }
 
   #connection(): NetworkInformation | undefined {

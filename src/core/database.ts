@@ -140,6 +140,22 @@ export class DBHandle {
     return changed === undefined ? Promise.reject() : changed
   }
 
+  /** Changes the matching records in one step; those that come back as they were are not written. */
+  async changeAll<T extends object>(
+    store: string,
+    condition: Condition | [],
+    change: (record: T) => T,
+  ): Promise<void> {
+    await this.#run('put', async (database) => {
+      const transaction = database.transaction(store, 'readwrite')
+      for (const record of await this.#select(transaction.store, condition)) {
+        const changed = change(record as T)
+        if (changed !== record) void transaction.store.put(changed)
+      }
+      await transaction.done
+    })
+  }
+
   async remove(store: string, key: unknown): Promise<void> {
     await this.#run('remove', (database) => database.delete(store, key as IDBValidKey))
   }

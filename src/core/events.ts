@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { PackageStatus } from './constants'
+import type { Site } from './sites/site'
 
 export const qxCoreEventLogin = 'qx_login'
 export const qxCoreEventLogout = 'qx_logout'
@@ -30,6 +31,7 @@ export interface EventMap {
   [qxCoreEventLogout]: string
   [qxCoreEventSiteAdded]: string
   [qxCoreEventSiteUpdated]: string
+  [qxCoreEventSiteDeleted]: Site
   /** `statename` and `stateparams` name the screen to return to. */
   [qxCoreEventSessionExpired]: {
     siteid: string

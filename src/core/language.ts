@@ -1,7 +1,7 @@
-import dayjs from 'dayjs'
 import { ref, shallowReactive } from 'vue'
 import type { Services } from '@/kernel/services'
 import { isSwitchedOn } from './configuration'
+import { changeDateLanguage } from './util/dates'
 
 type Texts = Record<string, string>
 
@@ -29,6 +29,11 @@ export class Language {
 
   constructor(private readonly qx: Services) {}
 
+  /** The language in which texts are shown; a screen that reads it here follows its changes. */
+  get shown(): string {
+    return this.#used.value
+  }
+
   /** Decides on a language and reads its texts. Never fails. */
   async start(): Promise<void> {
     await this.#use(await this.getCurrentLanguage())
@@ -49,6 +54,16 @@ export class Language {
   /** Fails with the text of a key, or with the key itself when it has none. */
   async translateAndReject(key: string, params?: TextParams): Promise<never> {
     return Promise.reject(await this.translate(key, params).catch(() => key))
+  }
+
+  /** The keys with a text that begin with `prefix`, in the order of the current language's file. */
+  getKeys(prefix: string): string[] {
+    const keys = [this.#used.value, fallbackLanguage].flatMap((language) =>
+      this.#folders.flatMap((folder) =>
+        Object.keys(this.#files.get(`${folder}/${language}`) ?? {}),
+      ),
+    )
+    return [...new Set(keys)].filter((key) => key.startsWith(prefix))
   }
 
   async getCurrentLanguage(): Promise<string> {
@@ -108,9 +123,12 @@ export class Language {
   }
 
   async #use(language: string): Promise<void> {
-    await Promise.all([this.#load(language), this.#load(fallbackLanguage)])
+    await Promise.all([
+      this.#load(language),
+      this.#load(fallbackLanguage),
+      changeDateLanguage(language),
+    ])
     this.#used.value = language
-    dayjs.locale(language)
     document.documentElement.lang = language
     document.documentElement.dir = rightToLeft.includes(language) ? 'rtl' : 'ltr'
   }

@@ -33,6 +33,9 @@ export abstract class HandlerRegistry<H extends Handler> {
   readonly #enabled = new Map<string, EnabledHandler<H>>()
   #newest = 0
 
+  /** What the log calls a handler. */
+  protected readonly kind: string = 'handler'
+
   constructor(protected readonly qx: Services) {}
 
   /** The site that is signed in, if any. */
@@ -49,9 +52,10 @@ export abstract class HandlerRegistry<H extends Handler> {
   /** Answers false, and keeps the first registration, when the key is taken. */
   register(key: string, source: Resolvable<H | (() => H)>, priority = 100): boolean {
     if (this.#registrations.has(key)) {
-      console.log(`${this.constructor.name}: '${key}' is already registered.`)
+      console.log(`'${key}' is already registered as ${this.kind}.`)
       return false
     }
+    console.debug(`Registered '${key}' as ${this.kind}.`)
     this.#registrations.set(key, { source, priority })
     return true
   }

@@ -1,5 +1,6 @@
 import { nextTick, shallowReactive } from 'vue'
 import type { Services } from '../services'
+import { BackActions } from './back-actions'
 import { BrowserHistory } from './browser-history'
 import { States, type Params, type Target, type ViewState } from './states'
 import { Visit, type Passage } from './visit'
@@ -7,12 +8,14 @@ import { Visit, type Passage } from './visit'
 export interface GoOptions {
   /** Takes the place of the current screen. */
   replace?: boolean
-  /** Leaves no way back. */
+  /** Leaves no way back; `false` keeps it where the state would not. */
   root?: boolean
   /** Whether the screen slides in; it does unless told otherwise. */
   animate?: boolean
   /** Leaves without asking the screens that hold the user back. */
   force?: boolean
+  /** The screen whose list the other one is opened from: it stands beside that, if there is room. */
+  list?: Visit
 }
 
 export interface Change extends Target, GoOptions {}
@@ -30,12 +33,16 @@ export class Navigation {
   /** The open screens, the visible one last. */
   readonly visits: Visit[] = shallowReactive([])
 
+  /** What the user's way back closes before it leaves a screen. */
+  readonly above = new BackActions()
+
   readonly #run = Date.now().toString(36)
   readonly #guards: Guard[] = []
   readonly #startListeners = new Set<(target: Target) => void>()
   readonly #endListeners = new Set<(target: Target) => void>()
   #count = 0
   #latestChange = 0
+  #latestBeside = 0
   #isAsking = false
   #otherwise = ''
   #history: BrowserHistory | undefined
@@ -54,10 +61,10 @@ export class Navigation {
     return this.#history?.settled() ?? Promise.resolve()
   }
 
-  /** The visible screen: its visit, or that of the right pane of its split view. */
+  /** The visible screen; of a list and the screen beside it the latter. */
   get current(): Visit | undefined {
     const top = this.visits.at(-1)
-    return top?.pane.value ?? top
+    return top?.beside ?? top
   }
 
   guard(guard: Guard) {
@@ -87,35 +94,50 @@ export class Navigation {
     return true
   }
 
-  /** The screens below a visit, nearest first. */
-  behind(visit: Visit): Visit[] {
-    const index = this.visits.indexOf(visit.outer ?? visit)
-    return [...(visit.outer ? [visit.outer] : []), ...this.visits.slice(0, index).reverse()]
+  /** The user's way back, by a key or the device's button: closes what lies above, or leaves the screen. */
+  async goBack(): Promise<boolean> {
+    return this.above.run() || this.back()
   }
 
-  /** Shows a state in the right pane of a screen's split view, in place of what is there. */
-  async openInPane(outer: Visit, state: string, params: Params = {}): Promise<boolean> {
-    const shown = outer.pane.value
-    if (shown && !(await this.#mayLeave([shown]))) return false
-    const name = `${outer.name}.${state.slice(state.lastIndexOf('.') + 1)}`
-    const visit = await this.#makeVisit({ state, params, animate: false }, name, outer)
-    for (const listener of this.#startListeners) listener(visit.target)
-    shown?.tell('leaving', { other: visit.target, back: false })
-    outer.pane.value = visit
-    shown?.tell('left', { other: visit.target, back: false })
-    await this.#tellEntered(visit, { other: shown?.target, back: false })
-    return true
+  /** The screens below a visit, nearest first. */
+  behind(visit: Visit): Visit[] {
+    const { list } = visit
+    const index = this.visits.indexOf(list ?? visit)
+    return [...(list ? [list] : []), ...this.visits.slice(0, index).reverse()]
+  }
+
+  /**
+   * Has the visible screen share the window with what was opened from its list, or not any more. An
+   * open item keeps its screen: it changes between standing beside the list and lying above it.
+   */
+  split(list: Visit, isSplit: boolean) {
+    const item = list.pane.value
+    if (!item || list.isSplit.value === isSplit) {
+      list.isSplit.value = isSplit
+    } else if (isSplit) {
+      this.visits.splice(this.visits.indexOf(item), 1)
+      this.#history?.goTo(list.id)
+      list.tell('entered', { other: item.target, back: true })
+      list.isSplit.value = true
+    } else {
+      list.isSplit.value = false
+      list.tell('leaving', { other: item.target, back: false })
+      this.visits.push(item)
+      this.#history?.push(item.id, this.states.address(item.state.name, item.params))
+      list.tell('left', { other: item.target, back: false })
+    }
   }
 
   async #open(wanted: Change, isTyped = false): Promise<boolean> {
     const change = this.#pass(wanted)
     if (!change) return false
+    if (change.list?.isSplit.value) return this.#openBeside(change.list, change)
     const number = ++this.#latestChange
-    const root = change.root || this.#clearsHistory(change.state)
+    const root = change.root ?? this.#clearsHistory(change.state)
     const leaving = root ? [...this.visits] : change.replace ? this.visits.slice(-1) : []
     if (!change.force && !(await this.#mayLeave(leaving))) return false
     for (const listener of this.#startListeners) listener(change)
-    const visit = await this.#makeVisit(change, change.state)
+    const visit = await this.#makeVisit(change)
     if (number !== this.#latestChange) return false
 
     const address = this.states.address(change.state, change.params)
@@ -127,10 +149,35 @@ export class Navigation {
     }
     const from = this.visits.at(-1)
     from?.tell('leaving', { other: visit.target, back: false })
-    this.visits.splice(this.visits.length - leaving.length, leaving.length, visit)
+    this.#remove(leaving.length)
+    this.visits.push(visit)
+    if (visit.list) visit.list.pane.value = visit
     from?.tell('left', { other: visit.target, back: false })
     await this.#tellEntered(visit, { other: from?.target, back: false })
     return true
+  }
+
+  /** Takes the place of what stands beside the list; what is there already stays as it is. */
+  async #openBeside(list: Visit, change: Change): Promise<boolean> {
+    const shown = list.pane.value
+    if (shown && isVisitOf(shown, change)) return true
+    const number = ++this.#latestBeside
+    if (shown && !change.force && !(await this.#mayLeave([shown]))) return false
+    const visit = await this.#makeVisit({ ...change, animate: false })
+    if (number !== this.#latestBeside || !list.isSplit.value) return false
+    for (const listener of this.#startListeners) listener(visit.target)
+    shown?.tell('leaving', { other: visit.target, back: false })
+    list.pane.value = visit
+    shown?.tell('left', { other: visit.target, back: false })
+    await this.#tellEntered(visit, { other: shown?.target, back: false })
+    return true
+  }
+
+  /** Drops the topmost screens. */
+  #remove(count: number) {
+    for (const { list } of this.visits.splice(this.visits.length - count)) {
+      if (list) list.pane.value = undefined
+    }
   }
 
   /** The guards in turn; one that answers another change has it looked at from the beginning. */
@@ -164,12 +211,14 @@ export class Navigation {
     }
   }
 
-  async #makeVisit(change: Change, name: string, outer?: Visit): Promise<Visit> {
+  async #makeVisit(change: Change): Promise<Visit> {
     const state = this.#require(change.state)
     const screen = (await state.screen!()).default
     const params = { ...state.params, ...change.params }
     const id = `${this.#run}.${++this.#count}`
-    return new Visit(id, name, state, params, screen, change.animate ?? true, outer)
+    // What stands beside a list has no room for another screen beside itself.
+    const list = change.list?.list ? undefined : change.list
+    return new Visit(id, state, params, screen, change.animate ?? true, list)
   }
 
   #require(name: string): ViewState {
@@ -180,7 +229,9 @@ export class Navigation {
 
   /** The browser has gone there already; the screens follow, or the browser is sent back. */
   async #followUser(visitId: string | undefined) {
-    const followed = visitId ? await this.#goDownTo(visitId) : await this.#goToAddress(true)
+    const followed = visitId
+      ? !this.above.run() && (await this.#goDownTo(visitId))
+      : await this.#goToAddress(true)
     if (!followed) this.#history?.goTo(this.visits.at(-1)!.id)
   }
 
@@ -202,7 +253,7 @@ export class Navigation {
     const passage = { other: to.target, back: true }
     for (const listener of this.#startListeners) listener(to.target)
     from?.tell('leaving', passage)
-    this.visits.splice(length)
+    this.#remove(this.visits.length - length)
     from?.tell('left', passage)
     await this.#tellEntered(to, { other: from?.target, back: true })
   }

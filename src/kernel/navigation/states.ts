@@ -46,16 +46,14 @@ export class States {
     return [...(state ? [state] : []), ...this.around(parent)]
   }
 
-  /** The address of a state; parameters that are records do not stand in it. */
+  /** The address of a state; parameters that are records or long texts do not stand in it. */
   address(name: string, params: Params = {}): string {
     const own = this.#states.get(name)
     const path = [...(own ? [own] : []), ...this.around(name)].reduceRight(
       (path, state) => path + state.path,
       '',
     )
-    const simple = Object.entries(params).filter(
-      ([, value]) => value !== '' && ['string', 'number', 'boolean'].includes(typeof value),
-    )
+    const simple = Object.entries(params).filter(([, value]) => isSimple(value))
     const query = new URLSearchParams(simple.map(([key, value]) => [key, String(value)]))
     return `#${path}${simple.length ? `?${query}` : ''}`
   }
@@ -70,4 +68,9 @@ export class States {
     }
     return undefined
   }
+}
+
+function isSimple(value: unknown): boolean {
+  if (typeof value === 'string') return value !== '' && value.length <= 100
+  return typeof value === 'number' || typeof value === 'boolean'
 }

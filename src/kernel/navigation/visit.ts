@@ -18,8 +18,11 @@ type Moment = 'entered' | 'leaving' | 'left'
  * keeps its screen, and its screen is destroyed with it.
  */
 export class Visit {
-  /** The visit in the right pane of this one's split view. */
+  /** The screen that was opened from this one's list, while it is open. */
   readonly pane = shallowRef<Visit>()
+
+  /** Whether that screen stands beside the list; else it lies above it like any other. */
+  readonly isSplit = shallowRef(false)
 
   readonly #listeners: Record<Moment, Set<PassageListener>> = {
     entered: new Set(),
@@ -30,15 +33,29 @@ export class Visit {
 
   constructor(
     readonly id: string,
-    /** The state's name; in a split view's right pane that of the list's state, "." and its own last part. */
-    readonly name: string,
     readonly state: ViewState,
     readonly params: Params,
     readonly screen: Component,
     readonly animate: boolean,
-    /** The visit around this one, when it is shown in a right pane. */
-    readonly outer?: Visit,
+    /** The screen whose list this one was opened from, when it can stand beside it. */
+    readonly list?: Visit,
   ) {}
+
+  /** The state's name; beside a list that of the list's state, "." and its own last part. */
+  get name(): string {
+    const { name } = this.state
+    return this.isBeside ? `${this.list?.name}.${name.slice(name.lastIndexOf('.') + 1)}` : name
+  }
+
+  /** Whether this screen stands beside its list, and shares its header. */
+  get isBeside(): boolean {
+    return !!this.list?.isSplit.value
+  }
+
+  /** The screen beside this one's list. */
+  get beside(): Visit | undefined {
+    return this.isSplit.value ? this.pane.value : undefined
+  }
 
   get target(): Target {
     return { state: this.name, params: this.params }
@@ -50,7 +67,7 @@ export class Visit {
   }
 
   tell(moment: Moment, passage: Passage) {
-    this.pane.value?.tell(moment, passage)
+    this.beside?.tell(moment, passage)
     for (const listener of this.#listeners[moment]) listener(passage)
   }
 
@@ -66,9 +83,9 @@ export class Visit {
     }
   }
 
-  /** Asks the screen, the right pane's first, whether it may be destroyed. */
+  /** Asks the screen, the one beside it first, whether it may be destroyed. */
   async mayLeave(): Promise<boolean> {
-    if (this.pane.value && !(await this.pane.value.mayLeave())) return false
+    if (this.beside && !(await this.beside.mayLeave())) return false
     const ask = this.#holds.at(-1)
     if (!ask) return true
     return ask().then(
@@ -78,6 +95,6 @@ export class Visit {
   }
 
   get isHeld(): boolean {
-    return this.#holds.length > 0 || !!this.pane.value?.isHeld
+    return this.#holds.length > 0 || !!this.beside?.isHeld
   }
 }

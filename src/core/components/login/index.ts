@@ -1,12 +1,52 @@
 import type { Module } from '@/kernel/module'
+import { qxInitDelegateMaxAddonPriority } from '@/core/start'
+import { AccountEvents } from './account-events'
+import { BrowserEvents } from './browser-events'
+import { makeGuard } from './guard'
+import { LoginHelper } from './helper'
 
 /** How people add sites and sign in. */
 export const login: Module = {
   name: 'qx.core.login',
+  services: { $qxLoginHelper: LoginHelper },
   configure(qx) {
     qx.$qxNavigation.states.add(
       { name: 'qx_login', path: '/qx_login', clearsHistory: true },
       { name: 'qx_login.init', path: '/init', screen: () => import('./screens/init.vue') },
+      { name: 'qx_login.sites', path: '/sites', screen: () => import('./screens/sites.vue') },
+      { name: 'qx_login.site', path: '/site', screen: () => import('./screens/site.vue') },
+      {
+        name: 'qx_login.credentials',
+        path: '/cred',
+        screen: () => import('./screens/credentials.vue'),
+      },
+      {
+        name: 'qx_login.reconnect',
+        path: '/reconnect',
+        screen: () => import('./screens/reconnect.vue'),
+      },
+      {
+        name: 'qx_login.email_signup',
+        path: '/email_signup',
+        screen: () => import('./screens/email-signup.vue'),
+      },
+      {
+        name: 'qx_login.sitepolicy',
+        path: '/sitepolicy',
+        screen: () => import('./screens/site-policy.vue'),
+      },
+      { name: 'site.welcome', path: '/welcome', screen: () => import('./screens/welcome.vue') },
     )
+    qx.$qxInitDelegate.registerProcess(
+      'qxLogin',
+      '$qxSitesManager.restoreSession',
+      qxInitDelegateMaxAddonPriority + 200,
+    )
+  },
+  run(qx) {
+    const account = new AccountEvents(qx)
+    account.listen()
+    new BrowserEvents(qx, account).listen()
+    qx.$qxNavigation.guard(makeGuard(qx))
   },
 }

@@ -1,0 +1,33 @@
+/**
+ * The browser maps these names to the main process's own server, whose port changes with every start.
+ * The page's origin, and so everything it stores, stays the same.
+ */
+export const pageHost = 'variruzududa.localhost'
+export const pageOrigin = `http://${pageHost}`
+
+/** Another site in the browser's eyes: its pages run in a process of their own and share no cookies. */
+const contentHost = 'variruzududa-content.localhost'
+
+export function resolverRules(port: number): string {
+  return [pageHost, `*.${pageHost}`, `*.${contentHost}`]
+    .map((name) => `MAP ${name}:80 127.0.0.1:${port}`)
+    .join(', ')
+}
+
+export function contentOrigin(label: string): string {
+  return `http://${label}.${contentHost}`
+}
+
+type Destination = { kind: 'page' | 'calls' } | { kind: 'content'; label: string }
+
+/**
+ * What a request is for. Any other name is refused, so that no page of the web can reach the server by
+ * pointing its own name at this machine.
+ */
+export function readHost(host: string | undefined): Destination | undefined {
+  if (host === pageHost) return { kind: 'page' }
+  const [, label, rest] = host?.match(/^([\w-]+)\.(.+)$/) ?? []
+  if (rest === pageHost) return { kind: 'calls' }
+  if (label && rest === contentHost) return { kind: 'content', label }
+  return undefined
+}

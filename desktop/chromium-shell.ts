@@ -1,0 +1,237 @@
+import {
+  chromium,
+  type BrowserContext,
+  type CDPSession,
+  type Page,
+  type Request,
+} from 'playwright-core'
+import { pageHost, pageOrigin, resolverRules } from './addresses.ts'
+import type { HostWindowEvent } from './host-api.ts'
+import type { Shell } from './shell.ts'
+import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
+
+export interface ChromiumOptions {
+  browser: string
+  profileFolder: string
+  port: number
+  isHeadless: boolean
+  cookie: { name: string; value: string }
+  /** Runs in the main window's own document before the page's scripts. */
+  introduction: string
+  shortcuts: Shortcuts
+  onWindowEvent(event: HostWindowEvent): void
+}
+
+/** Windows of the machine's Chromium, Chrome or Edge, without its tabs and address bar. */
+export class ChromiumShell implements Shell {
+  readonly closed: Promise<void>
+  readonly #windows = new Map<string, Page>()
+  #mainWindow: Page | undefined
+
+  static async start(options: ChromiumOptions): Promise<ChromiumShell> {
+    const context = await chromium.launchPersistentContext(options.profileFolder, {
+      executablePath: options.browser,
+      headless: options.isHeadless,
+      // The browser has none for root, and containers, where tests run without a display, allow none.
+      chromiumSandbox: process.getuid?.() !== 0 && !options.isHeadless,
+      viewport: null,
+      colorScheme: null,
+      reducedMotion: null,
+      forcedColors: null,
+      contrast: null,
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      ignoreDefaultArgs: ['--enable-automation'],
+      args: [
+        `--app=${pageOrigin}/`,
+        `--host-resolver-rules=${resolverRules(options.port)}`,
+        '--start-maximized',
+        // Keeps warnings about the flags above away.
+        '--test-type',
+        // People use these windows, so sites need not take them for robots.
+        '--disable-blink-features=AutomationControlled',
+      ],
+    })
+    const shell = new ChromiumShell(context, options)
+    await shell.#prepare()
+    return shell
+  }
+
+  private constructor(
+    private readonly context: BrowserContext,
+    private readonly options: ChromiumOptions,
+  ) {
+    this.closed = new Promise((resolve) => context.on('close', () => resolve()))
+    // Without a listener every question of a page would be answered with "no".
+    context.on('dialog', () => {})
+    context.on('page', (page) => this.#watch(page))
+    for (const page of context.pages()) this.#watch(page)
+  }
+
+  async showMainWindow(): Promise<void> {
+    if (this.#mainWindow) return this.#bringToFront(this.#mainWindow)
+    await this.#openMainWindow(await this.#openBlankWindow(''))
+  }
+
+  async closeSecondaryWindows(): Promise<void> {
+    const others = this.context.pages().filter((page) => page !== this.#mainWindow)
+    await Promise.all(others.map((page) => page.close()))
+  }
+
+  close = async (): Promise<void> => {
+    await this.context.close()
+  }
+
+  async openWindow(input: { id: string; url: string; title?: string; userAgent?: string }) {
+    const { id, url, title = '', userAgent } = input
+    const page = await this.#openBlankWindow(title)
+    this.#windows.set(id, page)
+    this.#report(id, page)
+    if (userAgent) {
+      const session = await this.context.newCDPSession(page)
+      await session.send('Emulation.setUserAgentOverride', { userAgent })
+    }
+    // Failures reach the page as events.
+    page.goto(url, { waitUntil: 'commit', timeout: 0 }).catch(() => {})
+  }
+
+  async runScript({ id, code }: { id: string; code: string }): Promise<unknown> {
+    const session = await this.context.newCDPSession(this.#find(id))
+    try {
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        ...{ expression: code, awaitPromise: true, returnByValue: true },
+        allowUnsafeEvalBlockedByCSP: true,
+      })
+      if (!exceptionDetails) return result.value
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    } finally {
+      await session.detach().catch(() => {})
+    }
+  }
+
+  async insertStyle({ id, code }: { id: string; code: string }): Promise<void> {
+    const sheet = `new CSSStyleSheet().replace(${JSON.stringify(code)})`
+    await this.runScript({
+      id,
+      code: `${sheet}.then((sheet) => void document.adoptedStyleSheets.push(sheet))`,
+    })
+  }
+
+  async showWindow(id: string): Promise<void> {
+    await this.#bringToFront(this.#find(id))
+  }
+
+  async hideWindow(id: string): Promise<void> {
+    await this.#setWindowState(this.#find(id), 'minimized')
+  }
+
+  async closeWindow(id: string): Promise<void> {
+    await this.#windows.get(id)?.close()
+  }
+
+  #find(id: string): Page {
+    const page = this.#windows.get(id)
+    if (page) return page
+    throw Object.assign(new Error('This window is closed.'), { code: 'ENOENT' })
+  }
+
+  async #prepare(): Promise<void> {
+    const { name, value } = this.options.cookie
+    const place = { domain: pageHost, path: '/' }
+    await this.context.addCookies([{ name, value, ...place, httpOnly: true, sameSite: 'Strict' }])
+    await this.context.grantPermissions(
+      ['notifications', 'clipboard-read', 'clipboard-write', 'camera', 'microphone', 'geolocation'],
+      { origin: pageOrigin },
+    )
+    const browser = await this.context.browser()?.newBrowserCDPSession()
+    await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
+    await this.#openMainWindow(this.context.pages()[0] ?? (await this.context.newPage()))
+  }
+
+  async #openMainWindow(page: Page): Promise<void> {
+    this.#mainWindow = page
+    page.on('close', () => (this.#mainWindow = undefined))
+    await page.addInitScript({ content: this.options.introduction })
+    await this.#letFocusShow(page)
+    await page.goto(`${pageOrigin}/`, { waitUntil: 'commit' })
+  }
+
+  /** The page is told that it always has the focus unless somebody objects. */
+  async #letFocusShow(page: Page): Promise<void> {
+    const session = await this.context.newCDPSession(page)
+    page.on('domcontentloaded', () => {
+      // A window that closes meanwhile needs it no more.
+      session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
+    })
+  }
+
+  /** Opened by another window's page, because the browser makes windows without tabs only for pages. */
+  async #openBlankWindow(title: string): Promise<Page> {
+    const opener = this.#mainWindow ?? this.context.pages()[0]
+    if (!opener) throw new Error('There is no window left.')
+    const address = `about:blank#${crypto.randomUUID()}`
+    const isOpen = this.context.waitForEvent('page', {
+      predicate: (page) => page.url() === address,
+    })
+    const size = "'width=' + screen.availWidth + ',height=' + screen.availHeight"
+    await opener.evaluate(`void open('${address}', '_blank', 'popup,noopener,' + ${size})`)
+    const page = await isOpen
+    await page.evaluate(`document.title = ${JSON.stringify(title)}`)
+    return page
+  }
+
+  #watch(page: Page) {
+    page.on('close', () => {
+      // Some systems keep a browser running without windows.
+      if (!this.context.pages().length) void this.context.close()
+    })
+    void this.#connectShortcuts(page)
+  }
+
+  async #connectShortcuts(page: Page): Promise<void> {
+    const session = await this.context.newCDPSession(page)
+    await listenForShortcuts(session, {
+      quit: () => void page.close({ runBeforeUnload: true }),
+      ...this.options.shortcuts,
+    })
+  }
+
+  #report(id: string, page: Page) {
+    const send = (name: HostWindowEvent['name'], url: string) =>
+      this.options.onWindowEvent({ id, name, url })
+    const isPage = (request: Request) =>
+      request.isNavigationRequest() && request.frame() === page.mainFrame()
+
+    page.on('request', (request) => {
+      if (isPage(request)) send('loadstart', request.url())
+    })
+    page.on('requestfailed', (request) => {
+      // An address that leads to another program or to a download ends its request, too.
+      const isAborted = request.failure()?.errorText === 'net::ERR_ABORTED'
+      if (isPage(request) && !isAborted) send('loaderror', request.url())
+    })
+    page.on('load', () => {
+      if (!page.url().startsWith('chrome-error:')) send('loadstop', page.url())
+    })
+    page.on('close', () => {
+      this.#windows.delete(id)
+      send('exit', page.url())
+    })
+  }
+
+  async #bringToFront(page: Page): Promise<void> {
+    await this.#setWindowState(page, 'normal', 'minimized')
+    await page.bringToFront()
+  }
+
+  /** Changes a window's state, only from the given one when there is one. */
+  async #setWindowState(page: Page, windowState: 'normal' | 'minimized', from?: string) {
+    const session: CDPSession = await this.context.newCDPSession(page)
+    const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
+    if (!from || bounds.windowState === from) {
+      await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    }
+    await session.detach()
+  }
+}

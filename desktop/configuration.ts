@@ -1,0 +1,39 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+/** What the main process needs of the build configuration. */
+export interface Configuration {
+  appId: string
+  /** The program's name as people see it. */
+  name: string
+  /** Addresses that begin with it open this program. */
+  scheme: string
+  /** Root address of the documentation, with "/" at the end. */
+  documentation: string
+}
+
+const defaults: Configuration = {
+  appId: 'com.kelvra.variruzududa',
+  name: 'Kelvra Desktop',
+  scheme: 'variruzududa',
+  documentation: 'https://docs.kelvra.example/',
+}
+
+/** Reads the configuration beside the start page; what it lacks keeps its default. */
+export async function readConfiguration(pageFolder: string): Promise<Configuration> {
+  const values = await readJson(join(pageFolder, 'config.json'))
+  return {
+    appId: values?.app_id || defaults.appId,
+    name: values?.desktopappname || defaults.name,
+    scheme: values?.customurlscheme || defaults.scheme,
+    documentation: values?.docsurl || defaults.documentation,
+  }
+}
+
+async function readJson(file: string): Promise<Record<string, string> | undefined> {
+  try {
+    return JSON.parse(await readFile(file, 'utf8'))
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream, type Stats } from 'node:fs'
+import * as fs from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { Bytes } from './calls.ts'
+import { refuse } from './failure.ts'
+import type { Folder } from './folder.ts'
+import type { HostEntry, NewItem } from './host-api.ts'
+
+/** Holds files until they are complete. */
+const partialFolder = '.partial'
+
+/** The application's files, as the page may use them. */
+export class Files {
+  constructor(private readonly folder: Folder) {}
+
+  /** Throws away what an earlier run left half written. */
+  async cleanUp(): Promise<void> {
+    await fs.rm(await this.#partials(), { recursive: true, force: true })
+  }
+
+  async stat(path: string): Promise<HostEntry> {
+    const entry = this.#describe(path, await fs.stat(await this.folder.locate(path)))
+    if (entry) return entry
+    throw refuse(`${path} is neither a file nor a folder.`)
+  }
+
+  async list(path: string): Promise<HostEntry[]> {
+    const names = await fs.readdir(await this.folder.locate(path))
+    // An item that vanished meanwhile, or leads out of the folder, is not part of it.
+    const look = (name: string) => this.stat(join(path, name)).catch(() => undefined)
+    const entries = await Promise.all(names.filter((name) => name !== partialFolder).map(look))
+    return entries.filter((entry) => entry !== undefined)
+  }
+
+  async createFolder({ path, failIfExists }: NewItem): Promise<HostEntry> {
+    const place = await this.folder.locate(path)
+    await fs.mkdir(dirname(place), { recursive: true })
+    await fs.mkdir(place).catch(allowExisting(failIfExists))
+    return this.stat(path)
+  }
+
+  async createFile({ path, failIfExists }: NewItem): Promise<HostEntry> {
+    const place = await this.folder.locate(path)
+    await fs.mkdir(dirname(place), { recursive: true })
+    await fs.writeFile(place, '', { flag: 'wx' }).catch(allowExisting(failIfExists))
+    return this.stat(path)
+  }
+
+  /** Replaces a file once its new content is complete, so that no failure leaves half of it. */
+  async writeFile({ path, failIfExists }: NewItem, content: Bytes): Promise<HostEntry> {
+    const place = await this.folder.locate(path)
+    const partials = await this.#partials()
+    const partial = join(partials, randomUUID())
+    await fs.mkdir(partials, { recursive: true })
+    try {
+      await pipeline(content, createWriteStream(partial))
+      await fs.mkdir(dirname(place), { recursive: true })
+      if (failIfExists) await fs.writeFile(place, '', { flag: 'wx' })
+      await fs.rename(partial, place)
+    } finally {
+      await fs.rm(partial, { force: true })
+    }
+    return this.stat(path)
+  }
+
+  async readFile(input: { path: string; start?: number; end?: number }) {
+    const { path, start = 0, end = Infinity } = input
+    const entry = await this.stat(path)
+    const place = await this.folder.locate(path)
+    const isEmpty = end <= start
+    return {
+      ...entry,
+      body: isEmpty ? Readable.from([]) : createReadStream(place, { start, end: end - 1 }),
+    }
+  }
+
+  async remove(path: string): Promise<void> {
+    const place = await this.folder.locateItem(path)
+    const isFolder = (await fs.lstat(place)).isDirectory()
+    await (isFolder ? fs.rmdir(place) : fs.unlink(place))
+  }
+
+  async removeTree(path: string): Promise<void> {
+    await fs.rm(await this.folder.locateItem(path), { recursive: true })
+  }
+
+  async copy({ from, to }: { from: string; to: string }): Promise<HostEntry> {
+    const source = await this.folder.locate(from)
+    if ((await fs.stat(source)).isFile()) {
+      return this.writeFile({ path: to }, createReadStream(source))
+    }
+    await fs.cp(source, await this.folder.locateItem(to), {
+      recursive: true,
+      filter: async (item) => !(await fs.lstat(item)).isSymbolicLink(),
+    })
+    return this.stat(to)
+  }
+
+  async move({ from, to }: { from: string; to: string }): Promise<HostEntry> {
+    const source = await this.folder.locateItem(from)
+    const target = await this.folder.locateItem(to)
+    await fs.mkdir(dirname(target), { recursive: true })
+    await fs.rename(source, target)
+    return this.stat(to)
+  }
+
+  async freeSpace(): Promise<number> {
+    const { bavail, bsize } = await fs.statfs(await this.folder.locate(''))
+    return bavail * bsize
+  }
+
+  #partials(): Promise<string> {
+    return this.folder.locateItem(partialFolder)
+  }
+
+  #describe(path: string, stats: Stats): HostEntry | undefined {
+    const kind = stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : undefined
+    if (!kind) return undefined
+    const name = this.folder.name(path)
+    return {
+      name: basename(name),
+      path: kind === 'folder' && !name.endsWith('/') ? `${name}/` : name,
+      kind,
+      size: stats.size,
+      modified: stats.mtimeMs,
+    }
+  }
+}
+
+function allowExisting(failIfExists = false) {
+  return (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST' || failIfExists) throw error
+  }
+}

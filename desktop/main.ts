@@ -1,0 +1,69 @@
+import { mkdir } from 'node:fs/promises'
+import { Channels } from './channels.ts'
+import { ChromiumShell } from './chromium-shell.ts'
+import { readConfiguration } from './configuration.ts'
+import { startHost } from './host.ts'
+import { dataFolder, profileFolder } from './places.ts'
+import { launch } from './programs.ts'
+import { registerScheme } from './scheme.ts'
+import type { Shell } from './shell.ts'
+import { becomeOnlyInstance } from './single-instance.ts'
+
+export interface ProgramOptions {
+  /** The built page. */
+  pageFolder: string
+  browser: string
+  isHeadless: boolean
+  /** What this start was given; for a later one an address of the application's own scheme. */
+  args: string[]
+  /** Starts the program again. */
+  command: string[]
+}
+
+export interface Program {
+  /** Resolves when the last window is gone and everything has ended. */
+  closed: Promise<void>
+  close(): Promise<void>
+}
+
+/** Opens the application. Where it runs already, that instance comes to the front instead. */
+export async function startProgram(options: ProgramOptions): Promise<Program | undefined> {
+  const { pageFolder, browser, isHeadless, args, command } = options
+  const configuration = await readConfiguration(pageFolder)
+  const { appId, documentation } = configuration
+  const data = dataFolder(appId)
+  await mkdir(data, { recursive: true, mode: 0o700 })
+
+  const channels = new Channels()
+  let shell: Promise<Shell> | undefined = undefined
+  const instance = await becomeOnlyInstance(data, args, async ([url]) => {
+    await (await shell)?.showMainWindow()
+    if (url) channels.send('qxAppLaunched', url)
+  })
+  if (!instance) return undefined
+
+  const host = await startHost({
+    ...{ configuration, pageFolder, channels, dataFolder: data },
+    shell: async () => shell!,
+  })
+  const end = async () => {
+    instance.close()
+    await host.close()
+  }
+  try {
+    shell = ChromiumShell.start({
+      ...{ browser, isHeadless, ...host },
+      profileFolder: profileFolder(appId, browser),
+      shortcuts: {
+        openDocumentation: () => void host.system.openExternal(`${documentation}en/Kelvra_Mobile`),
+      },
+      onWindowEvent: (event) => channels.send('window', event),
+    })
+    const { closed, close } = await shell
+    const registered = registerScheme(configuration, command, launch).catch(() => {})
+    return { closed: Promise.all([closed, registered]).then(end), close }
+  } catch (error) {
+    await end()
+    throw error
+  }
+}

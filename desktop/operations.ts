@@ -1,0 +1,62 @@
+import { extract } from './archive.ts'
+import { setBadge } from './badge.ts'
+import type { Operations } from './calls.ts'
+import type { ContentSites } from './content-sites.ts'
+import type { Files } from './files.ts'
+import type { Folder } from './folder.ts'
+import type { Launch } from './programs.ts'
+import type { Shell } from './shell.ts'
+import type { System } from './system.ts'
+import { Transfers } from './transfers.ts'
+
+interface Parts {
+  appId: string
+  folder: Folder
+  files: Files
+  content: ContentSites
+  secretKey: string
+  system: System
+  launch: Launch
+  shell(): Promise<Shell>
+}
+
+/** What each call of the page does. */
+export function makeOperations(parts: Parts): Operations {
+  const { appId, folder, files, content, secretKey, system, launch, shell } = parts
+  const transfers = new Transfers(folder, files)
+  return {
+    openItem: (path) => system.openItem(path),
+    showInFolder: (path) => system.showInFolder(path),
+    openExternal: (url) => system.openExternal(url),
+    closeSecondaryWindows: async () => (await shell()).closeSecondaryWindows(),
+    focusApp: async () => (await shell()).showMainWindow(),
+    setBadge: (count) => setBadge(launch, appId, count),
+    secretKey: () => secretKey,
+
+    stat: (path) => files.stat(path),
+    list: (path) => files.list(path),
+    createFolder: (item) => files.createFolder(item),
+    createFile: (item) => files.createFile(item),
+    writeFile: (item, call) => files.writeFile(item, call.content),
+    readFile: (input) => files.readFile(input),
+    remove: (path) => files.remove(path),
+    removeTree: (path) => files.removeTree(path),
+    copy: (input) => files.copy(input),
+    move: (input) => files.move(input),
+    freeSpace: () => files.freeSpace(),
+    unzip: (input, call) => extract(input, { folder, files }, call),
+
+    http: (request, call) => transfers.http(request, call),
+    download: (input, call) => transfers.download(input, call),
+    upload: (input, call) => transfers.upload(input, call),
+
+    contentAddress: (path) => content.open(path),
+
+    openWindow: async (input) => (await shell()).openWindow(input),
+    runScript: async (input) => (await shell()).runScript(input),
+    insertStyle: async (input) => (await shell()).insertStyle(input),
+    showWindow: async (id) => (await shell()).showWindow(id),
+    hideWindow: async (id) => (await shell()).hideWindow(id),
+    closeWindow: async (id) => (await shell()).closeWindow(id),
+  }
+}

@@ -1,0 +1,201 @@
+import type { Services } from '@/kernel/services'
+import type { Params } from '@/kernel/navigation/states'
+import { findService } from '@/core/optional'
+import { filterEnabledSites } from '@/core/util/promises'
+import type {
+  ContentLinkHandler,
+  LinkAction,
+  LinkOperations,
+  LinkParams,
+  OfferedAction,
+} from './handler'
+import { confirmOtherSite, openLaunchLink, readLaunchLink } from './launch-link'
+
+/** What the makers of module links ask of an activity's main service. */
+export interface ModuleService {
+  /** Whether the activity can work in a site; without it, it can. */
+  isPluginEnabled?(siteId?: string): unknown
+}
+
+/** Shows the grade of another user, for activities that have a screen for it. */
+export type GotoReview = (
+  url: string,
+  params: LinkParams,
+  courseId: number | undefined,
+  siteId: string | undefined,
+) => unknown
+
+interface CourseNavigator {
+  navigateToModule(moduleId: number, siteId?: string, courseId?: number): Promise<unknown>
+}
+
+interface CourseFinder {
+  canGetModuleWithoutCourseId(siteId?: string): Promise<boolean>
+}
+
+/** Opens links inside the application, in the right account. */
+export class ContentLinksHelper {
+  readonly filterSupportedSites = filterEnabledSites
+
+  constructor(private readonly qx: Services) {}
+
+  /** For links to the page of one activity, such as ".../mod/forum/view.php?id=5". */
+  createModuleIndexLinkHandler(
+    addon: string,
+    modName: string,
+    service: ModuleService,
+  ): ContentLinkHandler {
+    return this.#makeModuleHandler(
+      'view',
+      addon,
+      modName,
+      service,
+      (siteIds, url, params, courseId) => this.treatModuleIndexUrl(siteIds, url, params, courseId),
+    )
+  }
+
+  /** For links to an activity's grades; without `gotoReview` those of others open in the browser. */
+  createModuleGradeLinkHandler(
+    addon: string,
+    modName: string,
+    service: ModuleService,
+    gotoReview?: GotoReview,
+  ): ContentLinkHandler {
+    return this.#makeModuleHandler(
+      'grade',
+      addon,
+      modName,
+      service,
+      (siteIds, url, params, courseId) =>
+        this.treatModuleGradeUrl(siteIds, url, params, courseId, gotoReview),
+    )
+  }
+
+  /** Without its course an activity can be found only in sites that look it up. */
+  async isModuleIndexEnabled(
+    service: ModuleService,
+    siteId?: string,
+    courseId?: number,
+  ): Promise<boolean> {
+    if (service.isPluginEnabled && !(await service.isPluginEnabled(siteId))) return false
+    if (courseId) return true
+    const courses = findService<CourseFinder>(this.qx, '$qxCourse')
+    return !!courses && courses.canGetModuleWithoutCourseId(siteId)
+  }
+
+  treatModuleIndexUrl(
+    _siteIds: string[],
+    _url: string,
+    params: LinkParams,
+    courseId?: number,
+  ): OfferedAction[] {
+    return [{ action: (siteId) => this.#openModule(params, siteId, courseId) }]
+  }
+
+  treatModuleGradeUrl(
+    _siteIds: string[],
+    url: string,
+    params: LinkParams,
+    courseId?: number,
+    gotoReview?: GotoReview,
+  ): OfferedAction[] {
+    const action = async (siteId?: string) => {
+      const loading = this.qx.$qxUtil.showModalLoading()
+      try {
+        const site = await this.qx.$qxSitesManager.getSite(siteId)
+        if (!params.userid || Number(params.userid) === site.getUserId()) {
+          void this.#openModule(params, siteId, courseId)
+        } else if (gotoReview) {
+          gotoReview(url, params, findCourse(params, courseId), siteId)
+        } else await site.openInBrowserWithAutoLogin(url)
+      } catch {
+        // The site is gone, and its link with it.
+      } finally {
+        loading.dismiss()
+      }
+    }
+    return [{ action }]
+  }
+
+  getFirstValidAction(actions: (LinkAction | undefined)[] | undefined): LinkAction | undefined {
+    return actions?.find((action) => action?.sites?.length && typeof action.action === 'function')
+  }
+
+  /** Opens a screen in an account, the current one when none is given. */
+  goInSite(state: string, params: Params = {}, siteId?: string): Promise<boolean> {
+    const { $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
+    const isHere = !siteId || siteId === sites.getCurrentSite()?.getId()
+    return isHere
+      ? navigation.go(state, params)
+      : navigation.go('redirect', { siteid: siteId, state, params })
+  }
+
+  goToChooseSite(url: string): Promise<boolean> {
+    return this.qx.$qxNavigation.go('qx_contentlinks.choosesite', { url }, { root: true })
+  }
+
+  /** Answers false when the application can do nothing with the link; callers then open a browser. */
+  async handleLink(url: string, username?: string): Promise<boolean> {
+    const { $qxContentLinksDelegate: links, $qxSitesManager: sites } = this.qx
+    const actions = await links.getActionsFor(url, undefined, username).catch(() => [])
+    const action = this.getFirstValidAction(actions)
+    if (!action) return false
+    const current = sites.getCurrentSite()?.getId()
+    const isAtHome = !current || (action.sites.length === 1 && action.sites[0] === current)
+    void this.#run(action, url, isAtHome)
+    return true
+  }
+
+  /** Takes the addresses that open the application for a link; answers whether this is one. */
+  handleCustomUrl(launchUrl: string): boolean {
+    const link = readLaunchLink(launchUrl, this.qx.qxCoreConfigConstants.customurlscheme)
+    if (link) void openLaunchLink(this.qx, link)
+    return !!link
+  }
+
+  async #run(action: LinkAction, url: string, isAtHome: boolean): Promise<void> {
+    if (!isAtHome && !(await confirmOtherSite(this.qx))) return
+    try {
+      await (action.sites.length === 1 ? action.action(action.sites[0]) : this.goToChooseSite(url))
+    } catch (error) {
+      this.qx.$qxLog.getInstance('$qxContentLinksHelper').error('A link could not open.', error)
+    }
+  }
+
+  #makeModuleHandler(
+    page: 'view' | 'grade',
+    addon: string,
+    modName: string,
+    service: ModuleService,
+    getActions: LinkOperations['getActions'],
+  ): ContentLinkHandler {
+    return this.qx.$qxContentLinkHandlerFactory.createChild(
+      `/mod/${modName}/${page}.php.*([&?]id=\\d+)`,
+      `$qxCourseDelegate_${addon}`,
+      false,
+      {
+        isEnabled: (siteId, _url, params, courseId) =>
+          this.isModuleIndexEnabled(service, siteId, findCourse(params, courseId)),
+        getActions,
+      },
+    )
+  }
+
+  /** A failure has been shown by the time it comes back. */
+  async #openModule(params: LinkParams, siteId?: string, courseId?: number): Promise<void> {
+    const courses = findService<CourseNavigator>(this.qx, '$qxCourseHelper')
+    const moduleId = parseInt(params.id, 10)
+    await courses?.navigateToModule(moduleId, siteId, findCourse(params, courseId)).catch(() => {})
+  }
+}
+
+/** The course that a module link belongs to: where it was met, or the one that it names. */
+function findCourse(params: LinkParams, courseId?: number): number | undefined {
+  return courseId || parseInt(params.courseid || params.cid, 10) || undefined
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxContentLinksHelper: ContentLinksHelper
+  }
+}

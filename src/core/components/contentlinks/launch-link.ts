@@ -1,0 +1,79 @@
+import type { Services } from '@/kernel/services'
+import { qxCoreNoSiteId } from '@/core/constants'
+import { logoutReloads } from '@/core/optional'
+import { getUsernameFromUrl } from '@/core/text/addresses'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
+
+/** A page of a site that was asked for from outside the application. */
+export interface LaunchLink {
+  url: string
+  /** Whose account to use, when the link names somebody. */
+  username?: string
+}
+
+/**
+ * Reads an address such as "variruzududa://link=https://user@school.example/course/view.php?id=5";
+ * nothing when it is none of the application's links.
+ */
+export function readLaunchLink(launchUrl: string, scheme: string): LaunchLink | undefined {
+  if (!launchUrl.includes(`${scheme}://link`)) return undefined
+  const url = safeDecodeURIComponent(launchUrl).replace(`${scheme}://link=`, '')
+  const username = getUsernameFromUrl(url)
+  return username ? { url: url.replace(`${username}@`, ''), username } : { url }
+}
+
+/** Opens the page in a stored account, or leads to the sign-in of its site. */
+export async function openLaunchLink(qx: Services, { url, username }: LaunchLink): Promise<void> {
+  const { $qxContentLinksDelegate: links, $qxSitesManager: sites, $qxUtil: util } = qx
+  const loading = util.showModalLoading()
+  try {
+    await qx.$qxApp.ready()
+    if ((await sites.getSiteIdsFromUrl(url, false, username)).length) {
+      loading.dismiss()
+      const isTaken = await qx.$qxContentLinksHelper.handleLink(url, username)
+      if (!isTaken) util.showErrorModal('qx.contentlinks.errornoactions', true)
+      return
+    }
+    const siteUrl = links.getSiteUrl(url)
+    if (!siteUrl) return util.showErrorModal('qx.login.invalidsite', true)
+    const check = await sites.checkSite(siteUrl)
+    loading.dismiss()
+    await signInFor(qx, check, { url, username })
+  } catch (error) {
+    util.showErrorModalDefault(error, 'qx.login.invalidsite')
+  } finally {
+    loading.dismiss()
+  }
+}
+
+type Check = Awaited<ReturnType<Services['$qxSitesManager']['checkSite']>>
+
+async function signInFor(qx: Services, check: Check, { url, username }: LaunchLink): Promise<void> {
+  const { $qxLoginHelper: login, $qxSitesManager: sites } = qx
+  const { siteurl, code, service, config } = check
+  const usesBrowser = login.isSSOLoginNeeded(code)
+  const params = { siteurl, username, urltoopen: url }
+  if (sites.getCurrentSite()) {
+    if (!(await confirmOtherSite(qx))) return
+    if (!usesBrowser) {
+      const reloads = logoutReloads(qx)
+      if (reloads) qx.$qxApp.storeRedirect(qxCoreNoSiteId, 'qx_login.credentials', params)
+      await sites.logout().catch(() => {})
+      if (reloads) return
+    }
+  }
+  if (usesBrowser) {
+    await login.confirmAndOpenBrowserForSSOLogin(siteurl, code, service, config?.launchurl)
+  } else {
+    await qx.$qxNavigation.go('qx_login.credentials', params)
+  }
+}
+
+/** Asks before a link takes the user to another account. */
+export function confirmOtherSite(qx: Services): Promise<boolean> {
+  const question = qx.$qxLang.instant('qx.contentlinks.confirmurlothersite')
+  return qx.$qxUtil.showConfirm(question).then(
+    () => true,
+    () => false,
+  )
+}

@@ -1,0 +1,96 @@
+import { expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { readLaunchLink } from './launch-link'
+import type { LinkOperations } from './handler'
+
+const url = 'https://school.example/mod/quiz/view.php?id=5&courseid=7'
+
+/** The application with some stored accounts that a link belongs to. */
+function start({ siteIds = ['a', 'b'], disabledIn = '', current = '' } = {}) {
+  const sites = {
+    getCurrentSite: () => (current ? { getId: () => current } : undefined),
+    getSiteIdsFromUrl: async () => siteIds,
+    isFeatureDisabled: async (_name: string, siteId: string) => siteId === disabledIn,
+  }
+  return bootForTest({ services: { $qxSitesManager: sites, $qxInitDelegate: silentStart } })
+}
+
+const silentStart = { registerProcess() {}, executeInitProcesses() {}, ready: async () => {} }
+
+function register(
+  qx: Services,
+  name: string,
+  {
+    priority = 100,
+    checkAllSites = false,
+    ...operations
+  }: Partial<LinkOperations> & {
+    priority?: number
+    checkAllSites?: boolean
+  } = {},
+) {
+  const handler = qx.$qxContentLinkHandlerFactory.createChild(
+    '/mod/quiz/view.php',
+    '$feature',
+    checkAllSites,
+    { getActions: () => [{ message: name, action: () => {} }], ...operations },
+  )
+  qx.$qxContentLinksDelegate.registerLinkHandler(name, () => handler, priority)
+}
+
+const actionsOf = async (qx: Services) =>
+  (await qx.$qxContentLinksDelegate.getActionsFor(url)).map(({ message, sites }) => [
+    message,
+    sites.join(),
+  ])
+
+test('a link is offered by every handler that can, the lowest priority number first', async () => {
+  const qx = start({ disabledIn: 'a' })
+  register(qx, 'first account speaks for all')
+  register(qx, 'each account', { checkAllSites: true, priority: 200 })
+  register(qx, 'early', {
+    priority: 50,
+    checkAllSites: true,
+    isEnabled: (siteId, _url, params) => siteId === 'b' && params.courseid === '7',
+  })
+  register(qx, 'broken', { checkAllSites: true, getActions: () => Promise.reject() })
+  expect(await actionsOf(qx)).toEqual([
+    ['early', 'b'],
+    ['each account', 'b'],
+  ])
+  expect(qx.$qxContentLinksDelegate.getSiteUrl(url)).toBe('https://school.example')
+})
+
+test('a link to another account asks before it leaves the current one', async () => {
+  const action = vi.fn()
+  const open = async (current: string, isAgreed: boolean) => {
+    action.mockClear()
+    const qx = start({ siteIds: ['a'], current })
+    register(qx, 'quiz', { getActions: () => [{ action }] })
+    const ask = vi
+      .spyOn(qx.$qxUtil, 'showConfirm')
+      .mockImplementation(() => (isAgreed ? Promise.resolve() : Promise.reject()))
+    expect(await qx.$qxContentLinksHelper.handleLink(url)).toBe(true)
+    await new Promise((resolve) => setTimeout(resolve))
+    return [ask.mock.calls.length, ...action.mock.calls.flat()]
+  }
+  expect(await open('', false)).toEqual([0, 'a'])
+  expect(await open('a', false)).toEqual([0, 'a'])
+  expect(await open('b', true)).toEqual([1, 'a'])
+  expect(await open('b', false)).toEqual([1])
+  expect(await start().$qxContentLinksHelper.handleLink(url)).toBe(false)
+})
+
+test.each([
+  ['kelvra://token=abc', undefined],
+  ['kelvra://link=https://school.example/?id=5', { url: 'https://school.example/?id=5' }],
+  [
+    'kelvra://link=https%3A%2F%2Fmaya%40school.example%2Fcourse',
+    { url: 'https://school.example/course', username: 'maya' },
+  ],
+  ['kelvra://link=https://school.example/?to=a@b', { url: 'https://school.example/?to=a@b' }],
+  ['kelvra://link=https://school.example/100%', { url: 'https://school.example/100%' }],
+])('%s is read as a link', (launchUrl, link) => {
+  expect(readLaunchLink(launchUrl, 'kelvra')).toEqual(link)
+})

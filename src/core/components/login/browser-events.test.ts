@@ -1,0 +1,66 @@
+import { md5 } from 'js-md5'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { openPracticeSite, practiceSite, type PracticeSite } from '@/testing/practice-site'
+
+let qx: Services
+
+beforeEach(async () => {
+  qx = bootForTest()
+  await qx.$qxApp.ready()
+})
+
+afterEach(async () => {
+  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
+  await practiceSite.reset()
+})
+
+/** Begins a browser login and has the site answer for a user. */
+async function signInByBrowser(username: string, site: PracticeSite = practiceSite) {
+  const launched = new URL(qx.$qxLoginHelper.prepareForSSOLogin(site.url))
+  const { token, privatetoken } = await site.signIn(username)
+  const signature = md5(site.url + launched.searchParams.get('passport'))
+  const answer = btoa([signature, token, privatetoken].join(':::'))
+  qx.$qxURLDelegate.notify(`${launched.searchParams.get('urlscheme')}://token=${answer}/#/`)
+  await qx.$qxApp.waitForSSOAuthentication()
+  return token
+}
+
+const current = () => qx.$qxSitesManager.getCurrentSite()
+const errors = () => qx.$qxOverlays.popups.map(({ content }) => content.body)
+
+test('a site that answers in the browser signs its user in, and renews the token later', async () => {
+  const token = await signInByBrowser('student')
+  expect(current()?.getToken()).toBe(token)
+  expect(qx.$qxNavigation.current?.name).toBe('site.welcome')
+
+  await practiceSite.expireTokens()
+  const renewed = await signInByBrowser('student')
+  expect(renewed).not.toBe(token)
+  expect(current()?.getToken()).toBe(renewed)
+  expect(await qx.$qxSitesManager.getSitesIds()).toHaveLength(1)
+})
+
+test('the token of another person is never stored in the signed-in account', async () => {
+  const token = await signInByBrowser('student')
+  await signInByBrowser('teacher')
+  expect(errors()).toEqual([expect.stringMatching('updating the site')])
+  expect(current()?.getToken()).toBe(token)
+})
+
+test('an answer of another site changes over to a new account there', async () => {
+  await signInByBrowser('student')
+  const academy = await openPracticeSite('academy')
+  await signInByBrowser('teacher', academy)
+  await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('redirect'))
+  expect(await qx.$qxSitesManager.getSites()).toHaveLength(2)
+})
+
+test('an answer that was not asked for changes nothing', async () => {
+  const { token } = await practiceSite.signIn()
+  const answer = btoa(`${md5(practiceSite.url)}:::${token}`)
+  qx.$qxURLDelegate.notify(`variruzududa://token=${answer}`)
+  await qx.$qxApp.waitForSSOAuthentication()
+  expect([current(), ...errors()]).toEqual([undefined])
+})

@@ -1,0 +1,112 @@
+import type { Services } from '@/kernel/services'
+import { getUrlProtocol } from '@/core/text/addresses'
+import { qxCoreEventInAppBrowserExit, qxCoreEventInAppBrowserLoadStart } from '@/core/util/opening'
+import type { AccountEvents } from './account-events'
+import type { BrowserLogin } from './browser-login'
+
+/** Milliseconds that a browser's answer may take after the user has come back. */
+const answerTime = 1000
+
+/** What a phone's in-app browser shows itself, besides pages of the web. */
+const localSchemes = ['file', 'cdvfile']
+
+/** Takes back what a browser that was opened for signing in has to say. */
+export class BrowserEvents {
+  /** The page that a phone's in-app browser showed last. */
+  #lastUrl = ''
+
+  constructor(
+    private readonly qx: Services,
+    private readonly account: AccountEvents,
+  ) {}
+
+  listen() {
+    const { $qxEvents: events, $qxHost: host, $qxURLDelegate: launches } = this.qx
+    launches.register('qxLoginSSO', (url) => this.#takeAnswer(url))
+    events.on(qxCoreEventInAppBrowserLoadStart, ({ url }) => this.#followPage(url))
+    events.on(qxCoreEventInAppBrowserExit, () => {
+      this.#lastUrl = ''
+      this.#endWait()
+    })
+    const resume = () => void setTimeout(() => this.#endWait(), answerTime)
+    host.on('resume', resume)
+    document.addEventListener('resume', resume)
+  }
+
+  /** Claims the addresses with which a site's login page opens the application. */
+  #takeAnswer(url: string): boolean {
+    const { $qxApp: app, $qxLog: log, $qxUtil: util } = this.qx
+    const start = `${this.qx.qxCoreConfigConstants.customurlscheme}://token=`
+    if (!url.includes(start)) return false
+    if (app.isSSOAuthenticationOngoing()) return true
+    if (app.isDesktop()) util.closeInAppBrowser(true)
+    app.startSSOAuthentication()
+    const answer = decode(url.replace(start, '').replace(/\/?#?\/?$/, ''))
+    if (answer === undefined) {
+      log.getInstance('qxLogin').error('Error decoding parameter received for login SSO')
+      return false
+    }
+    void this.#signIn(answer)
+    return true
+  }
+
+  async #signIn(answer: string): Promise<void> {
+    const { $qxApp: app, $qxLoginHelper: login, $qxUtil: util } = this.qx
+    const loading = util.showModalLoading('qx.login.authenticating', true)
+    try {
+      await app.ready()
+      const back = await login.validateBrowserSSOLogin(answer)
+      const { siteurl, token, privateToken } = back
+      const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
+      await this.#goOn(siteId, back)
+    } catch (error) {
+      if (error && typeof error === 'string') util.showErrorModal(error)
+    } finally {
+      loading.dismiss()
+      app.finishSSOAuthentication()
+    }
+  }
+
+  async #goOn(siteId: string, { statename, stateparams }: BrowserLogin): Promise<void> {
+    if (this.qx.$qxSitesManager.isCurrentSite(siteId)) {
+      await this.qx.$qxLoginHelper.returnToSite(statename, stateparams)
+    } else {
+      const params = { siteid: siteId, state: statename, params: stateparams }
+      await this.qx.$qxNavigation.go('redirect', params)
+    }
+  }
+
+  #followPage(url: string) {
+    const { $qxApp: app, $qxUtil: util } = this.qx
+    if (this.#takeAnswer(url)) return util.closeInAppBrowser()
+    if (!app.isDevice() || !navigator.userAgent.includes('Android')) return
+    const scheme = getUrlProtocol(url.replace(/^https?:\/\//, ''))
+    if (!scheme || localSchemes.includes(scheme)) {
+      this.#lastUrl = url
+      return
+    }
+    // Android's in-app browser cannot open other programs, and shows an error in place of the page.
+    util.openInBrowser(url)
+    if (this.#lastUrl) util.openInApp(this.#lastUrl)
+    else util.closeInAppBrowser()
+  }
+
+  /** A user who came back without signing in leaves an account that demands it. */
+  #endWait() {
+    const { $qxApp: app, $qxLoginHelper: login, $qxNavigation: navigation, $qxSite: site } = this.qx
+    this.account.isWaitingForBrowser = false
+    const isSigningIn =
+      app.isSSOAuthenticationOngoing() ||
+      this.account.isRenewing ||
+      navigation.current?.name === 'qx_login.reconnect'
+    if (site.isLoggedOut() && !isSigningIn) void login.logoutToSites()
+  }
+}
+
+function decode(base64: string): string | undefined {
+  try {
+    return atob(base64)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,110 @@
+import { computed, reactive, shallowRef } from 'vue'
+import type { View } from '@/kernel/navigation/view'
+import type { Services } from '@/kernel/services'
+import type { PublicConfig } from '@/core/sites/types'
+import { warningTime } from './account-events'
+import { allowsSignup } from './signup'
+import { qxCoreLoginSiteCheckedEvent, qxCoreLoginSiteUncheckedEvent } from './events'
+
+export interface CredentialsParams {
+  siteurl: string
+  username?: string
+  /** A link that the user wanted to open in the first place. */
+  urltoopen?: string
+  siteconfig?: PublicConfig
+}
+
+/** Signs a new account in: what the credentials screen knows and does. */
+export function useCredentials(qx: Services, view: View<CredentialsParams>) {
+  const { $qxEvents: events, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = qx
+  const { siteurl, username = '', urltoopen, siteconfig } = view.params
+
+  const config = shallowRef<PublicConfig>()
+  const state = reactive({
+    siteurl,
+    username,
+    password: '',
+    /** Whether the site is known to be one where people can sign in. */
+    isChecked: !login.isFixedUrlSet(),
+    /** People sign in on the site's own page. */
+    usesBrowser: false,
+  })
+  let siteId: string | undefined
+  let isAnnounced = false
+  let isGone = false
+  let running: Promise<void> | undefined
+
+  function apply(known: PublicConfig | undefined) {
+    config.value = known
+    if (!known || isAnnounced || isGone) return
+    isAnnounced = true
+    events.trigger(qxCoreLoginSiteCheckedEvent, { config: known })
+  }
+
+  /** Finds out how people sign in; opens the site's own page where that is the way. */
+  function checkSite(): Promise<void> {
+    running ??= check().finally(() => (running = undefined))
+    return running
+  }
+
+  async function check(): Promise<void> {
+    const protocol = state.siteurl.startsWith('http://') ? 'http://' : undefined
+    const found = await sites.checkSite(state.siteurl, protocol)
+    state.isChecked = true
+    state.siteurl = found.siteurl
+    state.usesBrowser = login.isSSOLoginNeeded(found.code)
+    apply(found.config)
+    if (found.warning) util.showErrorModal(found.warning, true, warningTime)
+    if (!state.usesBrowser || isGone || qx.$qxApp.isSSOAuthenticationOngoing()) return
+    const { code, service } = found
+    void login.confirmAndOpenBrowserForSSOLogin(
+      found.siteurl,
+      code,
+      service,
+      found.config?.launchurl,
+    )
+  }
+
+  async function signIn(): Promise<void> {
+    const { siteurl, username, password } = state
+    const loading = util.showModalLoading()
+    try {
+      const answer = await sites.getUserToken(siteurl, username, password)
+      siteId = await sites.newSite(answer.siteurl, answer.token, answer.privatetoken)
+      state.password = ''
+      if (!(await openLink())) await login.goToSiteInitialPage()
+    } catch (error) {
+      login.treatUserTokenError(siteurl, error)
+    } finally {
+      loading.dismiss()
+    }
+  }
+
+  async function openLink(): Promise<boolean> {
+    if (!urltoopen) return false
+    const { $qxContentLinksDelegate: links, $qxContentLinksHelper: helper } = qx
+    try {
+      const actions = await links.getActionsFor(urltoopen, undefined, state.username)
+      const action = helper.getFirstValidAction(actions)
+      await action?.action(action.sites[0])
+      return !!action
+    } catch {
+      return false
+    }
+  }
+
+  view.onDestroyed(() => {
+    isGone = true
+    events.trigger(qxCoreLoginSiteUncheckedEvent, { siteid: siteId, config: config.value })
+  })
+  apply(siteconfig)
+
+  return {
+    state,
+    config,
+    canSignUp: computed(() => allowsSignup(login, config.value)),
+    identityProviders: computed(() => login.getValidIdentityProviders(config.value)),
+    checkSite,
+    signIn,
+  }
+}

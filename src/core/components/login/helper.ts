@@ -1,0 +1,371 @@
+import type { Services } from '@/kernel/services'
+import type { GoOptions } from '@/kernel/navigation/navigation'
+import type { Params } from '@/kernel/navigation/states'
+import { isSwitchedOn } from '@/core/configuration'
+import { qxCoreNoSiteId } from '@/core/constants'
+import { qxCoreEventSessionExpired } from '@/core/events'
+import type { TokenAnswer } from '@/core/sites/manager'
+import type { Site } from '@/core/sites/site'
+import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
+import { findService } from '@/core/optional'
+import { promiseWorks } from '@/core/util/promises'
+import { extractUrlParams, isWithinSite } from '@/core/util/urls'
+import {
+  checkAnswer,
+  launchAddress,
+  makePassport,
+  type BrowserLogin,
+  type LaunchData,
+} from './browser-login'
+import { chooseInitialPage, profileState } from './initial-page'
+
+/** Login types of a site: its login page in the system's browser, or in the in-app browser. */
+export const qxLoginSSOCode = 2
+export const qxLoginSSOInAppCode = 3
+
+/** The setting that remembers a browser login under way. */
+export const qxLoginLaunchData = 'qxLoginLaunchData'
+
+/** A custom profile field as the sign-up settings describe it. */
+export interface SignupProfileField {
+  shortname: string
+  name?: string
+  type?: string
+  datatype?: string
+  signup?: number | boolean
+  categoryid: number
+  categoryname: string
+  [setting: string]: unknown
+}
+
+export interface SignupCategory {
+  id: number
+  name: string
+  fields: SignupProfileField[]
+}
+
+interface Dashboard {
+  isSideMenuAvailable(): Promise<boolean>
+}
+
+interface SiteHome {
+  isDisabledInSite(): boolean
+  /** Fails when there is nothing to show. */
+  isFrontpageAvailable(): Promise<void>
+}
+
+interface CourseList {
+  isMyCoursesDisabledInSite(): boolean
+}
+
+/** What the sign-in screens, links and notifications share about signing in. */
+export class LoginHelper {
+  constructor(private readonly qx: Services) {}
+
+  /** Remembers a new browser login and answers the address that starts it. */
+  prepareForSSOLogin(
+    siteUrl: string,
+    service?: string,
+    launchUrl?: string,
+    stateName = '',
+    stateParams: Params = {},
+  ): string {
+    const { customurlscheme: scheme, wsextservice } = this.qx.qxCoreConfigConstants
+    const passport = makePassport()
+    const launch: LaunchData = {
+      siteurl: siteUrl,
+      passport,
+      statename: stateName,
+      stateparams: stateParams,
+    }
+    this.qx.$qxConfig.set(qxLoginLaunchData, launch).catch(() => {})
+    return launchAddress(launchUrl || `${siteUrl}/local/mobile/launch.php`, {
+      service: service || wsextservice,
+      passport,
+      scheme,
+    })
+  }
+
+  openBrowserForSSOLogin(
+    siteUrl: string,
+    typeOfLogin: number,
+    service?: string,
+    launchUrl?: string,
+    stateName?: string,
+    stateParams?: Params,
+  ) {
+    const url = this.prepareForSSOLogin(siteUrl, service, launchUrl, stateName, stateParams)
+    if (!this.isSSOEmbeddedBrowser(typeOfLogin)) return this.#openBrowserAndClose(url)
+    this.qx.$qxUtil.openInApp(url, {
+      clearsessioncache: 'yes',
+      closebuttoncaption: this.qx.$qxLang.instant('qx.login.cancel'),
+    })
+  }
+
+  async confirmAndOpenBrowserForSSOLogin(
+    siteUrl: string,
+    typeOfLogin: number,
+    service?: string,
+    launchUrl?: string,
+  ): Promise<void> {
+    if (this.shouldShowSSOConfirm(typeOfLogin)) {
+      const question = this.qx.$qxLang.instant('qx.login.logininsiterequired')
+      const isAgreed = await this.qx.$qxUtil.showConfirm(question).then(
+        () => true,
+        () => false,
+      )
+      if (!isAgreed) return
+    }
+    this.openBrowserForSSOLogin(siteUrl, typeOfLogin, service, launchUrl)
+  }
+
+  /** Answers false when the provider has no address to open. */
+  openBrowserForOAuthLogin(
+    siteUrl: string,
+    provider: IdentityProvider | undefined,
+    launchUrl?: string,
+    stateName?: string,
+    stateParams?: Params,
+  ): boolean {
+    const { id } = extractUrlParams(provider?.url ?? '')
+    if (!id) return false
+    const launchPage = launchUrl || `${siteUrl}/admin/tool/mobile/launch.php`
+    const service = this.qx.$qxSitesManager.determineService(siteUrl)
+    const launch = this.prepareForSSOLogin(siteUrl, service, launchPage, stateName, stateParams)
+    const url = `${launch}&oauthsso=${id}`
+    if (this.#usesWindowsOfItsOwn()) this.qx.$qxUtil.openInApp(url)
+    else this.#openBrowserAndClose(url)
+    return true
+  }
+
+  isSSOLoginNeeded(code: number | string): boolean {
+    return Number(code) === qxLoginSSOCode || Number(code) === qxLoginSSOInAppCode
+  }
+
+  isSSOEmbeddedBrowser(code: number | string): boolean {
+    return this.#usesWindowsOfItsOwn() || Number(code) === qxLoginSSOInAppCode
+  }
+
+  shouldShowSSOConfirm(code: number | string): boolean {
+    const { skipssoconfirmation } = this.qx.qxCoreConfigConstants
+    return !this.isSSOEmbeddedBrowser(code) && !isSwitchedOn(skipssoconfirmation)
+  }
+
+  /** Checks what the browser handed back. Every login that was begun can come back once. */
+  async validateBrowserSSOLogin(answer: string): Promise<BrowserLogin> {
+    const launch = await this.qx.$qxConfig.get<LaunchData>(qxLoginLaunchData)
+    this.qx.$qxConfig.delete(qxLoginLaunchData).catch(() => {})
+    const login = checkAnswer(answer, launch)
+    return login ?? this.qx.$qxLang.translateAndReject('qx.core.unexpectederror')
+  }
+
+  /**
+   * Uses the token of a browser login: renews that of the signed-in account when it is the same
+   * user on the same site, else adds the account. Answers the account's site id; another account
+   * stays signed in until the caller changes over.
+   */
+  async handleSSOLoginAuthentication(
+    siteUrl: string,
+    token: string,
+    privateToken?: string,
+  ): Promise<string> {
+    const { $qxSitesManager: sites } = this.qx
+    const current = sites.getCurrentSite()
+    if (!current) return sites.newSite(siteUrl, token, privateToken)
+    if (!isSameSite(siteUrl, current.getURL())) {
+      return sites.storeNewSite(siteUrl, token, privateToken)
+    }
+    await this.renewToken(current, { siteurl: siteUrl, token, privatetoken: privateToken })
+    return current.getId()
+  }
+
+  /** Gives an account a new token. That of another user is not stored; fails with a text then. */
+  async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<void> {
+    const { $qxLang: language, $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
+    try {
+      const { userid } = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
+      if (userid !== account.getUserId()) throw new Error('The token belongs to another user.')
+      await sites.updateSiteTokenBySiteId(account.getId(), token, privatetoken, siteurl)
+    } catch {
+      return language.translateAndReject('qx.login.errorupdatesite')
+    }
+    sites.updateSiteInfo(account.getId()).catch(() => {})
+  }
+
+  /** The providers that the site itself runs. */
+  getValidIdentityProviders(config: PublicConfig | undefined): IdentityProvider[] {
+    const { wwwroot = '', httpswwwroot = '' } = config ?? {}
+    const roots = [wwwroot, httpswwwroot].map((root) =>
+      this.qx.$qxFS.concatenatePaths(root, 'auth/oauth2/'),
+    )
+    return (config?.identityproviders ?? []).filter(({ url }) =>
+      roots.some((root) => url?.includes(root)),
+    )
+  }
+
+  /** Opens the first page of the signed-in site, leaving no way back. */
+  async goToSiteInitialPage({ animate = true } = {}): Promise<boolean> {
+    const { $qxNavigation: navigation } = this.qx
+    const state = await this.#findInitialPage()
+    const params = state === profileState ? { userid: this.qx.$qxSite.getUserId() } : {}
+    const isThere = !!navigation.states.get(state)
+    return navigation.go(isThere ? state : 'site.welcome', isThere ? params : {}, {
+      root: true,
+      animate,
+    })
+  }
+
+  /** Opens a screen of the signed-in site, its first page when none is named; leaves no way back. */
+  openState(state: string, params: Params = {}): Promise<boolean> {
+    if (!state) return this.goToSiteInitialPage()
+    return this.qx.$qxNavigation.go(state, params, { root: true })
+  }
+
+  /**
+   * Signs a stored account in and opens a screen of it. One that asks for a new sign-in opens the
+   * screen afterwards. Fails when the account cannot be loaded.
+   */
+  async openInAccount(siteId: string, state: string, params?: Params): Promise<void> {
+    if (siteId !== qxCoreNoSiteId) {
+      await this.qx.$qxSitesManager.loadSite(siteId)
+      if (this.isSiteLoggedOut(state, params)) return
+    }
+    await this.openState(state, params)
+  }
+
+  async goToAddSite(options: GoOptions = {}): Promise<boolean> {
+    const { siteurl } = this.qx.qxCoreConfigConstants
+    return siteurl
+      ? this.qx.$qxNavigation.go('qx_login.credentials', { siteurl }, options)
+      : this.qx.$qxNavigation.go('qx_login.site', {}, options)
+  }
+
+  isFixedUrlSet(): boolean {
+    return !!this.qx.qxCoreConfigConstants.siteurl
+  }
+
+  /** Whether the current site asks for a new sign-in; starts it then, to return to the given screen. */
+  isSiteLoggedOut(stateName?: string, stateParams?: Params): boolean {
+    const site = this.qx.$qxSitesManager.getCurrentSite()
+    if (!site?.isLoggedOut()) return false
+    this.qx.$qxEvents.trigger(qxCoreEventSessionExpired, {
+      siteid: site.getId(),
+      statename: stateName,
+      stateparams: stateParams,
+    })
+    return true
+  }
+
+  /** Signs the current site out and shows the accounts. */
+  async logoutToSites(): Promise<void> {
+    // Whatever could not be written, the site is no longer current.
+    await this.qx.$qxSitesManager.logout().catch(() => {})
+    const options = { root: true, animate: false, force: true }
+    await this.qx.$qxNavigation.go('qx_login.sites', {}, options)
+  }
+
+  /**
+   * Where the user goes on after signing in again: the screen that was asked for, or the one that
+   * was interrupted, which still stands as they left it.
+   */
+  async returnToSite(stateName?: string, stateParams?: Params): Promise<boolean> {
+    const { $qxNavigation: navigation } = this.qx
+    const { current } = navigation
+    if (stateName) return navigation.go(stateName, stateParams, { root: true, force: true })
+    if (current?.name.startsWith('site.')) return true
+    const [below] = current ? navigation.behind(current) : []
+    if (below?.name.startsWith('site.')) return navigation.back(1, { force: true })
+    return this.goToSiteInitialPage()
+  }
+
+  async acceptSitePolicy(siteId?: string): Promise<void> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const { status, warnings } = await site.write<{
+      status: boolean
+      warnings?: { message: string }[]
+    }>('core_user_agree_site_policy')
+    if (!status) return Promise.reject(warnings?.[0]?.message)
+  }
+
+  isEmailSignupDisabled(config: PublicConfig | undefined): boolean {
+    return !!config?.tool_mobile_disabledfeatures?.split(',').includes('$qxLoginEmailSignup')
+  }
+
+  /** The fields that the sign-up shows, by the id of their category. */
+  formatProfileFieldsForSignup(fields: SignupProfileField[] = []): Record<number, SignupCategory> {
+    const categories: Record<number, SignupCategory> = {}
+    for (const field of fields.filter(({ signup }) => signup)) {
+      const { categoryid: id, categoryname: name } = field
+      categories[id] ??= { id, name, fields: [] }
+      categories[id].fields.push(field)
+    }
+    return categories
+  }
+
+  /** The texts of a form field's faults by their kind; kinds without a key are left out. */
+  getErrorMessages(
+    required?: string,
+    email?: string,
+    pattern?: string,
+    url?: string,
+    minlength?: string,
+    maxlength?: string,
+    min?: string,
+    max?: string,
+  ): Record<string, string> {
+    const keys = { required, email, pattern, url, minlength, maxlength, min, max }
+    return Object.fromEntries(
+      Object.entries(keys).flatMap(([kind, key]) =>
+        key ? [[kind, this.qx.$qxLang.instant(key)]] : [],
+      ),
+    )
+  }
+
+  /** Tells the user why they got no token; whoever has to change their password is taken there. */
+  treatUserTokenError(siteUrl: string, error: unknown) {
+    const refusal = error as { error?: string; errorcode?: string } | string | undefined
+    if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
+    else if (refusal?.errorcode === 'forcepasswordchangenotice') {
+      void this.openChangePassword(siteUrl, refusal.error ?? '')
+    } else this.qx.$qxUtil.showErrorModalDefault(refusal?.error, 'qx.core.unexpectederror')
+  }
+
+  async openChangePassword(siteUrl: string, message: string): Promise<void> {
+    await this.qx.$qxUtil.showModal('qx.core.notice', message, 3000)
+    this.qx.$qxUtil.openInApp(`${siteUrl}/login/change_password.php`)
+  }
+
+  async #findInitialPage(): Promise<string> {
+    const dashboard = findService<Dashboard>(this.qx, '$qxaMyOverview')
+    const siteHome = findService<SiteHome>(this.qx, '$qxaFrontpage')
+    const courses = findService<CourseList>(this.qx, '$qxCourses')
+    return chooseInitialPage({
+      prefersSiteHome: this.qx.$qxSite.getInfo()?.userhomepage === 0,
+      hasDashboard: !!(await dashboard?.isSideMenuAvailable()),
+      hasCourseList: !!courses && !courses.isMyCoursesDisabledInSite(),
+      hasSiteHome: async () =>
+        !!siteHome && !siteHome.isDisabledInSite() && promiseWorks(siteHome.isFrontpageAvailable()),
+    })
+  }
+
+  /** The system's browser cannot come back to a Linux desktop program. */
+  #usesWindowsOfItsOwn(): boolean {
+    return this.qx.$qxApp.isDesktop() && this.qx.$qxEmulatorHelper.isLinux()
+  }
+
+  /** On a phone the application ends, to be opened anew by the answer. */
+  #openBrowserAndClose(url: string) {
+    this.qx.$qxUtil.openInBrowser(url)
+    ;(navigator as { app?: { exitApp?(): void } }).app?.exitApp?.()
+  }
+}
+
+function isSameSite(a: string, b: string): boolean {
+  return isWithinSite(a, b) && isWithinSite(b, a)
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxLoginHelper: LoginHelper
+  }
+}

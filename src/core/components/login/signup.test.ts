@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { emptyValues, toSignupRequest } from './signup'
+
+const settings = { namefields: ['firstname', 'lastname'] }
+const good = {
+  ...emptyValues(),
+  username: ' MayaL ',
+  password: ' secret ',
+  email: ' Maya@school.example ',
+  email2: 'Maya@school.example',
+  firstname: 'Maya <b>L.</b>',
+  lastname: 'Lindqvist',
+}
+
+test('the site is sent clean values, and only what it asked for', () => {
+  expect(toSignupRequest(good, settings, [])).toEqual({
+    username: 'mayal',
+    password: ' secret ',
+    firstname: 'Maya L.',
+    lastname: 'Lindqvist',
+    email: 'Maya@school.example',
+    city: '',
+    customprofilefields: [],
+  })
+})

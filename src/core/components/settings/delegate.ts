@@ -1,0 +1,40 @@
+import type { Handler } from '@/kernel/handler-registry'
+import type { Resolvable } from '@/kernel/resolve'
+import { SiteHandlerRegistry } from '@/core/sites/registry'
+import type { EntryInitialiser } from '@/core/ui/entries'
+
+/** What an entry of the settings list shows, and where it leads. */
+export interface SettingsEntry {
+  /** A language key. */
+  title: string
+  /** The screen that a tap opens. */
+  state: string
+  /** A style class of the row. */
+  class?: string
+}
+
+/** Puts an entry into the settings list of the sites that can use it. */
+export interface SettingsHandler extends Handler {
+  getController(): EntryInitialiser<SettingsEntry>
+}
+
+/** The entries that features put into the settings list. */
+export class SettingsDelegate extends SiteHandlerRegistry<SettingsHandler> {
+  protected override readonly kind = 'settings handler'
+  protected override readonly clearsAtLogout = true
+
+  /** Entries with a higher priority stand further up. Answers false when the name is taken. */
+  registerHandler(
+    component: string,
+    handler: Resolvable<SettingsHandler | (() => SettingsHandler)>,
+    priority = 100,
+  ): boolean {
+    return this.register(component, handler, priority)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSettingsDelegate: SettingsDelegate
+  }
+}

@@ -1,0 +1,145 @@
+import { reactive } from 'vue'
+import type { Services } from '@/kernel/services'
+import { qxCoreEventSessionExpired } from '@/core/events'
+import type { SiteSummary } from '@/core/sites/manager'
+import { promiseWorks } from '@/core/util/promises'
+
+/** A stored account, and whether it is being synchronised at this moment. */
+export interface SyncSite extends SiteSummary {
+  synchronizing: boolean
+}
+
+/** A way in which a site sends notifications. */
+export interface NotificationProcessor {
+  name: string
+  [field: string]: unknown
+}
+
+export interface NotificationPreference<P extends NotificationProcessor = NotificationProcessor> {
+  processors: P[]
+  /** The processor for which the preferences are shown. */
+  currentProcessor?: P
+  [field: string]: unknown
+}
+
+export interface NotificationComponent<N extends NotificationPreference = NotificationPreference> {
+  notifications: N[]
+  [field: string]: unknown
+}
+
+/** What the settings screens share: synchronising accounts, and sorting notification preferences. */
+export class SettingsHelper {
+  #sites: Record<string, SyncSite> = {}
+  readonly #running = new Map<string, Promise<void>>()
+
+  constructor(private readonly qx: Services) {}
+
+  /** The stored accounts by id. Each keeps its record, which tells when it is being synchronised. */
+  async getSites(): Promise<Record<string, SyncSite>> {
+    const stored = await this.qx.$qxSitesManager.getSites()
+    this.#sites = Object.fromEntries(
+      stored.map((summary) => {
+        const known = this.#sites[summary.id] ?? reactive({ ...summary, synchronizing: false })
+        return [summary.id, Object.assign(known, summary)]
+      }),
+    )
+    return this.#sites
+  }
+
+  /** The synchronisation of an account that runs at this moment; resolved when there is none. */
+  getSiteSyncPromise(siteId: string): Promise<void> {
+    return this.#running.get(siteId) ?? Promise.resolve()
+  }
+
+  /**
+   * Sends what waits on the device for an account and has everything read anew. Rejects with a text,
+   * or with nothing. A synchronisation that runs already is joined.
+   */
+  synchronizeSite(syncOnlyOnWifi: boolean, siteId: string): Promise<void> {
+    const site = this.#sites[siteId]
+    if (!site) return Promise.reject()
+    const running = this.#running.get(siteId)
+    if (running) return running
+    const obstacle = this.#findObstacle(syncOnlyOnWifi)
+    if (obstacle) return this.qx.$qxLang.translateAndReject(obstacle)
+
+    site.synchronizing = true
+    const run = this.#synchronize(site).finally(() => {
+      site.synchronizing = false
+      this.#running.delete(siteId)
+    })
+    this.#running.set(siteId, run)
+    return run
+  }
+
+  /** The processor of a name, else the first one; none without a list. */
+  getProcessor<P extends NotificationProcessor>(
+    processors: P[] | undefined,
+    name: string,
+    fallback = true,
+  ): P | undefined {
+    const found = processors?.find((processor) => processor.name === name)
+    return found ?? (fallback ? processors?.[0] : undefined)
+  }
+
+  /**
+   * The components with only those notifications that a processor sends; those without any are left
+   * out. The notifications stay the caller's own records.
+   */
+  getProcessorComponents<C extends NotificationComponent>(
+    processorName: string,
+    components: C[],
+  ): C[] {
+    return components
+      .map((component) => ({
+        ...component,
+        notifications: component.notifications.filter((notification) => {
+          const processor = this.getProcessor(notification.processors, processorName, false)
+          if (processor) notification.currentProcessor = processor
+          return processor
+        }),
+      }))
+      .filter(({ notifications }) => notifications.length > 0)
+  }
+
+  /** Why the tasks that send things cannot run now, as a language key. */
+  #findObstacle(syncOnlyOnWifi: boolean): string | undefined {
+    const { $qxApp: app, $qxCronDelegate: cron } = this.qx
+    if (!cron.hasManualSyncHooks()) return undefined
+    if (!app.isOnline()) return 'qx.settings.cannotsyncoffline'
+    const mustWait = syncOnlyOnWifi && app.isNetworkAccessLimited()
+    return mustWait ? 'qx.settings.cannotsyncwithoutwifi' : undefined
+  }
+
+  async #synchronize(record: SyncSite): Promise<void> {
+    const { $qxCronDelegate: cron, $qxFilepool: pool, $qxSitesManager: sites } = this.qx
+    const invalidated = pool.invalidateAllFiles(record.id).catch(() => {})
+    const site = await sites.getSite(record.id)
+    await site.invalidateWsCache()
+    await Promise.all([
+      invalidated,
+      this.#refreshSite(record),
+      cron.forceSyncExecution(record.id),
+    ])
+  }
+
+  async #refreshSite(record: SyncSite): Promise<void> {
+    const { $qxEvents: events, $qxLang: language, $qxSitesManager: sites } = this.qx
+    const site = await sites.getSite(record.id)
+    if (await promiseWorks(site.checkIfLocalMobileInstalledAndNotUsed())) {
+      events.trigger(qxCoreEventSessionExpired, { siteid: record.id })
+      return language.translateAndReject('qx.core.lostconnection')
+    }
+    await sites.updateSiteInfo(record.id)
+    const infos = site.getInfo()
+    if (!infos) return
+    const { siteurl, fullname, sitename, userpictureurl: avatar } = infos
+    Object.assign(record, { siteurl, fullname, sitename, avatar })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSettingsHelper: SettingsHelper
+  }
+}

@@ -1,0 +1,50 @@
+import type { Handler } from '@/kernel/handler-registry'
+import type { Resolvable } from '@/kernel/resolve'
+import { SiteHandlerRegistry } from '@/core/sites/registry'
+import type { EntryInitialiser } from '@/core/ui/entries'
+
+/** What an entry of the side menu shows, and where it leads. */
+export interface SideMenuEntry {
+  /** Of `ionicons/icons`. */
+  icon: string
+  /** A language key. */
+  title: string
+  /** The screen that a tap opens. */
+  state: string
+  /** A style class of the row. */
+  class?: string
+  /** What is new there; nothing shows while it is 0 or empty. */
+  badge?: number | string
+  /** Shows a spinner in place of the badge. */
+  loading?: boolean
+}
+
+/** Puts an entry into the side menu of the sites that can use it. */
+export interface SideMenuHandler extends Handler {
+  getController(): EntryInitialiser<SideMenuEntry>
+}
+
+/** The entries that features put into the side menu. */
+export class SideMenuDelegate extends SiteHandlerRegistry<SideMenuHandler> {
+  protected override readonly kind = 'navigation handler'
+  protected override readonly clearsAtLogout = true
+
+  protected override featureName(key: string): string {
+    return `$qxSideMenuDelegate_${key}`
+  }
+
+  /** Entries with a higher priority stand further up. Answers false when the name is taken. */
+  registerNavHandler(
+    addon: string,
+    handler: Resolvable<SideMenuHandler | (() => SideMenuHandler)>,
+    priority?: number,
+  ): boolean {
+    return this.register(addon, handler, priority)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSideMenuDelegate: SideMenuDelegate
+  }
+}

@@ -1,0 +1,32 @@
+import type { Module } from '@/kernel/module'
+import { SideMenuDelegate } from './delegate'
+import { SideMenu } from './sidemenu'
+
+/** The frame around every screen of a signed-in site. */
+export const sideMenu: Module = {
+  name: 'qx.core.sidemenu',
+  services: { $qxSideMenu: SideMenu, $qxSideMenuDelegate: SideMenuDelegate },
+  configure(qx) {
+    qx.$qxNavigation.states.add(
+      {
+        name: 'site',
+        path: '/site',
+        frame: true,
+        clearsHistory: true,
+        screen: () => import('./screens/frame.vue'),
+      },
+      {
+        name: 'site.iframe-view',
+        path: '/iframe-view',
+        params: { title: null, url: null },
+        screen: () => import('./screens/embedded-page.vue'),
+      },
+    )
+  },
+  run(qx) {
+    // The right pane of a split view has a name of three parts; it leaves the panel to the screen.
+    qx.$qxNavigation.on('start', ({ state }) => {
+      if (state.split('.').length === 2) qx.$qxSideMenu.hideRightSideMenu()
+    })
+  },
+}

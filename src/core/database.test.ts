@@ -1,0 +1,138 @@
+import { reactive } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { boot } from '@/kernel/module'
+import { Log } from '@/kernel/log'
+import { Databases, type StoreSchema } from './database'
+
+let count = 0
+
+const tracks: StoreSchema = {
+  name: 'tracks',
+  keyPath: ['scormid', 'attempt'],
+  indexes: [{ name: 'attempt' }, { name: 'userAndAttempt', keyPath: ['userid', 'attempt'] }],
+}
+
+function openDatabase(stores = [tracks], name = `database-test-${Date.now()}-${count++}`) {
+  const { $qxDB } = boot([{ name: 'test', services: { $qxDB: Databases, $qxLog: Log } }])
+  return { databases: $qxDB, db: $qxDB.getDB(name, { stores }), name }
+}
+
+async function openWithTracks() {
+  const opened = openDatabase()
+  const records = [
+    { scormid: 1, attempt: 1, userid: 7, score: 30 },
+    { scormid: 1, attempt: 2, userid: 7, score: 10 },
+    { scormid: 2, attempt: 1, userid: '7', score: 20 },
+    { scormid: 3, attempt: 1, score: 5 },
+  ]
+  for (const record of records) await opened.db.insert('tracks', record)
+  return { ...opened, records }
+}
+
+test('a record is read by its key, and one that is missing fails with nothing', async () => {
+  const { db } = await openWithTracks()
+  expect(await db.get('tracks', [1, 2])).toMatchObject({ score: 10 })
+  await expect(db.get('tracks', [1, 3])).rejects.toBeUndefined()
+})
+
+test('a second record of the same key takes the place of the first', async () => {
+  const { db } = await openWithTracks()
+  expect(await db.insert('tracks', { scormid: 1, attempt: 2, score: 99 })).toEqual([1, 2])
+  expect(await db.get('tracks', [1, 2])).toEqual({ scormid: 1, attempt: 2, score: 99 })
+  expect(await db.count('tracks')).toBe(4)
+})
+
+test('an empty store is an empty list, and removing what is not there is no failure', async () => {
+  const { db } = openDatabase()
+  expect(await db.getAll('tracks')).toEqual([])
+  await db.remove('tracks', [1, 1])
+  await db.removeAll('tracks')
+})
+
+test.each([null, undefined, NaN])('refuses a record whose key field is %s', async (attempt) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { db } = openDatabase()
+  await expect(db.insert('tracks', { scormid: 1, attempt })).rejects.toBeUndefined()
+  expect(db.insertSync('tracks', { scormid: 1, attempt })).toBe(false)
+  expect(await db.count('tracks')).toBe(0)
+  vi.restoreAllMocks()
+})
+
+test('keeps records that a screen watches', async () => {
+  const { db } = openDatabase()
+  await db.insert('tracks', reactive({ scormid: 1, attempt: 1, items: [{ id: 3 }] }))
+  expect(await db.getAll('tracks')).toEqual([{ scormid: 1, attempt: 1, items: [{ id: 3 }] }])
+})
+
+test('a write that nobody can wait for arrives as the record was then', async () => {
+  const { db } = openDatabase()
+  const record = { scormid: 1, attempt: 1, score: 1 }
+  expect(db.insertSync('tracks', record)).toBe(true)
+  record.score = 2
+  await vi.waitFor(async () => expect(await db.get('tracks', [1, 1])).toMatchObject({ score: 1 }))
+})
+
+test('finds records by an index over several fields', async () => {
+  const { db } = await openWithTracks()
+  const scores = async (value: unknown) => {
+    const found = await db.whereEqual<{ score: number }>('tracks', 'userAndAttempt', value)
+    return found.map(({ score }) => score)
+  }
+  expect(await scores([7, 1])).toEqual([30])
+  expect(await db.count('tracks', ['userAndAttempt', '=', [7, 2]])).toBe(1)
+  // What cannot be a key is compared record by record.
+  expect(await scores([undefined, 1])).toEqual([5])
+})
+
+test('finds records by a range, by a field without an index, and in an order', async () => {
+  const { db } = await openWithTracks()
+  expect(await db.where('tracks', 'attempt', '>', 1)).toHaveLength(1)
+  expect(await db.where('tracks', 'score', '>=', 10, '<', 30)).toHaveLength(2)
+  const best = await db.query<{ score: number }>('tracks', [], 'score', true, 2)
+  expect(best.map(({ score }) => score)).toEqual([30, 20])
+})
+
+test('changes a record only while it is there', async () => {
+  const { db } = await openWithTracks()
+  const raise = (record: { score: number }) => ({ ...record, score: record.score + 1 })
+  await Promise.all([db.change('tracks', [1, 1], raise), db.change('tracks', [1, 1], raise)])
+  expect(await db.get('tracks', [1, 1])).toMatchObject({ score: 32 })
+  await expect(db.change('tracks', [9, 9], raise)).rejects.toBeUndefined()
+  expect(await db.count('tracks')).toBe(4)
+})
+
+test('changes every matching record and leaves the others', async () => {
+  const { db } = await openWithTracks()
+  await db.changeAll<{ score: number }>('tracks', ['attempt', '=', 1], (record) =>
+    record.score > 10 ? { ...record, score: 0 } : record,
+  )
+  const scores = (await db.getAll<{ score: number }>('tracks')).map(({ score }) => score)
+  expect(scores).toEqual([0, 10, 0, 5])
+})
+
+test('a closed database takes nothing more', async () => {
+  const { db } = await openWithTracks()
+  db.close()
+  await expect(db.getAll('tracks')).rejects.toBeUndefined()
+  await expect(db.query('tracks')).rejects.toBeUndefined()
+  expect(db.insertSync('tracks', { scormid: 1, attempt: 1 })).toBe(false)
+})
+
+test('a newer version finds its new stores and indexes beside what was there', async () => {
+  const { db, name } = await openWithTracks()
+  const grown = { ...tracks, indexes: [...tracks.indexes!, { name: 'score' }] }
+  // The first one is still open, as in a second window.
+  const { db: newer } = openDatabase([grown, { name: 'notes', keyPath: 'id' }], name)
+  await newer.insert('notes', { id: 1 })
+  expect(await newer.whereEqual('tracks', 'score', 20)).toHaveLength(1)
+  expect(await db.count('tracks')).toBe(4)
+})
+
+test('a deleted database is gone, also one that was not open', async () => {
+  const { databases, db, name } = await openWithTracks()
+  await databases.deleteDB(name)
+  await expect(db.getAll('tracks')).rejects.toBeUndefined()
+  expect(await databases.getDB(name, { stores: [tracks] }).getAll('tracks')).toEqual([])
+  await openDatabase().databases.deleteDB(name)
+  expect((await indexedDB.databases()).map((database) => database.name)).not.toContain(name)
+})

@@ -1,0 +1,132 @@
+import type { HostFacts, HostProgress } from '../../desktop/host-api.ts'
+
+/**
+ * What the main process puts into its own window's document before the page is read. Whoever knows the
+ * secret can make calls.
+ */
+export interface HostIntroduction {
+  /** Gone once the application has taken it. */
+  secret?: string
+  facts: HostFacts
+}
+
+export interface HostCallOptions {
+  /** What an operation writes or sends. */
+  body?: XMLHttpRequestBodyInit
+  signal?: AbortSignal
+  onProgress?: (progress: HostProgress) => void
+}
+
+/** One line of an answer. */
+interface Line {
+  progress?: unknown
+  error?: unknown
+  result?: unknown
+  /** Whether the rest of the answer is the result's `body`. */
+  hasBody?: boolean
+}
+
+/**
+ * The browser opens six connections to a name at most, and some calls wait long for a site. These take
+ * turns over several names of the main process, so that they hold up neither each other nor files.
+ */
+const namesForLongCalls = 12
+const longCalls = new Set(['download', 'http', 'listen', 'unzip', 'upload'])
+
+const lineFeed = 10
+
+/** Carries calls to the main process. */
+export class HostLink {
+  #turn = 0
+
+  constructor(private readonly secret: string) {}
+
+  async call(operation: string, input: unknown, options: HostCallOptions = {}): Promise<unknown> {
+    const { body, signal, onProgress } = options
+    try {
+      const answer = await fetch(this.#address(operation), {
+        method: 'POST',
+        headers: this.#headers(input),
+        body,
+        signal,
+      })
+      if (!answer.ok || !answer.body) throw new Error(`The main process refuses "${operation}".`)
+      return await readAnswer(answer.body, onProgress as (progress: unknown) => void)
+    } catch (error) {
+      if (!(error instanceof Error)) throw error
+      const code = signal?.aborted ? 'ABORT' : 'CONNECTION'
+      throw { code, message: error.message }
+    }
+  }
+
+  callSync(operation: string, input: unknown, body?: XMLHttpRequestBodyInit): unknown {
+    const call = new XMLHttpRequest()
+    call.open('POST', `/host/${operation}`, false)
+    for (const [name, value] of Object.entries(this.#headers(input))) {
+      call.setRequestHeader(name, value)
+    }
+    call.send(body)
+    let rest = call.responseText
+    for (;;) {
+      const end = rest.indexOf('\n')
+      if (end < 0) throw new Error(`The main process refuses "${operation}".`)
+      const line = JSON.parse(rest.slice(0, end)) as Line
+      rest = rest.slice(end + 1)
+      if (line.error) throw line.error
+      if (!line.progress)
+        return line.hasBody ? { ...(line.result as object), body: rest } : line.result
+    }
+  }
+
+  #address(operation: string): string {
+    if (!longCalls.has(operation)) return `/host/${operation}`
+    this.#turn = (this.#turn + 1) % namesForLongCalls
+    return `//${this.#turn}.${location.host}/host/${operation}`
+  }
+
+  #headers(input: unknown): Record<string, string> {
+    return {
+      'X-Host-Secret': this.secret,
+      ...(input !== undefined && { 'X-Host-Input': encodeURIComponent(JSON.stringify(input)) }),
+    }
+  }
+}
+
+async function readAnswer(
+  stream: ReadableStream<Uint8Array<ArrayBuffer>>,
+  onProgress?: (progress: unknown) => void,
+): Promise<unknown> {
+  const reader = stream.getReader()
+  let rest = new Uint8Array()
+  for (;;) {
+    const end = rest.indexOf(lineFeed)
+    if (end < 0) {
+      const { value, done } = await reader.read()
+      if (done) throw new Error('The main process broke off.')
+      rest = new Uint8Array(await new Blob([rest, value]).arrayBuffer())
+      continue
+    }
+    const line = JSON.parse(new TextDecoder().decode(rest.subarray(0, end))) as Line
+    rest = rest.subarray(end + 1)
+    if (line.progress) {
+      onProgress?.(line.progress)
+      continue
+    }
+    // An answer that is read to its end frees the connection for the next call.
+    const body = await readBytes(rest, reader)
+    if (line.error) throw line.error
+    return line.hasBody ? { ...(line.result as object), body } : line.result
+  }
+}
+
+async function readBytes(
+  start: Uint8Array<ArrayBuffer>,
+  reader: ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>,
+): Promise<ArrayBuffer> {
+  const parts = [start]
+  for (;;) {
+    const { value, done } = await reader.read()
+    if (done) return new Blob(parts).arrayBuffer()
+    parts.push(value)
+  }
+}

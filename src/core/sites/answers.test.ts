@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { judgeAjaxAnswer, judgeAnswer, judgeSyncAnswer, tellAvailability } from './answers'
+import { EmptyTextError, toTexts } from './parameters'
+import { judgeUpload } from './transfers'
+
+const refusal = (errorcode: string, message = '') => ({ exception: 'e', errorcode, message })
+
+test.each([
+  [[], {}, { answer: [] }],
+  [5, { typeExpected: 'number' }, { answer: 5 }],
+  [0, { typeExpected: 'number' }, { failureKey: 'qx.core.serverconnection' }],
+  ['', {}, { failureKey: 'qx.core.serverconnection' }],
+  [null, { responseExpected: false }, { answer: {} }],
+  ['<html>', {}, { failureKey: 'qx.core.errorinvalidresponse' }],
+  [true, {}, { failureKey: 'qx.core.errorinvalidresponse' }],
+  [refusal('invalidtoken'), { typeExpected: 'boolean' }, { failure: 'qxCoreSessionExpired' }],
+  [
+    refusal('accessexception', 'Invalid token - token expired - check time'),
+    {},
+    { failure: 'qxCoreSessionExpired' },
+  ],
+  [refusal('accessexception', 'No access'), {}, { failure: 'No access' }],
+  [refusal('sitemaintenance'), {}, { failureKey: 'qx.core.sitemaintenance' }],
+  [refusal('constructor', 'Odd'), {}, { failure: 'Odd' }],
+  [{ debuginfo: 'x', message: 'Bad value' }, {}, { failure: 'Error. Bad value' }],
+] as const)('the answer %j with %j comes to %j', (body, options, verdict) => {
+  expect(judgeAnswer(body, options, {})).toEqual(verdict)
+})
+
+test('a failed write is blamed on emoji only when there were any', () => {
+  const failed = refusal('dmlwriteexception', 'Cannot write')
+  expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi 👋' }] })).toEqual({
+    failure: 'qxCoreUnicodeNotSupported',
+  })
+  expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi' }] })).toEqual({ failure: 'Cannot write' })
+})
+
+test('a call that blocks the page fails with the text of the site', () => {
+  const expired = refusal('invalidtoken', 'Invalid token')
+  expect(judgeSyncAnswer(expired, {})).toEqual({ failure: 'Invalid token' })
+})
+
+test.each([
+  [[{ error: false, data: { a: 1 } }], { answer: { a: 1 } }],
+  [[], { error: undefined, errorcode: '' }],
+  ['<html>', { error: undefined, errorcode: '' }],
+  [
+    { error: 'Off', errorcode: 'servicenotavailable' },
+    { error: 'Off', errorcode: 'servicenotavailable' },
+  ],
+  [
+    [{ error: true, exception: { message: 'Unknown', errorcode: 'invalidrecord' } }],
+    { error: 'Unknown', errorcode: 'invalidrecord' },
+  ],
+])('the answer %j to a call without a token comes to %j', (body, verdict) => {
+  expect(judgeAjaxAnswer(body)).toEqual(verdict)
+})
+
+test('an error code tells whether a function exists', () => {
+  expect(['invalidrecord', 'other', ''].map(tellAvailability)).toEqual([-1, 1, 0])
+})
+
+test.each([
+  ['[{"itemid":5,"filename":"a.txt"}]', { file: { itemid: 5, filename: 'a.txt' } }],
+  ['', { failureKey: 'qx.core.serverconnection' }],
+  ['<html>', { failureKey: 'qx.core.errorinvalidresponse' }],
+  ['7', { failureKey: 'qx.core.errorinvalidresponse' }],
+  ['{"error":"Too large","errorcode":"x"}', { failure: 'Too large' }],
+  ['[{"error":"Virus found"}]', { failure: 'Virus found' }],
+  ['{"exception":"e","message":"No"}', { failure: 'No' }],
+])('the answer %s to an upload comes to %j', (text, verdict) => {
+  expect(judgeUpload(text)).toEqual(verdict)
+})
+
+test('sends every value as a text and nothing for what is absent', () => {
+  const sent = { id: 5, ok: true, none: null, list: [1, undefined, { a: false }], gone: undefined }
+  const list = ['1']
+  list[2] = { a: 'false' } as never
+  expect(toTexts(sent)).toEqual({ id: '5', ok: 'true', list })
+  expect(Object.keys(toTexts(sent).list as object)).toEqual(['0', '2'])
+})
+
+test('cleans texts, but does not send what would be left of an emoji alone', () => {
+  expect(toTexts({ text: 'Hi 👋!' }, true)).toEqual({ text: 'Hi !' })
+  expect(toTexts({ text: ' ' }, true)).toEqual({ text: ' ' })
+  expect(() => toTexts({ posts: [{ text: ' 👋 ' }] }, true)).toThrow(EmptyTextError)
+})

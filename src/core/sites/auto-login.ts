@@ -1,0 +1,67 @@
+import type { Services } from '@/kernel/services'
+import { timestamp } from '@/core/util/times'
+import { qxCoreSecondsMinute } from '@/core/constants'
+import type { Site } from './site'
+
+const keyFunction = 'tool_mobile_get_autologin_key'
+
+/** A site gives out one key in this time. */
+const secondsBetweenKeys = 6 * qxCoreSecondsMinute
+
+const noticeTime = 3000
+
+/** Options of the in-app browser, by name. */
+export type InAppOptions = Record<string, string>
+
+interface Opening {
+  inApp: boolean
+  options?: InAppOptions
+  /** Shown, and read, before the page opens. */
+  alertMessage?: string
+}
+
+/** Opens pages of a site with the user signed in to it already, by a key that works once. */
+export class AutoLogin {
+  #lastKey = -Infinity
+
+  constructor(
+    private readonly qx: Services,
+    private readonly site: Site,
+  ) {}
+
+  /** Without a key the page opens all the same, and the site asks who is there. */
+  async open(url: string, opening: Opening): Promise<void> {
+    const address = (await this.#signedInAddress(url)) ?? url
+    if (opening.alertMessage) {
+      await this.qx.$qxUtil.showModal('qx.core.notice', opening.alertMessage, noticeTime)
+    }
+    this.openPlainly(address, opening)
+  }
+
+  openPlainly(url: string, { inApp, options }: Opening) {
+    if (inApp) this.qx.$qxUtil.openInApp(url, options)
+    else this.qx.$qxUtil.openInBrowser(url)
+  }
+
+  async #signedInAddress(url: string): Promise<string | undefined> {
+    const privatetoken = this.site.getPrivateToken()
+    const hasKeyAlready = timestamp() - this.#lastKey < secondsBetweenKeys
+    if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined
+    const loading = this.qx.$qxUtil.showModalLoading()
+    try {
+      const { autologinurl, key } = await this.site.write<{ autologinurl?: string; key?: string }>(
+        keyFunction,
+        { privatetoken },
+      )
+      if (!autologinurl || !key) return undefined
+      this.#lastKey = timestamp()
+      const userId = encodeURIComponent(this.site.getUserId())
+      const target = encodeURIComponent(url)
+      return `${autologinurl}?userid=${userId}&key=${encodeURIComponent(key)}&urltogo=${target}`
+    } catch {
+      return undefined
+    } finally {
+      loading.dismiss()
+    }
+  }
+}

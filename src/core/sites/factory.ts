@@ -1,0 +1,62 @@
+import type { Services } from '@/kernel/services'
+import type { DatabaseSchema, DBHandle, StoreSchema } from '@/core/database'
+import { qxCoreWSCacheStore } from './response-cache'
+import { Site } from './site'
+import type { SiteConfig, SiteInfo } from './types'
+
+/** Makes the `Site` objects, and knows what the database of each of them holds. */
+export class SitesFactory {
+  readonly #schema: DatabaseSchema = {
+    stores: [{ name: qxCoreWSCacheStore, keyPath: 'id', indexes: [{ name: 'key' }] }],
+  }
+
+  constructor(private readonly qx: Services) {}
+
+  /** Adds stores to the database of every site. */
+  registerStores(stores: StoreSchema[]) {
+    for (const store of stores) {
+      const isKnown = this.#schema.stores.some(({ name }) => name === store.name)
+      if (!store.name || !store.keyPath?.length || isKnown) {
+        console.error(`$qxSitesFactory: store '${store.name}' is invalid or already defined.`)
+      } else this.#schema.stores.push(store)
+    }
+  }
+
+  /** A site that is only looked at has an address alone. */
+  makeSite(
+    id: string | undefined,
+    siteurl: string,
+    token?: string,
+    infos?: SiteInfo,
+    privateToken?: string,
+    config?: SiteConfig,
+    loggedOut?: boolean | number,
+  ): Site {
+    const isLoggedOut = !!loggedOut
+    const fields = { id, siteurl, token, infos, privateToken, config, loggedOut: isLoggedOut }
+    return new Site(this.qx, fields)
+  }
+
+  /** The names of everything that a `Site` can do. */
+  getSiteMethods(): string[] {
+    return Object.getOwnPropertyNames(Site.prototype).filter((name) => name !== 'constructor')
+  }
+
+  openDb(siteId: string): DBHandle {
+    return this.qx.$qxDB.getDB(databaseName(siteId), this.#schema)
+  }
+
+  async deleteDb(siteId: string): Promise<void> {
+    await this.qx.$qxDB.deleteDB(databaseName(siteId))
+  }
+}
+
+function databaseName(siteId: string): string {
+  return `Site-${siteId}`
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSitesFactory: SitesFactory
+  }
+}

@@ -1,0 +1,158 @@
+import type { Services } from '@/kernel/services'
+
+const groupModeFunction = 'core_group_get_activity_groupmode'
+const allowedGroupsFunction = 'core_group_get_activity_allowed_groups'
+const userGroupsFunction = 'core_group_get_course_user_groups'
+
+export interface Group {
+  id: number
+  name: string
+  description?: string
+  courseid?: number
+}
+
+export interface ActivityGroupInfo {
+  /** May begin with an entry of id 0 for all participants. */
+  groups: Group[]
+  separateGroups: boolean
+  visibleGroups: boolean
+}
+
+/** The groups of activities and of people in courses. The current site counts when none is named. */
+export class Groups {
+  readonly NOGROUPS = 0
+  readonly SEPARATEGROUPS = 1
+  readonly VISIBLEGROUPS = 2
+
+  constructor(private readonly qx: Services) {}
+
+  canGetActivityGroupMode(): boolean {
+    return this.qx.$qxSite.wsAvailable(groupModeFunction)
+  }
+
+  async getActivityGroupMode(cmId: number, siteId?: string): Promise<number> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const { groupmode } = await site.read<{ groupmode?: number }>(
+      groupModeFunction,
+      { cmid: cmId },
+      { cacheKey: groupModeKey(cmId) },
+    )
+    return groupmode ?? Promise.reject()
+  }
+
+  /** The groups that a user may see in an activity. */
+  async getActivityAllowedGroups(cmId: number, userId?: number, siteId?: string): Promise<Group[]> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const userid = userId ?? site.getUserId()
+    const { groups } = await site.read<{ groups?: Group[] }>(
+      allowedGroupsFunction,
+      { cmid: cmId, userid },
+      { cacheKey: allowedGroupsKey(cmId, userid) },
+    )
+    return groups ?? Promise.reject()
+  }
+
+  async getActivityGroupInfo(
+    cmId: number,
+    addAllParts = true,
+    userId?: number,
+    siteId?: string,
+  ): Promise<ActivityGroupInfo> {
+    const mode = await this.getActivityGroupMode(cmId, siteId)
+    const separateGroups = mode === this.SEPARATEGROUPS
+    const visibleGroups = mode === this.VISIBLEGROUPS
+    const allowed =
+      separateGroups || visibleGroups
+        ? await this.getActivityAllowedGroups(cmId, userId, siteId)
+        : []
+    if (!allowed.length) return { groups: [], separateGroups: false, visibleGroups: false }
+    const everybody = { id: 0, name: this.qx.$qxLang.instant('qx.core.allparticipants') }
+    const groups = addAllParts || visibleGroups ? [everybody, ...allowed] : allowed
+    return { groups, separateGroups, visibleGroups }
+  }
+
+  /** Never rejects. */
+  async activityHasGroups(cmId: number, siteId?: string): Promise<boolean> {
+    try {
+      const mode = await this.getActivityGroupMode(cmId, siteId)
+      return mode === this.SEPARATEGROUPS || mode === this.VISIBLEGROUPS
+    } catch {
+      return false
+    }
+  }
+
+  async getActivityAllowedGroupsIfEnabled(
+    cmId: number,
+    userId?: number,
+    siteId?: string,
+  ): Promise<Group[]> {
+    const hasGroups = await this.activityHasGroups(cmId, siteId)
+    return hasGroups ? this.getActivityAllowedGroups(cmId, userId, siteId) : []
+  }
+
+  async getUserGroupsInCourse(
+    courseid: number,
+    refresh = false,
+    siteId?: string,
+    userId?: number,
+  ): Promise<Group[]> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const { groups } = await site.read<{ groups?: Group[] }>(
+      userGroupsFunction,
+      { userid: userId ?? site.getUserId(), courseid },
+      refresh ? { getFromCache: false } : {},
+    )
+    return groups ?? Promise.reject()
+  }
+
+  /** One list, in the order in which the courses answered. Those that fail add nothing. */
+  async getUserGroups(
+    courses: (number | { id: number })[],
+    refresh = false,
+    siteId?: string,
+    userId?: number,
+  ): Promise<Group[]> {
+    const found: Group[] = []
+    const collect = async (course: number | { id: number }) => {
+      const courseId = typeof course === 'object' ? course.id : course
+      found.push(...(await this.getUserGroupsInCourse(courseId, refresh, siteId, userId)))
+    }
+    await Promise.allSettled(courses.map(collect))
+    return found
+  }
+
+  async invalidateActivityGroupMode(cmId: number, siteId?: string): Promise<void> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    await site.invalidateWsCacheForKey(groupModeKey(cmId))
+  }
+
+  async invalidateActivityAllowedGroups(
+    cmId: number,
+    userId?: number,
+    siteId?: string,
+  ): Promise<void> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    await site.invalidateWsCacheForKey(allowedGroupsKey(cmId, userId ?? site.getUserId()))
+  }
+
+  async invalidateActivityGroupInfo(cmId: number, userId?: number, siteId?: string): Promise<void> {
+    await Promise.all([
+      this.invalidateActivityAllowedGroups(cmId, userId, siteId),
+      this.invalidateActivityGroupMode(cmId, siteId),
+    ])
+  }
+}
+
+function groupModeKey(cmId: number): string {
+  return `qxGroups:groupmode:${cmId}`
+}
+
+function allowedGroupsKey(cmId: number, userId: number): string {
+  return `qxGroups:allowedgroups:${cmId}:${userId}`
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxGroups: Groups
+  }
+}

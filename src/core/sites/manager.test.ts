@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import {
+  qxCoreEventLogin,
+  qxCoreEventLogout,
+  qxCoreEventSiteAdded,
+  qxCoreEventSiteDeleted,
+} from '../events'
+import { qxCoreCurrentSiteStore } from './manager'
+import { qxCoreSitesStore, type SiteRecord } from './stored-sites'
+
+let qx: Services
+
+async function start() {
+  qx = bootForTest()
+  await qx.$qxApp.ready()
+}
+
+async function signIn(username = 'student') {
+  const { token, privatetoken } = await practiceSite.signIn(username)
+  const id = await qx.$qxSitesManager.newSite(practiceSite.url, token, privatetoken)
+  return { id, token, privatetoken }
+}
+
+beforeEach(start)
+
+afterEach(async () => {
+  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
+  await practiceSite.reset()
+})
+
+test('an account comes back after a restart, and its tokens stand nowhere to be read', async () => {
+  const { id, token, privatetoken } = await signIn()
+  const record = await qx.$qxApp.getDB().get<SiteRecord>(qxCoreSitesStore, id)
+  expect(record.token).toMatchObject({ text: expect.any(ArrayBuffer) })
+  const bytes = [record.token, record.privatetoken].map((secret) =>
+    typeof secret === 'string' ? secret : new TextDecoder('latin1').decode(secret.text),
+  )
+  expect(bytes.join()).not.toContain(token)
+  expect(bytes.join()).not.toContain(privatetoken)
+
+  await start()
+  const site = qx.$qxSitesManager.getCurrentSite()
+  expect(site?.getInfo()?.username).toBe('student')
+  expect([site?.getToken(), site?.getPrivateToken()]).toEqual([token, privatetoken])
+})
+
+test('a record of an older version, with plain tokens, is read and protected when next written', async () => {
+  const { id, token, privatetoken } = await signIn()
+  const database = qx.$qxApp.getDB()
+  await database.change<SiteRecord>(qxCoreSitesStore, id, (record) => ({
+    ...record,
+    token,
+    privatetoken,
+  }))
+
+  await start()
+  expect((await qx.$qxSitesManager.getSite(id)).getToken()).toBe(token)
+  await qx.$qxSitesManager.updateSiteInfo(id)
+  const record = await qx.$qxApp.getDB().get<SiteRecord>(qxCoreSitesStore, id)
+  expect(record.token).not.toBe(token)
+})
+
+test('an account whose tokens cannot be read any more asks for a new sign-in', async () => {
+  const { id } = await signIn()
+  const lost = { iv: new Uint8Array(12), text: new ArrayBuffer(48) }
+  await qx.$qxApp
+    .getDB()
+    .change<SiteRecord>(qxCoreSitesStore, id, (record) => ({ ...record, token: lost }))
+  await start()
+  expect((await qx.$qxSitesManager.getSite(id)).isLoggedOut()).toBe(true)
+})
+
+test('a second sign-in replaces the token that the first one left in memory', async () => {
+  const { id } = await signIn()
+  await qx.$qxSitesManager.logout()
+  await qx.$qxSitesManager.getSite(id)
+  await practiceSite.expireTokens()
+  const { token } = await signIn()
+  await qx.$qxSitesManager.logout()
+  expect((await qx.$qxSitesManager.getSite(id)).getToken()).toBe(token)
+})
+
+test('the application hears of a new account before it hears of its sign-in', async () => {
+  const heard: string[] = []
+  qx.$qxEvents.on(qxCoreEventSiteAdded, (id) => heard.push(`added ${id}`))
+  qx.$qxEvents.on(qxCoreEventLogin, () => heard.push('login'))
+  const { id } = await signIn()
+  expect(heard).toEqual([`added ${id}`, 'login'])
+})
+
+test('a sign-in that cannot be stored fails and signs nobody in', async () => {
+  const database = qx.$qxApp.getDB()
+  const insert = database.insert.bind(database)
+  vi.spyOn(database, 'insert').mockImplementation((store, record) =>
+    store === qxCoreCurrentSiteStore ? Promise.reject() : insert(store, record),
+  )
+  await expect(signIn()).rejects.toBeUndefined()
+  expect(qx.$qxSitesManager.getCurrentSite()).toBeUndefined()
+})
+
+test('a deleted account is gone whole, and a late refresh does not bring it back', async () => {
+  const { id } = await signIn()
+  const heard: string[] = []
+  qx.$qxEvents.on(qxCoreEventLogout, () => heard.push('logout'))
+  qx.$qxEvents.on(qxCoreEventSiteDeleted, (site) => heard.push(`deleted ${site.getId()}`))
+  await practiceSite.fault({ on: 'core_site_get_info', delay: 300 })
+  const refresh = qx.$qxSitesManager.updateSiteInfo(id)
+
+  await qx.$qxSitesManager.deleteSite(id)
+  await refresh.catch(() => {})
+  expect(heard).toEqual(['logout', `deleted ${id}`])
+  expect(await qx.$qxSitesManager.getSitesIds()).toEqual([])
+  const databases = (await indexedDB.databases()).map(({ name }) => name)
+  expect(databases.filter((name) => name?.includes(id))).toEqual([])
+})
+
+test('an address is found however it was typed', async () => {
+  const typed = practiceSite.url.replace('http://', ' ') + '/ '
+  const check = await qx.$qxSitesManager.checkSite(typed)
+  expect(check).toMatchObject({ siteurl: practiceSite.url, code: 1 })
+  expect(check.config?.sitename).toBe('Oakfield College')
+})
+
+test.each([
+  ['web services off', { hasWebServices: false }, /Web services must be enabled/],
+  ['mobile services off', { hasMobileServices: false }, /Mobile Services are not enabled/],
+])('a site with its %s says so', async (_, settings, text) => {
+  await practiceSite.change({ settings })
+  await expect(qx.$qxSitesManager.checkSite(practiceSite.url)).rejects.toMatch(text)
+})
+
+test('an address without a site tells what to check', async () => {
+  await expect(qx.$qxSitesManager.checkSite('')).rejects.toBe('The site URL is invalid.')
+  await expect(qx.$qxSitesManager.checkSite(`${practiceSite.url}/nowhere`)).rejects.toMatch(
+    /^Check that your site/,
+  )
+})

@@ -1,0 +1,347 @@
+import { md5 } from 'js-md5'
+import type { Services } from '@/kernel/services'
+import type { DBHandle } from '../database'
+import {
+  qxCoreEventLogin,
+  qxCoreEventLogout,
+  qxCoreEventSessionExpired,
+  qxCoreEventSiteAdded,
+  qxCoreEventSiteDeleted,
+  qxCoreEventSiteUpdated,
+} from '../events'
+import { allPromises } from '../util/promises'
+import { isAbsoluteURL, isValidURL } from '../util/urls'
+import { findOwners, isValidKelvraVersion } from './accounts'
+import type { Site } from './site'
+import { checkSite, type Protocol, type SiteCheck } from './site-check'
+import { StoredSites } from './stored-sites'
+import { probeSite, requestToken, type TokenAnswer } from './token-endpoint'
+import type { PublicConfig, SiteConfig, SiteInfo } from './types'
+
+export type { SiteCheck, TokenAnswer }
+
+export const qxCoreCurrentSiteStore = 'current_site'
+
+/** The store holds one record at most, under this id. */
+const currentSiteKey = 1
+
+/** Milliseconds that opening a site waits for what the site says of its plug-in. */
+const followUpPatience = 3000
+
+/** A stored account in short, as lists show it. */
+export interface SiteSummary {
+  id: string
+  siteurl: string
+  fullname: string
+  sitename: string
+  avatar: string
+}
+
+/** Which accounts the user has added and which of them is signed in. */
+export class SitesManager {
+  readonly #stored: StoredSites
+  /** Every account is one `Site` for the whole run. */
+  readonly #sites = new Map<string, Promise<Site>>()
+  /** The web service of each address that was checked in this run. */
+  readonly #services = new Map<string, string>()
+  #current: Site | undefined
+  #isRestored = false
+
+  constructor(private readonly qx: Services) {
+    this.#stored = new StoredSites(qx)
+  }
+
+  /** Finds the site at an address that somebody typed; fails with a text. */
+  checkSite(typed: string, protocol: Protocol = 'https://'): Promise<SiteCheck> {
+    return checkSite(this.qx, typed, protocol, (siteUrl, service) =>
+      this.#services.set(siteUrl, service),
+    )
+  }
+
+  siteExists(siteUrl: string): Promise<void> {
+    return probeSite(this.qx, siteUrl)
+  }
+
+  /** Fails with a text or with a record of `error` and `errorcode`. */
+  getUserToken(
+    siteUrl: string,
+    username: string,
+    password: string,
+    service = this.determineService(siteUrl),
+  ): Promise<TokenAnswer> {
+    return requestToken(this.qx, siteUrl, { username, password, service })
+  }
+
+  /** The web service for an address, as its site check found it under either protocol. */
+  determineService(siteUrl: string): string {
+    return (
+      this.#services.get(siteUrl.replace('https://', 'http://')) ??
+      this.#services.get(siteUrl.replace('http://', 'https://')) ??
+      this.qx.qxCoreConfigConstants.wsservice
+    )
+  }
+
+  /** Adds the account that a token belongs to and signs it in; answers its site id. */
+  async newSite(siteUrl: string, token: string, privateToken = ''): Promise<string> {
+    const site = await this.#store(siteUrl, token, privateToken)
+    const siteId = site.getId()
+    await this.#rememberCurrent(siteId)
+    this.#current = site
+    this.qx.$qxEvents.trigger(qxCoreEventSiteAdded, siteId)
+    this.qx.$qxEvents.trigger(qxCoreEventLogin)
+    return siteId
+  }
+
+  /** Adds the account that a token belongs to, while another one stays signed in. */
+  async storeNewSite(siteUrl: string, token: string, privateToken = ''): Promise<string> {
+    const site = await this.#store(siteUrl, token, privateToken)
+    this.qx.$qxEvents.trigger(qxCoreEventSiteAdded, site.getId())
+    return site.getId()
+  }
+
+  createSiteID(siteUrl: string, username: string): string {
+    return md5(siteUrl + username)
+  }
+
+  addSite(
+    id: string,
+    siteurl: string,
+    token: string,
+    infos: SiteInfo,
+    privatetoken = '',
+    config?: SiteConfig,
+  ): Promise<void> {
+    return this.#stored.add({ id, siteurl, token, infos, privatetoken, config, loggedout: 0 })
+  }
+
+  /** Signs a stored account in. */
+  async loadSite(siteId: string): Promise<void> {
+    const site = await this.getSite(siteId)
+    this.#current = site
+    this.login(siteId).catch(() => {})
+    if (site.isLoggedOut()) return
+    const followUp = site.checkIfLocalMobileInstalledAndNotUsed().then(
+      () => this.qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: siteId }),
+      () => void this.updateSiteInfo(siteId).catch(() => {}),
+    )
+    // A site that is slow to answer must not keep people from what their device holds.
+    await Promise.race([followUp, new Promise((resolve) => setTimeout(resolve, followUpPatience))])
+  }
+
+  getCurrentSite(): Site | undefined {
+    return this.#current
+  }
+
+  /** Removes an account with everything that the device keeps of it. */
+  async deleteSite(siteId: string): Promise<void> {
+    if (this.isCurrentSite(siteId) && this.#current) await this.logout().catch(() => {})
+    const site = await this.getSite(siteId)
+    await site.deleteDB()
+    this.#sites.delete(siteId)
+    await this.#stored.remove(siteId).catch(() => {})
+    await site.deleteFolder()
+    this.qx.$qxEvents.trigger(qxCoreEventSiteDeleted, site)
+  }
+
+  /** Resolves when an account is stored, else fails. */
+  async hasSites(): Promise<void> {
+    if (!(await this.getSitesIds()).length) return Promise.reject()
+  }
+
+  /** Resolves when no account is stored, else fails. */
+  async hasNoSites(): Promise<void> {
+    if ((await this.getSitesIds()).length) return Promise.reject()
+  }
+
+  /** The current site when no id is given; fails when there is none. */
+  async getSite(siteId?: string): Promise<Site> {
+    if (!siteId || siteId === this.#current?.getId()) return this.#current ?? Promise.reject()
+    const known = this.#sites.get(siteId)
+    if (known) return known
+    const site = this.#stored.read(siteId)
+    this.#sites.set(siteId, site)
+    site.catch(() => this.#sites.delete(siteId))
+    return site
+  }
+
+  isCurrentSite(site?: Site | string): boolean {
+    if (!site || !this.#current) return !!this.#current
+    return this.#current.getId() === (typeof site === 'string' ? site : site.getId())
+  }
+
+  async getSiteDb(siteId?: string): Promise<DBHandle> {
+    return (await this.getSite(siteId)).getDb()
+  }
+
+  async getSiteHomeId(siteId?: string): Promise<number> {
+    return (await this.getSite(siteId)).getSiteHomeId()
+  }
+
+  /** The stored accounts in short, all or those named. */
+  async getSites(siteIds?: string[]): Promise<SiteSummary[]> {
+    const records = await this.#stored.all()
+    return records
+      .filter(({ id }) => !siteIds || siteIds.includes(id))
+      .map(({ id, siteurl, infos }) => ({
+        id,
+        siteurl,
+        fullname: infos.fullname,
+        sitename: infos.sitename,
+        avatar: infos.userpictureurl,
+      }))
+  }
+
+  async getSitesIds(): Promise<string[]> {
+    return (await this.#stored.all()).map(({ id }) => id)
+  }
+
+  async login(siteId: string): Promise<void> {
+    await this.#rememberCurrent(siteId)
+    this.qx.$qxEvents.trigger(qxCoreEventLogin)
+  }
+
+  async logout(): Promise<void> {
+    const site = this.#current
+    const siteId = site?.getId()
+    if (!site || !siteId) return
+    this.#current = undefined
+    const mustSignInAgain = site.getStoredConfig('tool_mobile_forcelogout') === '1'
+    try {
+      await allPromises([
+        mustSignInAgain && this.setSiteLoggedOut(siteId, true),
+        this.qx.$qxApp.getDB().remove(qxCoreCurrentSiteStore, currentSiteKey),
+      ])
+    } finally {
+      this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
+    }
+  }
+
+  /** Signs in the site that was current when the application closed, once a run. */
+  async restoreSession(): Promise<void> {
+    if (this.#isRestored) return Promise.reject()
+    this.#isRestored = true
+    await this.loadSite(await this.getStoredCurrentSiteId())
+  }
+
+  async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
+    const site = await this.getSite(siteId)
+    site.setLoggedOut(loggedOut)
+    await this.#stored.update(site)
+  }
+
+  updateSiteToken(
+    siteUrl: string,
+    username: string,
+    token: string,
+    privateToken?: string,
+  ): Promise<void> {
+    return this.updateSiteTokenBySiteId(this.createSiteID(siteUrl, username), token, privateToken)
+  }
+
+  /** `siteUrl` is the address that gave the token, when the site may have moved. */
+  async updateSiteTokenBySiteId(
+    siteId: string,
+    token: string,
+    privateToken = '',
+    siteUrl?: string,
+  ): Promise<void> {
+    const site = await this.getSite(siteId)
+    if (siteUrl) site.setURL(siteUrl)
+    site.setToken(token, privateToken)
+    site.setLoggedOut(false)
+    await this.#stored.update(site)
+  }
+
+  /** Reads site information and configuration anew. */
+  async updateSiteInfo(siteId: string): Promise<void> {
+    const site = await this.getSite(siteId)
+    site.setInfo(await site.fetchSiteInfo())
+    const known = site.getStoredConfig() as SiteConfig | undefined
+    site.setConfig(await readConfig(site).catch(() => known))
+    try {
+      await this.#stored.update(site)
+    } finally {
+      this.qx.$qxEvents.trigger(qxCoreEventSiteUpdated, siteId)
+    }
+  }
+
+  updateSiteInfoByUrl(siteUrl: string, username: string): Promise<void> {
+    return this.updateSiteInfo(this.createSiteID(siteUrl, username))
+  }
+
+  /** The accounts that an address can belong to. */
+  async getSiteIdsFromUrl(
+    url: string,
+    prioritiseCurrent = false,
+    username?: string,
+  ): Promise<string[]> {
+    const current = this.#current
+    const currentId = current?.getId()
+    const isOwn = current?.containsUrl(url) && isUser(current, username)
+    if (prioritiseCurrent && currentId && isOwn) return [currentId]
+    if (!isValidURL(url)) return currentId && !isAbsoluteURL(url) ? [currentId] : []
+    return findOwners(await this.#stored.all().catch(() => []), url, username)
+  }
+
+  async getStoredCurrentSiteId(): Promise<string> {
+    const { $qxApp: app } = this.qx
+    const record = await app.getDB().get<{ siteid: string }>(qxCoreCurrentSiteStore, currentSiteKey)
+    return record.siteid
+  }
+
+  getSitePublicConfig(siteUrl: string): Promise<PublicConfig> {
+    return this.qx.$qxSitesFactory.makeSite(undefined, siteUrl).getPublicConfig()
+  }
+
+  async isFeatureDisabled(name: string, siteId?: string): Promise<boolean> {
+    return (await this.getSite(siteId)).isFeatureDisabled(name)
+  }
+
+  /** The demonstration account of a name that people can type in place of an address. */
+  getDemoSiteData(name: string): { url: string; username: string; password: string } | undefined {
+    const { demo_sites: sites = {} } = this.qx.qxCoreConfigConstants
+    return Object.hasOwn(sites, name) ? sites[name] : undefined
+  }
+
+  async #store(siteUrl: string, token: string, privateToken: string): Promise<Site> {
+    const site = this.qx.$qxSitesFactory.makeSite(
+      undefined,
+      siteUrl,
+      token,
+      undefined,
+      privateToken,
+    )
+    const infos = await site.fetchSiteInfo()
+    if (!isValidKelvraVersion(infos)) {
+      return this.qx.$qxLang.translateAndReject('qx.login.invalidkelvraversion')
+    }
+    const siteId = this.createSiteID(infos.siteurl, infos.username)
+    site.setId(siteId)
+    site.setInfo(infos)
+    const config = await readConfig(site)
+    site.setConfig(config)
+    await this.addSite(siteId, siteUrl, token, infos, privateToken, config)
+    // One that was known before still has the old token.
+    this.#sites.set(siteId, Promise.resolve(site))
+    return site
+  }
+
+  async #rememberCurrent(siteId: string): Promise<void> {
+    const record = { id: currentSiteKey, siteid: siteId }
+    await this.qx.$qxApp.getDB().insert(qxCoreCurrentSiteStore, record)
+  }
+}
+
+async function readConfig(site: Site): Promise<SiteConfig | undefined> {
+  return site.wsAvailable('tool_mobile_get_config') ? site.getConfig(undefined, true) : undefined
+}
+
+function isUser(site: Site, username: string | undefined): boolean {
+  return !username || site.getInfo()?.username === username
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSitesManager: SitesManager
+  }
+}

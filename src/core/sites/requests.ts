@@ -1,0 +1,162 @@
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreSessionExpired,
+  qxCoreSitePolicyNotAgreed,
+  qxCoreUnicodeNotSupported,
+  qxCoreUserDeleted,
+  qxCoreUserNotFullySetup,
+  qxCoreUserPasswordChangeForced,
+} from '@/core/constants'
+import {
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+} from '@/core/events'
+import { getCacheId, ResponseCache } from './response-cache'
+import type { Site } from './site'
+import type { CallOptions, CallParams, ErrorMarker, PreSets } from './types'
+import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting } from './wire'
+
+/** How long an answer counts as fresh when the build does not say. */
+const usualFreshTime = 300000
+
+/** What the user reads when the site wants something first. */
+const markerTexts: Record<ErrorMarker, string> = {
+  [qxCoreSessionExpired]: 'qx.core.lostconnection',
+  [qxCoreUserDeleted]: 'qx.core.userdeleted',
+  [qxCoreUserPasswordChangeForced]: 'qx.core.nopasswordchangeforced',
+  [qxCoreUserNotFullySetup]: 'qx.core.usernotfullysetup',
+  [qxCoreSitePolicyNotAgreed]: 'qx.login.sitepolicynotagreederror',
+  [qxCoreUnicodeNotSupported]: 'qx.core.unicodenotsupported',
+}
+
+/** Asks a site's functions, with its cache before and behind them. */
+export class SiteRequests {
+  readonly cache: ResponseCache
+  /** Set once the site has refused characters that its database cannot store. */
+  #cleanUnicode = false
+
+  constructor(
+    private readonly qx: Services,
+    private readonly site: Site,
+  ) {
+    this.cache = new ResponseCache(() => (site.hasDb() ? site.getDb() : undefined))
+  }
+
+  async read<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
+    const name = this.#offeredName(method)
+    if (!name) return this.#refuse()
+    const id = getCacheId(method, { ...data, ...textSettings(preSets) })
+    if (preSets.getFromCache ?? true) {
+      const cached = await this.cache.find(id, {
+        key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
+        anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(),
+      })
+      if (cached) return cached.data as T
+    }
+    try {
+      const answer = await this.#send<T>(name, data, preSets, true)
+      if (preSets.saveToCache ?? true) await this.#save(id, answer, preSets)
+      return answer
+    } catch (failure) {
+      if (isMarker(failure)) return this.#heed(failure, data)
+      const cached = (preSets.emergencyCache ?? true) && (await this.#findOld(id, preSets))
+      return cached ? (cached.data as T) : Promise.reject(failure)
+    }
+  }
+
+  async write<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
+    const name = this.#offeredName(method)
+    return name ? this.call<T>(name, data, preSets) : this.#refuse()
+  }
+
+  /** Asks the site for a function whether or not it is known to offer it. */
+  async call<T>(method: string, data: CallParams, preSets: PreSets = {}): Promise<T> {
+    try {
+      return await this.#send<T>(method, data, preSets, false)
+    } catch (failure) {
+      return isMarker(failure) ? this.#heed(failure, data) : Promise.reject(failure)
+    }
+  }
+
+  #offeredName(method: string): string | undefined {
+    const name = this.site.getCompatibleFunction(method)
+    if (this.site.wsAvailable(name, false)) return name
+    return this.site.wsAvailable(name) ? qxCoreWSPrefix + name : undefined
+  }
+
+  #refuse(): Promise<never> {
+    return this.qx.$qxLang.translateAndReject('qx.core.wsfunctionnotavailable')
+  }
+
+  async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {
+    const { typeExpected, responseExpected } = preSets
+    const wstoken = this.site.getToken()
+    const options: CallOptions = {
+      siteurl: this.site.getURL(),
+      wstoken,
+      cleanUnicode: this.#cleanUnicode,
+      typeExpected,
+      responseExpected,
+      shared,
+    }
+    try {
+      return await this.qx.$qxWS.call<T>(method, { ...data, ...textSettings(preSets) }, options)
+    } catch (failure) {
+      // Somebody has signed in again while the call with the old token was on its way.
+      const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
+      return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)
+    }
+  }
+
+  #save(id: string, data: unknown, { cacheKey, uniqueCacheKey }: PreSets): Promise<void> {
+    const { cache_expiration_time: configured } = this.qx.qxCoreConfigConstants
+    const expirationtime = Date.now() + (Number.isFinite(configured) ? configured : usualFreshTime)
+    const entry = { id, data, expirationtime, ...(cacheKey && { key: cacheKey }) }
+    return this.cache.save(entry, !!uniqueCacheKey)
+  }
+
+  #findOld(id: string, preSets: PreSets) {
+    const usesKey = preSets.getCacheUsingCacheKey || preSets.getEmergencyCacheUsingCacheKey
+    return this.cache.find(id, { key: usesKey ? preSets.cacheKey : undefined, anyAge: true })
+  }
+
+  /** Tells the application what the site wants, and the caller why there is no answer. */
+  #heed(marker: ErrorMarker, params: CallParams): Promise<never> {
+    const siteid = this.site.getId()
+    if (marker === qxCoreUnicodeNotSupported) this.#cleanUnicode = true
+    // While somebody signs in, the sign-in itself shows what is wrong.
+    else if (siteid) this.#announce(marker, siteid, params)
+    return this.qx.$qxLang.translateAndReject(markerTexts[marker])
+  }
+
+  #announce(marker: ErrorMarker, siteid: string, params: CallParams) {
+    const events = this.qx.$qxEvents
+    if (marker === qxCoreSessionExpired) events.trigger(qxCoreEventSessionExpired, { siteid })
+    if (marker === qxCoreUserDeleted) events.trigger(qxCoreEventUserDeleted, { siteid, params })
+    if (marker === qxCoreUserPasswordChangeForced) {
+      events.trigger(qxCoreEventPasswordChangeForced, siteid)
+    }
+    if (marker === qxCoreUserNotFullySetup) events.trigger(qxCoreEventUserNotFullySetup, siteid)
+    if (marker === qxCoreSitePolicyNotAgreed) {
+      events.trigger(qxCoreEventSitePolicyNotAgreed, siteid)
+    }
+  }
+}
+
+/**
+ * What a call says of the texts that it wants. It is part of the cached call, so that an editor never
+ * gets texts that were made for reading.
+ */
+function textSettings({ filter = true, rewriteurls = true }: PreSets): CallParams {
+  return {
+    ...(!filter && { [filterSetting]: false }),
+    ...(!rewriteurls && { [rewriteUrlsSetting]: false }),
+  }
+}
+
+function isMarker(failure: unknown): failure is ErrorMarker {
+  return typeof failure === 'string' && Object.hasOwn(markerTexts, failure)
+}

@@ -1,0 +1,73 @@
+import { openDB } from 'idb'
+import type { Services } from '@/kernel/services'
+
+/** A text that only this device can read. */
+export interface Secret {
+  iv: Uint8Array<ArrayBuffer>
+  text: ArrayBuffer
+}
+
+const algorithm = 'AES-GCM'
+
+/** Stands apart from what it protects, so that a copy of that alone tells nothing. */
+const keyDatabase = 'VariruZududaKeys'
+const keyStore = 'keys'
+
+/**
+ * Protects texts that are stored on the device. The desktop program's main process holds the key;
+ * in a plain browser it is one that no script can read out.
+ */
+export class Secrets {
+  #key: Promise<CryptoKey> | undefined
+
+  constructor(private readonly qx: Services) {}
+
+  async protect(text: string): Promise<Secret> {
+    const iv = crypto.getRandomValues(new Uint8Array(12))
+    const bytes = new TextEncoder().encode(text)
+    return {
+      iv,
+      text: await crypto.subtle.encrypt({ name: algorithm, iv }, await this.#get(), bytes),
+    }
+  }
+
+  /** Texts that were stored unprotected are read as they are. */
+  async read(secret: Secret | string): Promise<string> {
+    if (typeof secret === 'string') return secret
+    const { iv, text } = secret
+    const bytes = await crypto.subtle.decrypt({ name: algorithm, iv }, await this.#get(), text)
+    return new TextDecoder().decode(bytes)
+  }
+
+  #get(): Promise<CryptoKey> {
+    this.#key ??= this.qx.$qxHost.isAvailable ? this.#askHost() : findKey()
+    this.#key.catch(() => (this.#key = undefined))
+    return this.#key
+  }
+
+  async #askHost(): Promise<CryptoKey> {
+    const key = await this.qx.$qxHost.call('secretKey')
+    const bytes = Uint8Array.from(atob(key), (character) => character.charCodeAt(0))
+    return crypto.subtle.importKey('raw', bytes, algorithm, false, ['encrypt', 'decrypt'])
+  }
+}
+
+/** This browser's key. Windows that start together agree on the first one stored. */
+async function findKey(): Promise<CryptoKey> {
+  const made = await crypto.subtle.generateKey({ name: algorithm, length: 256 }, false, [
+    'encrypt',
+    'decrypt',
+  ])
+  const database = await openDB(keyDatabase, 1, {
+    upgrade: (database) => void database.createObjectStore(keyStore),
+  })
+  try {
+    const transaction = database.transaction(keyStore, 'readwrite')
+    const stored = (await transaction.store.get(keyStore)) as CryptoKey | undefined
+    if (!stored) await transaction.store.put(made, keyStore)
+    await transaction.done
+    return stored ?? made
+  } finally {
+    database.close()
+  }
+}

@@ -1,0 +1,31 @@
+interface Ongoing {
+  answer: Promise<unknown>
+  callers: number
+}
+
+/** Lets alike requests in flight be one. Every caller may change what it gets. */
+export class SharedRequests {
+  readonly #ongoing = new Map<string, Ongoing>()
+
+  /** One that never settles is shared for `patience` milliseconds only. */
+  constructor(private readonly patience: number) {}
+
+  async share<T>(key: string, request: () => Promise<T>): Promise<T> {
+    const ongoing = this.#ongoing.get(key) ?? this.#start(key, request)
+    ongoing.callers++
+    const answer = (await ongoing.answer) as T
+    return ongoing.callers > 1 ? structuredClone(answer) : answer
+  }
+
+  #start(key: string, request: () => Promise<unknown>): Ongoing {
+    const ongoing = { answer: request(), callers: 0 }
+    this.#ongoing.set(key, ongoing)
+    const forget = () => {
+      clearTimeout(timer)
+      if (this.#ongoing.get(key) === ongoing) this.#ongoing.delete(key)
+    }
+    const timer = setTimeout(forget, this.patience)
+    ongoing.answer.then(forget, forget)
+    return ongoing
+  }
+}

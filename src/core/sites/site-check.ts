@@ -1,0 +1,136 @@
+import type { Services } from '@/kernel/services'
+import { formatURL, isValidURL } from '../util/urls'
+import type { Site } from './site'
+import { probeSite, type SiteRefusal } from './token-endpoint'
+import type { AjaxError, LocalMobileCheck, PublicConfig } from './types'
+
+export type Protocol = 'https://' | 'http://'
+
+/** What a site's address turned out to be. */
+export interface SiteCheck {
+  /** The address to use from now on. */
+  siteurl: string
+  /** How people sign in: `qxLoginSSOCode`, `qxLoginSSOInAppCode`, others with user name and password. */
+  code: number
+  /** Language key of something that the user should know. */
+  warning?: string
+  /** The web service to ask tokens for. */
+  service: string
+  config?: PublicConfig
+}
+
+/** Why one attempt failed. After a critical one the other protocol is not tried. */
+interface Failure {
+  /** A text for the user, if anything can be said. */
+  error?: string
+  critical?: boolean
+}
+
+/** What a public configuration says against using the site: a language key and the site's own words. */
+export function findObstacle(config: PublicConfig): { key: string; words?: string } | undefined {
+  if (!config.enablewebservices) return { key: 'qx.login.webservicesnotenabled' }
+  if (!config.enablemobilewebservice) return { key: 'qx.login.mobileservicesnotenabled' }
+  if (config.maintenanceenabled) {
+    return { key: 'qx.core.sitemaintenance', words: config.maintenancemessage }
+  }
+  return undefined
+}
+
+/** Only a plug-in that leaves the choice open yields to the site's own setting. */
+export function chooseLoginType(code: number, config: PublicConfig | undefined): number {
+  return code === 0 ? (config?.typeoflogin ?? code) : code
+}
+
+/**
+ * Finds the site at an address that somebody typed, first with one protocol, then with the other.
+ * `onService` hears which service each address uses. Fails with a text.
+ */
+export async function checkSite(
+  qx: Services,
+  typed: string,
+  protocol: Protocol,
+  onService: (siteUrl: string, service: string) => void,
+): Promise<SiteCheck> {
+  const { $qxApp: app, $qxLang: language } = qx
+  const address = formatURL(typed)
+  if (!isValidURL(address)) return language.translateAndReject('qx.login.invalidsite')
+  if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+
+  const attempt = (scheme: Protocol) =>
+    tryAddress(qx, address.replace(/^https?:\/\//, scheme), onService)
+  try {
+    return await attempt(protocol)
+  } catch (reason) {
+    const first = toFailure(reason)
+    if (first.critical) return Promise.reject(first.error)
+    try {
+      return await attempt(protocol === 'https://' ? 'http://' : 'https://')
+    } catch (reason) {
+      const text = toFailure(reason).error || first.error
+      return text ? Promise.reject(text) : language.translateAndReject('qx.login.checksiteversion')
+    }
+  }
+}
+
+async function tryAddress(
+  qx: Services,
+  address: string,
+  onService: (siteUrl: string, service: string) => void,
+): Promise<SiteCheck> {
+  const siteUrl = await findSite(qx, address)
+  const site = qx.$qxSitesFactory.makeSite(undefined, siteUrl)
+  const check = await site.checkLocalMobilePlugin()
+  const service = check.service || qx.qxCoreConfigConstants.wsservice
+  onService(siteUrl, service)
+  const config = needsConfig(check) ? await readConfig(qx, site) : undefined
+  return {
+    siteurl: site.getURL() ?? siteUrl,
+    code: chooseLoginType(check.code, config),
+    warning: check.warning,
+    service,
+    config,
+  }
+}
+
+/** The address itself, or its other form with or without "www.", whichever answers. */
+async function findSite(qx: Services, address: string): Promise<string> {
+  const probe = async (siteUrl: string) => {
+    try {
+      await probeSite(qx, siteUrl)
+      return siteUrl
+    } catch (reason) {
+      const refusal = reason as Partial<SiteRefusal> | undefined
+      const critical = refusal?.errorcode === 'enablewsdescription'
+      throw { error: refusal?.error, critical } satisfies Failure
+    }
+  }
+  return probe(address).catch((failure: Failure) => {
+    if (failure.critical) throw failure
+    return probe(qx.$qxText.addOrRemoveWWW(address))
+  })
+}
+
+/** A browser login of the plug-in's own needs nothing more, unless the site's core has one too. */
+function needsConfig({ code, coresupported }: LocalMobileCheck): boolean {
+  return !!coresupported || (code !== 2 && code !== 3)
+}
+
+/** Sites too old to have a public configuration go without. */
+async function readConfig(qx: Services, site: Site): Promise<PublicConfig | undefined> {
+  let config: PublicConfig
+  try {
+    config = await site.getPublicConfig()
+  } catch (reason) {
+    const { available, error } = reason as AjaxError
+    if (available === 1) throw { error } satisfies Failure
+    return undefined
+  }
+  const obstacle = findObstacle(config)
+  if (!obstacle) return config
+  const error = qx.$qxLang.instant(obstacle.key) + (obstacle.words ?? '')
+  throw { error, critical: true } satisfies Failure
+}
+
+function toFailure(reason: unknown): Failure {
+  return typeof reason === 'string' ? { error: reason } : ((reason as Failure) ?? {})
+}

@@ -1,0 +1,365 @@
+import { markRaw } from 'vue'
+import type { Job } from '@/kernel/job'
+import type { Services } from '@/kernel/services'
+import type { DBHandle } from '@/core/database'
+import { FileError } from '@/core/files/errors'
+import { fixPluginfileURL, isWithinSite } from '@/core/util/urls'
+import { isTrueOrOne } from '@/core/util/records'
+import { AutoLogin, type InAppOptions } from './auto-login'
+import { findCompatibleFunction } from './functions'
+import { checkLocalMobile } from './local-mobile'
+import { isVersionAtLeast } from './releases'
+import { SiteRequests } from './requests'
+import type {
+  CallParams,
+  LocalMobileCheck,
+  PreSets,
+  PublicConfig,
+  SiteConfig,
+  SiteInfo,
+  TransferProgress,
+  UploadedFile,
+  UploadOptions,
+} from './types'
+import { qxCoreWSPrefix, siteInfoFunction } from './wire'
+
+const configFunction = 'tool_mobile_get_config'
+
+/** The course that is the site's home where the site does not tell. */
+const usualHomeCourse = 1
+
+export interface SiteFields {
+  /** None until the site has told who signed in. */
+  id?: string
+  /** Without a slash at its end. */
+  siteurl: string
+  token?: string
+  infos?: SiteInfo
+  privateToken?: string
+  config?: SiteConfig
+  loggedOut?: boolean
+}
+
+/**
+ * One signed-in account on one site. One that is made from an address alone serves the checks before
+ * a sign-in. What answers at once never fails; texts that are not known yet are empty.
+ */
+export class Site {
+  readonly #qx: Services
+  readonly #requests: SiteRequests
+  readonly #autoLogin: AutoLogin
+  #id = ''
+  #url: string
+  #token: string
+  #privateToken: string
+  #infos: SiteInfo | undefined
+  #functions = new Set<string>()
+  #config: SiteConfig | undefined
+  #isLoggedOut: boolean
+  #db: DBHandle | undefined
+
+  constructor(qx: Services, fields: SiteFields) {
+    this.#qx = qx
+    this.#url = fields.siteurl
+    this.#token = fields.token ?? ''
+    this.#privateToken = fields.privateToken ?? ''
+    this.#config = fields.config
+    this.#isLoggedOut = !!fields.loggedOut
+    this.#requests = new SiteRequests(qx, this)
+    this.#autoLogin = new AutoLogin(qx, this)
+    if (fields.infos) this.setInfo(fields.infos)
+    if (fields.id) this.setId(fields.id)
+    // A screen's state would wrap the site, and private members cannot be reached through that.
+    markRaw(this)
+  }
+
+  getId(): string {
+    return this.#id
+  }
+
+  getURL(): string {
+    return this.#url
+  }
+
+  getToken(): string {
+    return this.#token
+  }
+
+  getPrivateToken(): string {
+    return this.#privateToken
+  }
+
+  getInfo(): SiteInfo | undefined {
+    return this.#infos
+  }
+
+  /** The signed-in user; 0 until the site has told. */
+  getUserId(): number {
+    return this.#infos?.userid ?? 0
+  }
+
+  /** The course that is the site's home. */
+  getSiteHomeId(): number {
+    return this.#infos?.homecourseid ?? usualHomeCourse
+  }
+
+  /** The database that belongs to this account alone. */
+  getDb(): DBHandle {
+    if (!this.#db) throw new Error('A site has no database before its id is known.')
+    return this.#db
+  }
+
+  hasDb(): boolean {
+    return !!this.#db
+  }
+
+  setId(id: string) {
+    this.#id = id
+    this.#db = this.#qx.$qxSitesFactory.openDb(id)
+  }
+
+  /** For a site that has moved, such as to https. */
+  setURL(url: string) {
+    this.#url = url
+  }
+
+  setToken(token: string, privateToken = '') {
+    this.#token = token
+    this.#privateToken = privateToken
+  }
+
+  setInfo(infos: SiteInfo) {
+    this.#infos = infos
+    this.#functions = new Set(infos.functions?.map(({ name }) => name))
+  }
+
+  setConfig(config: SiteConfig | undefined) {
+    this.#config = config
+  }
+
+  /** Whether the user has to sign in again before the site can be used. */
+  isLoggedOut(): boolean {
+    return this.#isLoggedOut
+  }
+
+  /** Changes this object only; the sites manager stores it. */
+  setLoggedOut(loggedOut: boolean) {
+    this.#isLoggedOut = loggedOut
+  }
+
+  /** The site information as the site tells it now. */
+  fetchSiteInfo(): Promise<SiteInfo> {
+    return this.#requests.call<SiteInfo>(siteInfoFunction, {})
+  }
+
+  /** Answers from the cache while it is fresh, or when the site cannot be reached. */
+  read<T>(method: string, data: CallParams = {}, preSets: PreSets = {}): Promise<T> {
+    return this.#requests.read<T>(method, data, preSets)
+  }
+
+  /** Answers what the site itself says; alike calls all arrive. */
+  write<T>(method: string, data: CallParams = {}, preSets: PreSets = {}): Promise<T> {
+    return this.#requests.write<T>(method, data, preSets)
+  }
+
+  invalidateWsCache(): Promise<void> {
+    return this.#requests.cache.expireAll()
+  }
+
+  invalidateWsCacheForKey(key: string): Promise<void> {
+    return this.#requests.cache.expire(key)
+  }
+
+  async invalidateMultipleWsCacheForKey(keys: string[]): Promise<void> {
+    await Promise.all(keys.map((key) => this.invalidateWsCacheForKey(key)))
+  }
+
+  invalidateWsCacheForKeyStartingWith(prefix: string): Promise<void> {
+    return this.#requests.cache.expireStartingWith(prefix)
+  }
+
+  /** Whether the site offers a function, also when only its mobile plug-in does. */
+  wsAvailable(name: string, checkPrefix = true): boolean {
+    return this.#functions.has(name) || (checkPrefix && this.#functions.has(qxCoreWSPrefix + name))
+  }
+
+  /** The name to call in place of one that this site's release knows under another. */
+  getCompatibleFunction(method: string): string {
+    return findCompatibleFunction(
+      method,
+      (name) => this.wsAvailable(name),
+      this.#qx.$qxLog.getInstance('$qxSite'),
+    )
+  }
+
+  /**
+   * Compares with a release such as "3.1.2". A list names the first release of each line that will
+   * do: 3.1.5 or a later 3.1, or 3.2.2 and everything after it.
+   */
+  isVersionGreaterEqualThan(versions: string | string[]): boolean {
+    return isVersionAtLeast(this.#infos?.version, versions)
+  }
+
+  canDownloadFiles(): boolean {
+    return isTrueOrOne(this.#infos?.downloadfiles)
+  }
+
+  canUploadFiles(): boolean {
+    return isTrueOrOne(this.#infos?.uploadfiles)
+  }
+
+  canAccessMyFiles(): boolean {
+    return !!this.#infos && isTrueOrOne(this.#infos.usermanageownfiles ?? true)
+  }
+
+  canUseAdvancedFeature(name: string, whenUndefined = true): boolean {
+    const feature = this.#infos?.advancedfeatures?.find((feature) => feature.name === name)
+    return feature ? isTrueOrOne(feature.value) : whenUndefined
+  }
+
+  /** Asks the site for its settings; one that it lacks rejects with nothing. */
+  async getConfig(name?: undefined, ignoreCache?: boolean): Promise<SiteConfig>
+  async getConfig(name: string, ignoreCache?: boolean): Promise<string>
+  async getConfig(name?: string, ignoreCache = false): Promise<SiteConfig | string> {
+    const preSets: PreSets = { cacheKey: configFunction }
+    if (ignoreCache) Object.assign(preSets, { getFromCache: 0, emergencyCache: 0 })
+    const { settings } = await this.read<{ settings: { name: string; value: string }[] }>(
+      configFunction,
+      {},
+      preSets,
+    )
+    if (name === undefined) {
+      return Object.fromEntries(settings.map((setting) => [setting.name, setting.value]))
+    }
+    return settings.find((setting) => setting.name === name)?.value ?? Promise.reject()
+  }
+
+  invalidateConfig(): Promise<void> {
+    return this.invalidateWsCacheForKey(configFunction)
+  }
+
+  /** The settings as they were when the site was last asked for all of them. */
+  getStoredConfig(): SiteConfig | undefined
+  getStoredConfig(name: string): string | undefined
+  getStoredConfig(name?: string): SiteConfig | string | undefined {
+    return name === undefined ? this.#config : this.#config?.[name]
+  }
+
+  isFeatureDisabled(name: string): boolean {
+    const disabled = this.#config?.tool_mobile_disabledfeatures
+    return !!disabled && disabled.split(',').includes(name)
+  }
+
+  /** The address at which a file of this site can be downloaded; other addresses stay. */
+  fixPluginfileURL(url: string | undefined): string {
+    const reported = this.#infos?.siteurl
+    const isReported = !!url && !!reported && isWithinSite(url, reported)
+    return fixPluginfileURL(url, this.#token, isReported ? reported : this.#url)
+  }
+
+  /** Whether an address is a page of this site. */
+  containsUrl(url: string | undefined): boolean {
+    return !!url && isWithinSite(url, this.#url)
+  }
+
+  /** The platform's help page for this site's release. */
+  getDocsUrl(page?: string): Promise<string> {
+    return this.#qx.$qxUtil.getDocsUrl(this.#infos?.release, page)
+  }
+
+  /** Sends a file of the device into a draft area. */
+  uploadFile(uri: string, options: UploadOptions): Job<UploadedFile, TransferProgress> {
+    return this.#qx.$qxWS.uploadFile(uri, options, { siteurl: this.#url, token: this.#token })
+  }
+
+  async deleteDB(): Promise<void> {
+    await this.#qx.$qxSitesFactory.deleteDb(this.#id)
+  }
+
+  /** Removes every file that the device keeps for this account; there may be none. */
+  async deleteFolder(): Promise<void> {
+    const { $qxFS: files } = this.#qx
+    if (!files.isAvailable()) return
+    await files.removeDir(files.getSiteFolder(this.#id)).catch((error: FileError) => {
+      if (error.code !== FileError.NOT_FOUND_ERR) return Promise.reject(error)
+    })
+  }
+
+  /**
+   * Asks the site's additional mobile plug-in how people sign in. A site without it, or out of
+   * reach, answers code 0. The site may turn out to live with or without "www.".
+   */
+  async checkLocalMobilePlugin(): Promise<LocalMobileCheck> {
+    const { siteUrl, check } = await checkLocalMobile(this.#qx, this.#url)
+    this.#url = siteUrl
+    return check
+  }
+
+  /** Whether the user's functions come from the additional mobile plug-in. */
+  checkIfAppUsesLocalMobile(): boolean {
+    return [...this.#functions].some((name) => name.includes(qxCoreWSPrefix))
+  }
+
+  /** Resolves when the plug-in is there but the user's token does not use it, else rejects. */
+  async checkIfLocalMobileInstalledAndNotUsed(): Promise<LocalMobileCheck> {
+    if (this.checkIfAppUsesLocalMobile()) return Promise.reject()
+    const check = await this.checkLocalMobilePlugin()
+    return check.service ? check : Promise.reject()
+  }
+
+  /** What the site tells everybody; it may also tell another address for itself. */
+  async getPublicConfig(): Promise<PublicConfig> {
+    const config = await this.#qx.$qxWS.callAjax<PublicConfig>(
+      'tool_mobile_get_public_config',
+      {},
+      { siteurl: this.#url },
+    )
+    if (config.httpswwwroot) this.#url = config.httpswwwroot
+    return config
+  }
+
+  /** Opens a page of the site with the user signed in to it already, where the site allows that. */
+  openWithAutoLogin(
+    inApp: boolean,
+    url: string,
+    options?: InAppOptions,
+    alertMessage?: string,
+  ): Promise<void> {
+    return this.#autoLogin.open(url, { inApp, options, alertMessage })
+  }
+
+  /** The same for pages of this site; others open as they are. */
+  async openWithAutoLoginIfSameSite(
+    inApp: boolean,
+    url: string,
+    options?: InAppOptions,
+    alertMessage?: string,
+  ): Promise<void> {
+    if (this.containsUrl(url)) return this.openWithAutoLogin(inApp, url, options, alertMessage)
+    this.#autoLogin.openPlainly(url, { inApp, options })
+  }
+
+  openInBrowserWithAutoLogin(url: string, alertMessage?: string): Promise<void> {
+    return this.openWithAutoLogin(false, url, undefined, alertMessage)
+  }
+
+  openInBrowserWithAutoLoginIfSameSite(url: string, alertMessage?: string): Promise<void> {
+    return this.openWithAutoLoginIfSameSite(false, url, undefined, alertMessage)
+  }
+
+  openInAppWithAutoLogin(
+    url: string,
+    options?: InAppOptions,
+    alertMessage?: string,
+  ): Promise<void> {
+    return this.openWithAutoLogin(true, url, options, alertMessage)
+  }
+
+  openInAppWithAutoLoginIfSameSite(
+    url: string,
+    options?: InAppOptions,
+    alertMessage?: string,
+  ): Promise<void> {
+    return this.openWithAutoLoginIfSameSite(true, url, options, alertMessage)
+  }
+}

@@ -1,0 +1,216 @@
+import type { Job } from '@/kernel/job'
+import type { Logger } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { HttpAnswer } from '@/core/http'
+import { param } from '@/core/util/form'
+import { judgeAjaxAnswer, judgeAnswer, judgeSyncAnswer, tellAvailability } from './answers'
+import { EmptyTextError, toTexts } from './parameters'
+import { SharedRequests } from './shared-requests'
+import { Throttle } from './throttle'
+import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
+import {
+  qxWSTimeout,
+  type AjaxError,
+  type CallOptions,
+  type CallParams,
+  type TransferProgress,
+  type UploadedFile,
+  type UploadOptions,
+  type UploadTarget,
+} from './types'
+
+const tooManyRequests = 429
+
+/** Seconds to wait when a site does not say how long. */
+const usualPause = 5
+
+interface AjaxOptions {
+  siteurl: string
+  responseExpected?: boolean
+}
+
+/** How `syncCall` fails. */
+export interface SyncError {
+  error: true
+  message: string
+}
+
+/**
+ * Carries every call, download and upload to a site. It knows no sites: callers name the address and
+ * the token.
+ */
+export class WebServices {
+  readonly #calls = new SharedRequests(qxWSTimeout)
+  readonly #sizes = new SharedRequests(qxWSTimeout)
+  readonly #types = new SharedRequests(qxWSTimeout)
+  readonly #throttle = new Throttle()
+  readonly #knownTypes = new Map<string, string>()
+
+  constructor(private readonly qx: Services) {}
+
+  /**
+   * Rejects with a translated text, with a text of the site's, or with an error marker. Alike calls
+   * in flight are one, unless the caller says that each has to arrive.
+   */
+  async call<T>(method: string, data: CallParams, options: CallOptions): Promise<T> {
+    if (!options?.wstoken || !options.siteurl) return this.#reject('qx.core.unexpectederror')
+    if (!this.qx.$qxApp.isOnline()) return this.#reject('qx.core.networkerrormsg')
+    let params: CallParams
+    try {
+      params = toTexts(data, options.cleanUnicode)
+    } catch (error) {
+      if (!(error instanceof EmptyTextError)) throw error
+      return this.#reject('qx.core.unicodenotsupportedcleanerror')
+    }
+    const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
+    const request = () => this.#post<T>(form, params, options)
+    if (options.shared === false) return request()
+    return this.#calls.share(`${options.siteurl}###${form}`, request)
+  }
+
+  /** Blocks the page until the site has answered. Never throws. */
+  syncCall<T>(method: string, data: CallParams, options: CallOptions): T | SyncError {
+    if (!options?.wstoken || !options.siteurl) return this.#syncError('qx.core.unexpectederror')
+    if (!this.qx.$qxApp.isOnline()) return this.#syncError('qx.core.networkerrormsg')
+    const params = { ...toTexts(data), wsfunction: method, wstoken: options.wstoken }
+    try {
+      const request = { method: 'POST', url: endpoint(options.siteurl), data: params } as const
+      const verdict = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options)
+      if ('answer' in verdict) return verdict.answer as T
+      if ('failureKey' in verdict) return this.#syncError(verdict.failureKey)
+      return { error: true, message: verdict.failure }
+    } catch (failure) {
+      const { data } = failure as HttpAnswer
+      const text = typeof data === 'string' ? data : JSON.stringify(data ?? '')
+      return text ? { error: true, message: text } : this.#syncError('qx.core.serverconnection')
+    }
+  }
+
+  /** Calls what a site offers to people who are not signed in. Rejects with an `AjaxError`. */
+  async callAjax<T>(
+    method: string,
+    data: CallParams,
+    { siteurl, responseExpected }: AjaxOptions,
+  ): Promise<T> {
+    if (!siteurl) return this.#ajaxError('qx.core.unexpectederror', 0)
+    if (!this.qx.$qxApp.isOnline()) return this.#ajaxError('qx.core.networkerrormsg', 0)
+    const calls = JSON.stringify([{ index: 0, methodname: method, args: toTexts(data) }])
+    const url = `${siteurl}/lib/ajax/service.php`
+    let body: unknown
+    try {
+      body = (await this.qx.$qxHttp.post(url, calls, { timeout: qxWSTimeout })).data
+    } catch (failure) {
+      const isMissing = (failure as HttpAnswer).status === 404
+      return this.#ajaxError('qx.core.serverconnection', isMissing ? -1 : 0)
+    }
+    const verdict = judgeAjaxAnswer(body, responseExpected)
+    if ('answer' in verdict) return verdict.answer as T
+    const { error, errorcode } = verdict
+    const available = tellAvailability(errorcode)
+    if (!error) return this.#ajaxError('qx.core.serverconnection', available)
+    const reason: AjaxError = { error, errorcode, available }
+    return Promise.reject(reason)
+  }
+
+  /** Fetches a file into the application's folder, with `addExtension` under its real extension. */
+  downloadFile(
+    url: string,
+    path: string,
+    addExtension = false,
+  ): Job<DownloadedFile, TransferProgress> {
+    return downloadFile(this.qx, url, path, addExtension)
+  }
+
+  /** Sends a file of the application into a draft area of the site. */
+  uploadFile(
+    uri: string,
+    options: UploadOptions,
+    target: UploadTarget,
+  ): Job<UploadedFile, TransferProgress> {
+    return uploadFile(this.qx, uri, options, target)
+  }
+
+  /** The size that a site tells for a file, or -1. Never rejects. */
+  getRemoteFileSize(url: string): Promise<number> {
+    return this.#sizes.share(url, async () => {
+      const headers = await this.#head(url).catch(() => undefined)
+      return parseInt(headers?.['content-length'] ?? '', 10) || -1
+    })
+  }
+
+  /** The MIME type that a site tells for a file, or an empty text. Never rejects. */
+  async getRemoteFileMimeType(url: string, ignoreCache = false): Promise<string> {
+    const known = this.#knownTypes.get(url)
+    if (known !== undefined && !ignoreCache) return known
+    return this.#types.share(url, async () => {
+      const headers = await this.#head(url).catch(() => undefined)
+      const type = headers?.['content-type']?.split(';')[0] ?? ''
+      if (headers) this.#knownTypes.set(url, type)
+      return type
+    })
+  }
+
+  async #head(url: string): Promise<HttpAnswer['headers']> {
+    const { headers } = await this.qx.$qxHttp.request({ method: 'HEAD', url, timeout: qxWSTimeout })
+    return headers
+  }
+
+  async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
+    if (this.#throttle.isHolding) await this.#throttle.enter()
+    return this.#send(form, params, options)
+  }
+
+  async #send<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
+    const url = endpoint(options.siteurl)
+    const answer = await this.qx.$qxHttp
+      .post(url, form, { timeout: qxWSTimeout })
+      .catch((failure: HttpAnswer) => failure)
+    if (answer.status === tooManyRequests) {
+      this.#log.warn('Calls locked, trying later...')
+      this.#throttle.pause(parseInt(answer.headers['retry-after'] ?? '', 10) || usualPause)
+      await this.#throttle.enter()
+      return this.#send(form, params, options)
+    }
+    if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
+    const verdict = judgeAnswer(answer.data, options, params)
+    if ('answer' in verdict) return verdict.answer as T
+    if ('failure' in verdict) return Promise.reject(verdict.failure)
+    const { typeExpected = 'object' } = options
+    const types = `${typeof answer.data} where ${typeExpected} was expected`
+    this.#log.warn(`Unusable answer, ${types}: ${verdict.failureKey}`)
+    return this.#reject(verdict.failureKey)
+  }
+
+  get #log(): Logger {
+    return this.qx.$qxLog.getInstance('$qxWS')
+  }
+
+  #reject(key: string): Promise<never> {
+    return this.qx.$qxLang.translateAndReject(key)
+  }
+
+  #syncError(key: string): SyncError {
+    return { error: true, message: this.qx.$qxLang.instant(key) }
+  }
+
+  #ajaxError(key: string, available: AjaxError['available']): Promise<never> {
+    return this.#reject(key).catch((error: string) => {
+      const reason: AjaxError = { error, errorcode: '', available }
+      return Promise.reject(reason)
+    })
+  }
+}
+
+function isSuccess({ status }: HttpAnswer): boolean {
+  return status >= 200 && status < 300
+}
+
+function endpoint(siteUrl: string): string {
+  return `${siteUrl}/webservice/rest/server.php?kelvrawsrestformat=json`
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxWS: WebServices
+  }
+}

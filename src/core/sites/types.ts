@@ -1,0 +1,152 @@
+import type {
+  qxCoreSessionExpired,
+  qxCoreSitePolicyNotAgreed,
+  qxCoreUnicodeNotSupported,
+  qxCoreUserDeleted,
+  qxCoreUserNotFullySetup,
+  qxCoreUserPasswordChangeForced,
+} from '@/core/constants'
+
+export type { SiteInfo } from './wire'
+
+/** Milliseconds after which a site that says nothing counts as out of reach. */
+export const qxWSTimeout = 30000
+
+/** The parameters of a server function. */
+export type CallParams = Record<string, unknown>
+
+/** What the transport rejects with when the site wants something of the user first. */
+export type ErrorMarker =
+  | typeof qxCoreSessionExpired
+  | typeof qxCoreUserDeleted
+  | typeof qxCoreUserPasswordChangeForced
+  | typeof qxCoreUserNotFullySetup
+  | typeof qxCoreSitePolicyNotAgreed
+  | typeof qxCoreUnicodeNotSupported
+
+type Switch = boolean | 0 | 1
+
+export interface AnswerOptions {
+  /** The JSON type that the answer must have; a list counts as an object, which is the default. */
+  typeExpected?: 'object' | 'number' | 'boolean'
+  /** `false` for functions that may answer nothing; they then answer an empty record. */
+  responseExpected?: boolean
+}
+
+/** Options of `read` and `write`. The cache options are for `read` alone. */
+export interface PreSets extends AnswerOptions {
+  /** Names the answer for invalidation: the component, a kind of data and ids, joined by ":". */
+  cacheKey?: string
+  /** Answer from the cache while it is fresh. On for `read`. */
+  getFromCache?: Switch
+  /** Keep the answer. On for `read`. */
+  saveToCache?: Switch
+  /** Answer from the cache, however old, when the call fails. On for `read`. */
+  emergencyCache?: Switch
+  /** Let a cached answer of any age do. Always so without a connection. */
+  omitExpires?: Switch
+  /** Find the cached answer by `cacheKey`, whatever the parameters. */
+  getCacheUsingCacheKey?: Switch
+  /** The same, only when the call failed. */
+  getEmergencyCacheUsingCacheKey?: Switch
+  /** Keep only the newest answer under `cacheKey`. */
+  uniqueCacheKey?: Switch
+  /** `false` asks for texts as their authors wrote them, as an editor needs them. */
+  filter?: boolean
+  /** `false` leaves the places of files in texts as the site stores them. */
+  rewriteurls?: boolean
+}
+
+/** Options of a call with a token. */
+export interface CallOptions extends AnswerOptions {
+  siteurl: string
+  wstoken: string
+  /** Take characters out of the texts that the site's database cannot store. */
+  cleanUnicode?: boolean
+  /** `false` when each call has to arrive, however alike; else equal calls in flight are one. */
+  shared?: boolean
+}
+
+/** How a call without a token fails. */
+export interface AjaxError {
+  error: string
+  errorcode?: string
+  /** 1: the function exists and failed; -1: the site lacks it; 0: nothing can be told. */
+  available: -1 | 0 | 1
+}
+
+/** A site's settings by name. */
+export type SiteConfig = Record<string, string>
+
+/** A sign-in page of somebody else that the site accepts. */
+export interface IdentityProvider {
+  name: string
+  iconurl?: string
+  /** Carries the provider's id in its query. */
+  url: string
+}
+
+/** What a site tells everybody before they sign in. Flags are 1 or 0, or truth values. */
+export interface PublicConfig {
+  wwwroot: string
+  /** The address to use instead where the site sets one. */
+  httpswwwroot?: string
+  sitename: string
+  logourl?: string
+  compactlogourl?: string
+  authinstructions?: string
+  /** "email" where people can sign up by e-mail. */
+  registerauth?: string
+  enablewebservices?: number | boolean
+  enablemobilewebservice?: number | boolean
+  maintenanceenabled?: number | boolean
+  maintenancemessage?: string
+  /** The login type; 2 and 3 sign in through a browser. */
+  typeoflogin?: number
+  launchurl?: string
+  identityproviders?: IdentityProvider[]
+  mobilecssurl?: string
+  tool_mobile_disabledfeatures?: string
+}
+
+/** What a site's additional mobile plug-in tells of itself. */
+export interface LocalMobileCheck {
+  /** The login type: 2 the system's browser, 3 the in-app browser, 0 the site's own setting. */
+  code: number
+  /** The service to ask a token for; only when the plug-in answered. */
+  service?: string
+  coresupported?: boolean
+  /** A language key. */
+  warning?: string
+}
+
+/** Who a file is sent to, and in whose name. */
+export interface UploadTarget {
+  siteurl: string
+  token: string
+}
+
+export interface UploadOptions {
+  fileKey: string
+  fileName: string
+  mimeType?: string
+  /** "draft" when absent. */
+  fileArea?: string
+  /** The draft area to add to; 0 makes a new one. */
+  itemId?: number
+}
+
+/** A file that the site has taken. */
+export interface UploadedFile {
+  itemid: number
+  filename: string
+  filepath: string
+  url?: string
+  [field: string]: unknown
+}
+
+export interface TransferProgress {
+  loaded: number
+  total: number
+  lengthComputable: boolean
+}

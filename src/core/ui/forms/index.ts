@@ -1,0 +1,7 @@
+export { vQxAutoFocus } from './auto-focus'
+export { vQxAutoRows } from './auto-rows'
+export { vQxInputErrors } from './input-errors'
+export { vQxIosSelectFix } from './ios-select-fix'
+export { vQxKeepKeyboard } from './keep-keyboard'
+export { vQxMarkRequired } from './mark-required'
+export { vQxNoInputValidation } from './no-input-validation'

@@ -1,0 +1,15 @@
+import '@/theme/theme.css'
+import { boot } from '@/kernel/module'
+import { loadConfiguration } from '@/core/configuration'
+import { mount } from '@/application'
+import { modules } from '@/modules'
+import { gallery } from './gallery'
+
+/**
+ * The shared components with believable content, to look at while working on them: `gallery.html`
+ * of the development server. Each file in `groups/` is a page of it. Nobody has to sign in here.
+ */
+const withoutLogin = modules.filter(({ name }) => name !== 'qx.core.login')
+const qx = boot([...withoutLogin, gallery], { qxCoreConfigConstants: await loadConfiguration() })
+location.hash ||= '#/gallery/index'
+await mount(qx, '#app')
