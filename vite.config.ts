@@ -2,14 +2,21 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { appFiles } from './build-tools/app-files.ts'
+import { offeredModules } from './build-tools/offered-modules.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
+
+/** What the add-ons that sites bring can import. */
+const offered = {
+  vue: 'src/core/addons/offered/vue.ts',
+  'kelvra-client': 'src/core/addons/offered/client.ts',
+}
 
 export default defineConfig({
   root,
   // The same files work under any address, also from the desktop program's own server.
   base: './',
-  plugins: [vue(), appFiles(root)],
+  plugins: [vue(), appFiles(root), offeredModules(root, offered)],
   resolve: { alias: { '@': `${root}src` } },
   // Found late, a package would have the page load anew in the middle of a test.
   optimizeDeps: {

@@ -9,6 +9,9 @@ import type { Folder } from './folder.ts'
 /** Bytes that are unpacked at a time. */
 const batchSize = 32 << 20
 
+/** Files that are written at the same time. */
+const writers = 16
+
 /** Takes the entries of a ZIP archive out into a folder. */
 export async function extract(
   input: { archive: string; folder: string },
@@ -26,18 +29,30 @@ export async function extract(
   }
 
   let loaded = 0
-  for (const batch of batches(entries)) {
+  const write = async ([name, bytes]: [string, Uint8Array]) => {
     call.signal.throwIfAborted()
+    const path = posix.join(input.folder, name.replaceAll('\\', '/'))
+    await (path.endsWith('/')
+      ? files.createFolder({ path })
+      : files.writeFile({ path }, toBytes(bytes)))
+    call.report({ loaded: ++loaded, total: entries.length })
+  }
+  for (const batch of batches(entries)) {
     let index = 0
     const contents = await unpack(archive, () => batch.has(index++))
-    for (const [name, bytes] of Object.entries(contents)) {
-      const path = posix.join(input.folder, name.replaceAll('\\', '/'))
-      await (path.endsWith('/')
-        ? files.createFolder({ path })
-        : files.writeFile({ path }, toBytes(bytes)))
-      call.report({ loaded: ++loaded, total: entries.length })
-    }
+    await forAll(Object.entries(contents), write)
   }
+}
+
+/** Some at a time, which take turns; the first failure keeps the others from going on. */
+async function forAll<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
+  const rest = (function* () {
+    yield* items
+  })()
+  const take = async () => {
+    for (const item of rest) await work(item)
+  }
+  await Promise.all(Array.from({ length: writers }, take))
 }
 
 function leavesFolder(name: string): boolean {

@@ -6,6 +6,7 @@ import {
   type Request,
 } from 'playwright-core'
 import { pageHost, pageOrigin, resolverRules } from './addresses.ts'
+import { setPreferences } from './chromium-preferences.ts'
 import type { HostWindowEvent } from './host-api.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
@@ -22,6 +23,9 @@ export interface ChromiumOptions {
   onWindowEvent(event: HostWindowEvent): void
 }
 
+/** What fails because its window closes meanwhile is not needed any more. */
+const isGone = () => {}
+
 /** Windows of the machine's Chromium, Chrome or Edge, without its tabs and address bar. */
 export class ChromiumShell implements Shell {
   readonly closed: Promise<void>
@@ -29,6 +33,7 @@ export class ChromiumShell implements Shell {
   #mainWindow: Page | undefined
 
   static async start(options: ChromiumOptions): Promise<ChromiumShell> {
+    await setPreferences(options.profileFolder)
     const context = await chromium.launchPersistentContext(options.profileFolder, {
       executablePath: options.browser,
       headless: options.isHeadless,
@@ -47,15 +52,21 @@ export class ChromiumShell implements Shell {
         `--app=${pageOrigin}/`,
         `--host-resolver-rules=${resolverRules(options.port)}`,
         '--start-maximized',
-        // Keeps warnings about the flags above away.
+        // Keeps warnings about the flags above away, and offers to restore earlier pages.
         '--test-type',
+        '--hide-crash-restore-bubble',
         // People use these windows, so sites need not take them for robots.
         '--disable-blink-features=AutomationControlled',
       ],
     })
     const shell = new ChromiumShell(context, options)
-    await shell.#prepare()
-    return shell
+    try {
+      await shell.#prepare()
+      return shell
+    } catch (error) {
+      await shell.close()
+      throw error
+    }
   }
 
   private constructor(
@@ -161,8 +172,7 @@ export class ChromiumShell implements Shell {
   async #letFocusShow(page: Page): Promise<void> {
     const session = await this.context.newCDPSession(page)
     page.on('domcontentloaded', () => {
-      // A window that closes meanwhile needs it no more.
-      session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
+      session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(isGone)
     })
   }
 
@@ -184,15 +194,15 @@ export class ChromiumShell implements Shell {
   #watch(page: Page) {
     page.on('close', () => {
       // Some systems keep a browser running without windows.
-      if (!this.context.pages().length) void this.context.close()
+      if (!this.context.pages().length) this.context.close().catch(isGone)
     })
-    void this.#connectShortcuts(page)
+    this.#connectShortcuts(page).catch(isGone)
   }
 
   async #connectShortcuts(page: Page): Promise<void> {
     const session = await this.context.newCDPSession(page)
     await listenForShortcuts(session, {
-      quit: () => void page.close({ runBeforeUnload: true }),
+      quit: () => void page.close({ runBeforeUnload: true }).catch(isGone),
       ...this.options.shortcuts,
     })
   }

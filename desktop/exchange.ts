@@ -43,14 +43,22 @@ export function joinHeaders(...records: (Record<string, string> | undefined)[]):
   return headers
 }
 
+/** Milliseconds between two reports: more would slow the transfer, and nobody sees more. */
+const reportInterval = 50
+
 /** Reports how much of something has passed. */
 export async function* count(content: Bytes, total: number, call: Call): Bytes {
   let loaded = 0
+  let reported = 0
   for await (const chunk of content) {
     loaded += chunk.length
-    call.report({ loaded, total })
+    if (performance.now() - reported > reportInterval) {
+      call.report({ loaded, total })
+      reported = performance.now()
+    }
     yield chunk
   }
+  call.report({ loaded, total })
 }
 
 export async function readAll(content: Bytes): Promise<Buffer> {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream, type Stats } from 'node:fs'
+import { createReadStream, type Stats } from 'node:fs'
 import * as fs from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
@@ -37,31 +37,29 @@ export class Files {
 
   async createFolder({ path, failIfExists }: NewItem): Promise<HostEntry> {
     const place = await this.folder.locate(path)
-    await fs.mkdir(dirname(place), { recursive: true })
-    await fs.mkdir(place).catch(allowExisting(failIfExists))
+    await inFolder(place, () => fs.mkdir(place)).catch(allowExisting(failIfExists))
     return this.stat(path)
   }
 
   async createFile({ path, failIfExists }: NewItem): Promise<HostEntry> {
     const place = await this.folder.locate(path)
-    await fs.mkdir(dirname(place), { recursive: true })
-    await fs.writeFile(place, '', { flag: 'wx' }).catch(allowExisting(failIfExists))
+    const create = () => fs.writeFile(place, '', { flag: 'wx' })
+    await inFolder(place, create).catch(allowExisting(failIfExists))
     return this.stat(path)
   }
 
   /** Replaces a file once its new content is complete, so that no failure leaves half of it. */
   async writeFile({ path, failIfExists }: NewItem, content: Bytes): Promise<HostEntry> {
     const place = await this.folder.locate(path)
-    const partials = await this.#partials()
-    const partial = join(partials, randomUUID())
-    await fs.mkdir(partials, { recursive: true })
+    const partial = join(await this.#partials(), randomUUID())
+    const file = await inFolder(partial, () => fs.open(partial, 'wx'))
     try {
-      await pipeline(content, createWriteStream(partial))
-      await fs.mkdir(dirname(place), { recursive: true })
-      if (failIfExists) await fs.writeFile(place, '', { flag: 'wx' })
-      await fs.rename(partial, place)
-    } finally {
+      await pipeline(content, file.createWriteStream())
+      if (failIfExists) await inFolder(place, () => fs.writeFile(place, '', { flag: 'wx' }))
+      await inFolder(place, () => fs.rename(partial, place))
+    } catch (error) {
       await fs.rm(partial, { force: true })
+      throw error
     }
     return this.stat(path)
   }
@@ -102,8 +100,7 @@ export class Files {
   async move({ from, to }: { from: string; to: string }): Promise<HostEntry> {
     const source = await this.folder.locateItem(from)
     const target = await this.folder.locateItem(to)
-    await fs.mkdir(dirname(target), { recursive: true })
-    await fs.rename(source, target)
+    await inFolder(target, () => fs.rename(source, target))
     return this.stat(to)
   }
 
@@ -127,6 +124,17 @@ export class Files {
       size: stats.size,
       modified: stats.mtimeMs,
     }
+  }
+}
+
+/** Most items have their folder already, so it is made only when the first attempt misses it. */
+async function inFolder<T>(place: string, make: () => Promise<T>): Promise<T> {
+  try {
+    return await make()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    await fs.mkdir(dirname(place), { recursive: true })
+    return make()
   }
 }
 

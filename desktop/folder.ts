@@ -7,6 +7,8 @@ export class Folder {
   /** With "/" at the end, as the page knows it. */
   readonly path: string
   readonly #root: string
+  /** Where that really is, once it exists. */
+  #realRoot: string | undefined
 
   constructor(path: string) {
     this.path = path
@@ -37,7 +39,8 @@ export class Folder {
   }
 
   async #check(path: string, place: string): Promise<string> {
-    if (isInside(await realPlace(this.#root), place)) return place
+    this.#realRoot ??= await realpath(this.#root).catch(() => undefined)
+    if (isInside(this.#realRoot ?? (await realPlace(this.#root)), place)) return place
     throw refuse(`${path} leads outside the application’s folder.`)
   }
 }

@@ -60,8 +60,10 @@ async function start(folder: string, args: string[] = []) {
     return context
   })
   const browser = findBrowser()!
-  const options = { pageFolder: folder, browser, isHeadless: true, args, command: ['kelvra'] }
-  const program = await startProgram(options)
+  const starter = { command: ['kelvra'], icon: '' }
+  const program = await startProgram({
+    ...{ pageFolder: folder, browser, isHeadless: true, args, ...starter },
+  })
   spy.mockRestore()
   if (!program) return undefined
 

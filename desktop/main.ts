@@ -5,19 +5,17 @@ import { readConfiguration } from './configuration.ts'
 import { startHost } from './host.ts'
 import { dataFolder, profileFolder } from './places.ts'
 import { launch } from './programs.ts'
-import { registerScheme } from './scheme.ts'
+import { registerScheme, type Starter } from './scheme.ts'
 import type { Shell } from './shell.ts'
 import { becomeOnlyInstance } from './single-instance.ts'
 
-export interface ProgramOptions {
+export interface ProgramOptions extends Starter {
   /** The built page. */
   pageFolder: string
   browser: string
   isHeadless: boolean
   /** What this start was given; for a later one an address of the application's own scheme. */
   args: string[]
-  /** Starts the program again. */
-  command: string[]
 }
 
 export interface Program {
@@ -28,7 +26,7 @@ export interface Program {
 
 /** Opens the application. Where it runs already, that instance comes to the front instead. */
 export async function startProgram(options: ProgramOptions): Promise<Program | undefined> {
-  const { pageFolder, browser, isHeadless, args, command } = options
+  const { pageFolder, browser, isHeadless, args } = options
   const configuration = await readConfiguration(pageFolder)
   const { appId, documentation } = configuration
   const data = dataFolder(appId)
@@ -37,7 +35,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
   const channels = new Channels()
   let shell: Promise<Shell> | undefined = undefined
   const instance = await becomeOnlyInstance(data, args, async ([url]) => {
-    await (await shell)?.showMainWindow()
+    // It fails only when the program ends at this moment.
+    await (await shell)?.showMainWindow().catch(() => {})
     if (url) channels.send('qxAppLaunched', url)
   })
   if (!instance) return undefined
@@ -60,7 +59,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
       onWindowEvent: (event) => channels.send('window', event),
     })
     const { closed, close } = await shell
-    const registered = registerScheme(configuration, command, launch).catch(() => {})
+    const registered = registerScheme(configuration, options, launch).catch(() => {})
     return { closed: Promise.all([closed, registered]).then(end), close }
   } catch (error) {
     await end()

@@ -1,8 +1,16 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pageHost } from './addresses.ts'
 import type { Configuration } from './configuration.ts'
 import { applicationsFolder } from './places.ts'
 import type { Launch } from './programs.ts'
+
+/** How the system starts the program and shows it among others. */
+export interface Starter {
+  command: string[]
+  /** A picture file. */
+  icon: string
+}
 
 /**
  * Makes the program the system's choice for addresses of the application's own scheme. macOS knows only
@@ -10,22 +18,22 @@ import type { Launch } from './programs.ts'
  */
 export async function registerScheme(
   configuration: Configuration,
-  command: string[],
+  { command, icon }: Starter,
   launch: Launch,
 ): Promise<void> {
   if (!/^[a-z][a-z0-9+.-]*$/i.test(configuration.scheme)) return
-  if (process.platform === 'linux') await registerOnLinux(configuration, command, launch)
+  if (process.platform === 'linux') await registerOnLinux(configuration, { command, icon }, launch)
   if (process.platform === 'win32') await registerOnWindows(configuration, command, launch)
 }
 
 async function registerOnLinux(
   { appId, name, scheme }: Configuration,
-  command: string[],
+  starter: Starter,
   launch: Launch,
 ): Promise<void> {
   const entry = `${appId}.desktop`
   const file = join(applicationsFolder(), entry)
-  const text = desktopEntry(name, scheme, command)
+  const text = desktopEntry(name, scheme, starter)
   if ((await readFile(file, 'utf8').catch(() => '')) !== text) {
     await mkdir(applicationsFolder(), { recursive: true })
     await writeFile(file, text)
@@ -33,13 +41,16 @@ async function registerOnLinux(
   await launch('xdg-mime', 'default', entry, `x-scheme-handler/${scheme}`)
 }
 
-export function desktopEntry(name: string, scheme: string, command: string[]): string {
+export function desktopEntry(name: string, scheme: string, { command, icon }: Starter): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name.replace(/\s+/g, ' ')}`,
     `Exec=${command.map(quoteArgument).join(' ')} %u`,
     `MimeType=x-scheme-handler/${scheme};`,
+    `Icon=${icon}`,
+    // The browser calls its window after the page's host; docks find the entry by it.
+    `StartupWMClass=${pageHost}`,
     'Categories=Education;',
     'Terminal=false',
     '',

@@ -49,6 +49,8 @@ export interface Settings {
   canDownload: boolean
   canUpload: boolean
   advancedfeatures: Record<string, boolean>
+  /** The style sheet that the application takes on. */
+  mobileStyles: string
   /** What `tool_mobile_get_config` answers. */
   config: Record<string, string>
 }
@@ -168,6 +170,8 @@ export interface StoredFile {
   speed?: number
   /** Listed, but gone when somebody asks for it. */
   isLost?: boolean
+  /** For the package of an add-on: the add-ons that it needs. */
+  dependencies?: string[]
 }
 
 export type FileSource =

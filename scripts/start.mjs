@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { ensureBuild, pageFolder } from './build.mjs'
 import { ensureBrowser, ensurePackages, giveUp, root } from './setup.mjs'
@@ -41,6 +42,7 @@ async function openWindow() {
       isHeadless,
       args: process.argv.slice(2),
       command: [process.execPath, fileURLToPath(import.meta.url)],
+      icon: join(root, 'src/theme/logo.svg'),
     })
     if (program) return program
   } catch (error) {

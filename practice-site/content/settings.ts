@@ -3,6 +3,15 @@ import type { Settings } from '../state.ts'
 
 const megabyte = 1024 * 1024
 
+const mobileStyles = `:root {
+  --qx-primary-color: #14665a;
+  --qx-primary-ground: #e3f3f0;
+}
+ion-content::part(background) {
+  background: var(--ion-background-color) url(banner.svg) bottom / 100% 72px no-repeat;
+}
+`
+
 export const collegeSettings = (url: string): Settings => ({
   sitename: 'Oakfield College',
   release: '3.3.2 (Build: 20170911)',
@@ -27,6 +36,7 @@ export const collegeSettings = (url: string): Settings => ({
     usecomments: true,
     enablecompletion: true,
   },
+  mobileStyles,
   config: {
     numsections: '1',
     newsitems: '3',

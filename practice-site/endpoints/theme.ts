@@ -26,24 +26,15 @@ function moduleIcon(rest: string): string {
 }
 
 /** `/theme/mobile.css`: how the site wants to look inside the application. */
-export const mobileStyles: Handler = () =>
-  answer(
-    'text/css',
-    `:root { --qx-primary-color: #14665a; --qx-primary-ground: #e3f3f0 }
-ion-menu ion-content::part(background) {
-  background: #fff url(banner.svg) bottom / 100% auto no-repeat;
-}
-`,
-  )
+export const mobileStyles: Handler = ({ state }) => answer('text/css', state.settings.mobileStyles)
 
 /** `/theme/banner.svg`: named by the style sheet. */
 export const banner: Handler = () =>
   answer(
     'image/svg+xml',
-    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 600 160" preserveAspectRatio="xMaxYMid slice">
-<rect width="600" height="160" fill="#14665a"/>
-<path d="M0 130q75-30 150 0t150 0 150 0 150 0v30H0z" fill="#1d8373"/>
-<path d="M0 145q75-20 150 0t150 0 150 0 150 0v15H0z" fill="#2ba08d"/></svg>`,
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 600 72" preserveAspectRatio="none">
+<path d="M0 36q75-30 150 0t150 0 150 0 150 0v36H0z" fill="#dcedea"/>
+<path d="M0 54q75-20 150 0t150 0 150 0 150 0v18H0z" fill="#c5e1dc"/></svg>`,
   )
 
 /** `/theme/logo.svg`: the site's name with its sign. */

@@ -73,7 +73,8 @@ export const ownFunctions = {
         const [component, addon] = file.name.replace('.zip', '').split('-')
         const { fileurl, filesize } = describeFile(site, file)
         const filehash = sha256(file.source)
-        return { component, addon, version: '1', fileurl, filehash, filesize, dependencies: [] }
+        const { dependencies = [] } = file
+        return { component, addon, version: '1', fileurl, filehash, filesize, dependencies }
       }),
       warnings: [],
     }),

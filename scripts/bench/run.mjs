@@ -2,13 +2,24 @@ import { chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import { findBrowser } from '../browser.mjs'
 import { root } from '../setup.mjs'
+import { downloadsName, measureDownloads } from './downloads.mjs'
 
 /*
- * Runs the benchmarks of `src/testing/bench` in the browser and prints what each comes to beside its
- * limit. Words on the command line pick those whose names hold one of them.
+ * Runs the benchmarks of `src/testing/bench` in the browser, then those of the desktop program, and
+ * prints what each comes to beside its limit. Words on the command line pick those whose names hold one
+ * of them.
  */
 
 const words = process.argv.slice(2)
+const isWanted = (name) => !words.length || words.some((word) => name.includes(word))
+
+function print({ name, value, limit, unit }) {
+  const isGood = value <= limit
+  if (!isGood) process.exitCode = 1
+  const [shown, most] = [value, limit].map((number) => Number(number.toFixed(2)))
+  console.log(`${isGood ? 'good' : 'SLOW'}  ${name}: ${shown} ${unit} (at most ${most})`)
+}
+
 const server = await createServer({
   root,
   logLevel: 'error',
@@ -24,17 +35,16 @@ try {
   await page.waitForFunction('window.benchmarks')
   const names = await page.evaluate('benchmarks.map(({ name }) => name)')
   for (const [position, name] of names.entries()) {
-    if (words.length && !words.some((word) => name.includes(word))) continue
-    const { value, limit, unit } = await page.evaluate(async (position) => {
+    if (!isWanted(name)) continue
+    const measured = await page.evaluate(async (position) => {
       const { measure, limit, unit } = window.benchmarks[position]
       return { value: await measure(), limit, unit }
     }, position)
-    const isGood = value <= limit
-    if (!isGood) process.exitCode = 1
-    const shown = Number.isInteger(value) ? value : value.toFixed(2)
-    console.log(`${isGood ? 'good' : 'SLOW'}  ${name}: ${shown} ${unit} (at most ${limit})`)
+    print({ name, ...measured })
   }
 } finally {
   await browser.close()
   await server.close()
 }
+
+if (isWanted(downloadsName)) for (const result of await measureDownloads()) print(result)

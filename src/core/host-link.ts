@@ -50,8 +50,10 @@ export class HostLink {
         body,
         signal,
       })
-      if (!answer.ok || !answer.body) throw new Error(`The main process refuses "${operation}".`)
-      return await readAnswer(answer.body, onProgress as (progress: unknown) => void)
+      if (!answer.ok) throw new Error(`The main process refuses "${operation}".`)
+      // Reading step by step is for those who follow the steps.
+      const whole = onProgress ? answer : new Response(await answer.arrayBuffer())
+      return await readAnswer(whole.body!, onProgress as (progress: unknown) => void)
     } catch (error) {
       if (!(error instanceof Error)) throw error
       const code = signal?.aborted ? 'ABORT' : 'CONNECTION'
@@ -112,7 +114,6 @@ async function readAnswer(
       onProgress?.(line.progress)
       continue
     }
-    // An answer that is read to its end frees the connection for the next call.
     const body = await readBytes(rest, reader)
     if (line.error) throw line.error
     return line.hasBody ? { ...(line.result as object), body } : line.result

@@ -1,18 +1,20 @@
 import type { Module } from '@/kernel/module'
 import { Log } from '@/kernel/log'
 import { Navigation } from '@/kernel/navigation/navigation'
+import { AddonManager, startAddons } from './addons'
 import { Application } from './app'
 import { backgroundServices, configureBackground, startBackground } from './background'
 import { watchConnection } from './connection'
 import { Databases } from './database'
 import { Events } from './events'
-import { Filepool } from './filepool'
+import { Filepool, configureFilepool, startFilepool } from './filepool'
 import { FileSystem } from './files'
 import { Host } from './host'
 import { Http } from './http'
 import { Language } from './language'
 import { Settings, qxCoreConfigStore } from './settings'
 import { CurrentSite } from './sites/current-site'
+import { followCustomTexts } from './sites/custom-texts'
 import { SitesFactory } from './sites/factory'
 import { FileSession } from './sites/file-session'
 import { Groups } from './sites/groups'
@@ -29,6 +31,7 @@ export const core: Module = {
   name: 'qx.core',
   services: {
     ...backgroundServices,
+    $qxAddonManager: AddonManager,
     $qxApp: Application,
     $qxConfig: Settings,
     $qxDB: Databases,
@@ -58,7 +61,9 @@ export const core: Module = {
       { name: qxCoreCurrentSiteStore, keyPath: 'id' },
     ])
     configureBackground(qx)
+    configureFilepool(qx)
     qx.$qxNavigation.states.add(redirectState)
+    qx.$qxNavigation.hasRoomBeside = () => qx.$qxApp.isTablet()
     const { $qxInitDelegate: processes } = qx
     processes.registerProcess(
       'qxAppInit',
@@ -73,7 +78,10 @@ export const core: Module = {
     )
   },
   run(qx) {
+    startAddons(qx)
     startBackground(qx)
+    startFilepool(qx)
+    followCustomTexts(qx)
     qx.$qxInitDelegate.executeInitProcesses()
     void qx.$qxApp.initProcess().then(() => qx.$qxLang.start())
     void qx.$qxApp.ready().then(() => watchConnection(qx))

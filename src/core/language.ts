@@ -109,7 +109,8 @@ export class Language {
 
   #find(key: string, params: TextParams | undefined, language = this.#used.value) {
     const custom = this.#customStrings.get(language)?.[key]
-    if (custom !== undefined) return custom
+    // Any text may be asked for as a key, also "constructor".
+    if (typeof custom === 'string') return custom
     const text = this.#findIn(language, key) ?? this.#findIn(fallbackLanguage, key)
     return text === undefined ? undefined : fill(text, params)
   }
@@ -117,7 +118,7 @@ export class Language {
   #findIn(language: string, key: string): string | undefined {
     for (const folder of this.#folders) {
       const text = this.#files.get(`${folder}/${language}`)?.[key]
-      if (text !== undefined) return text
+      if (typeof text === 'string') return text
     }
     return undefined
   }

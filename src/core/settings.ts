@@ -5,6 +5,9 @@ export const qxCoreSettingsSyncOnlyOnWifi = 'qxCoreSyncOnlyOnWifi'
 export const qxCoreSettingsRichTextEditor = 'qxCoreSettingsRichTextEditor'
 export const qxCoreSettingsNotificationSound = 'qxCoreNotificationSound'
 
+/** Kept in the browser's local storage, as "1" or "0". */
+export const qxCoreSettingsReportInBackground = 'qxCoreReportInBackground'
+
 /** The user's settings, kept in the application's database. */
 export class Settings {
   constructor(private readonly qx: Services) {}

@@ -15,6 +15,8 @@ export const gallery: Module = {
       { name: 'gallery', path: '/gallery' },
       { name: 'gallery.index', path: '/index', screen: () => import('./screens/index.vue') },
       { name: 'gallery.group', path: '/group', screen: () => import('./screens/group.vue') },
+      { name: 'gallery.plants', path: '/plants', screen: () => import('./screens/plants.vue') },
+      { name: 'gallery.plant', path: '/plant', screen: () => import('./screens/plant.vue') },
     )
   },
 }

@@ -9,7 +9,9 @@ import { gallery } from './gallery'
  * The shared components with believable content, to look at while working on them: `gallery.html`
  * of the development server. Each file in `groups/` is a page of it. Nobody has to sign in here.
  */
-const withoutLogin = modules.filter(({ name }) => name !== 'qx.core.login')
-const qx = boot([...withoutLogin, gallery], { qxCoreConfigConstants: await loadConfiguration() })
+const withoutSignIn = modules.map((module) =>
+  module.name === 'qx.core.login' ? { name: module.name, services: module.services } : module,
+)
+const qx = boot([...withoutSignIn, gallery], { qxCoreConfigConstants: await loadConfiguration() })
 location.hash ||= '#/gallery/index'
 await mount(qx, '#app')

@@ -6,6 +6,9 @@ export class Injector {
   /** The view that every service receives: one getter a service. */
   readonly services = markRaw({}) as Services
 
+  /** The names of the modules that are part of the application by now. */
+  readonly modules = new Set<string>()
+
   addServices(classes: Record<string, ServiceClass>) {
     for (const [name, Service] of Object.entries(classes)) {
       this.#define(name, { get: () => this.#keep(name, new Service(this.services)) })

@@ -32,4 +32,5 @@ export function addModules(
   injector.addValues(values)
   for (const module of modules) module.configure?.(injector.services)
   for (const module of modules) module.run?.(injector.services)
+  for (const { name } of modules) injector.modules.add(name)
 }

@@ -1,10 +1,15 @@
-import { inject, type App, type InjectionKey } from 'vue'
+import { inject, type InjectionKey } from 'vue'
 import type { Services } from './services'
 
 const servicesKey: InjectionKey<Services> = Symbol('services')
 
-export function provideServices(app: App, services: Services) {
-  app.provide(servicesKey, services)
+/** An application, or a component that gives services of its own to those inside it. */
+interface Provider {
+  provide(key: InjectionKey<Services>, services: Services): unknown
+}
+
+export function provideServices(provider: Provider, services: Services) {
+  provider.provide(servicesKey, services)
 }
 
 /** The application's services, for components. */

@@ -1,8 +1,12 @@
 import { boot, type Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
+import { AddonManager } from '@/core/addons'
 import type { Configuration } from '@/core/configuration'
 import configuration from '../../config.json'
 import { modules } from '../modules'
+
+// Leaving a site that brought add-ons would load the page anew, and the test with it.
+AddonManager.prototype.restart = () => {}
 
 interface TestOptions {
   /** Changes to the build configuration. */

@@ -63,12 +63,12 @@ export function getOldFileId(url: string): string {
   const text = removeParams(address, passingParams)
   const extension = guessExtensionFromUrl(text)
   const ending = extension && extension !== 'php' ? `.${extension}` : ''
-  return md5(`url:${text}${ending}`) + ending
+  return md5(`url:${text}`) + ending
 }
 
-/** Names the download of a file to a path. */
+/** Names the download of a file to a path; two revisions at once would be in each other's way. */
 export function getFileDownloadId(url: string, path: string): string {
-  return md5(`${url}###${path}`)
+  return md5(`${withoutRevision(url)}###${path}`)
 }
 
 export function getFileEventName(siteId: string, fileId: string): FileEventName {

@@ -1,80 +1,106 @@
-import type { Job } from '@/kernel/job'
+import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import { qxCoreDownloaded, type PackageStatus } from '@/core/constants'
+import {
+  qxCoreDownloaded,
+  qxCoreDownloading,
+  qxCoreNotDownloaded,
+  qxCoreOutdated,
+  type PackageStatus,
+} from '@/core/constants'
 import type { DBHandle } from '@/core/database'
+import { qxCoreEventOnlineStatusChanged } from '@/core/events'
 import type { TransferProgress } from '@/core/sites/types'
+import { allPromises } from '@/core/util/promises'
+import { ComponentFiles, isFileUpdateUnknown } from './component-files'
+import { Downloads } from './downloads'
+import * as ids from './ids'
+import { LazyAddresses, qxFilepoolDownloadThreshold } from './lazy-addresses'
+import { Migration } from './migration'
+import { PackageDownloads } from './package-download'
+import { PackageStatuses } from './package-status'
+import { DownloadQueue, queueStore } from './queue'
+import { PoolRecords, isOutdated, qxFilepoolStore, siteStores } from './records'
 import type {
   ComponentId,
   ContentFile,
   FileEventName,
   FileOptions,
   FileSummary,
+  FileUse,
   PackageProgress,
-  PackageRecord,
-  PoolEntry,
 } from './types'
 
 export type * from './types'
 
-function soon(..._given: unknown[]): never {
-  throw new Error('The file pool is being built.')
-}
+/** Milliseconds after the start before the queue takes up its work. */
+const queueDelay = 1000
 
 /**
  * Keeps the files of every site for use without a connection, and knows which components use them.
- * Files are named by their address, whatever token it carries; times modified are in seconds. What
- * fails for want of a file system, a file or a record rejects with nothing.
+ * Files go by their address, whatever token it carries; a missing component id stands for all
+ * instances where files are listed. What cannot be had for want of a file system, a file or a record
+ * rejects with nothing.
  */
-export class Filepool {
-  /** The status of a package that needs no new download. */
-  readonly FILEDOWNLOADED = qxCoreDownloaded
+export class Filepool extends PackageStatuses {
+  readonly getFileDownloadId = ids.getFileDownloadId
+  readonly getRevisionFromFileList = ids.getRevisionFromFileList
+  readonly getRevisionFromUrl = ids.getRevisionFromUrl
+  readonly getTimemodifiedFromFileList = ids.getTimemodifiedFromFileList
+  readonly isFileUpdateUnknown = isFileUpdateUnknown
 
-  constructor(private readonly qx: Services) {}
+  readonly #records: PoolRecords
+  readonly #downloads: Downloads
+  readonly #queue: DownloadQueue
+  readonly #files: ComponentFiles
+  readonly #migration: Migration
+  readonly #addresses: LazyAddresses
+  readonly #packages = new PackageDownloads(this)
 
-  // Names and places
-
-  getPackageId(component: string, componentId?: ComponentId): string {
-    return soon(component, componentId)
-  }
-
-  /** The largest revision in the addresses of a list; 0 when there is none. */
-  getRevisionFromFileList(files: ContentFile[]): number {
-    return soon(files)
-  }
-
-  /** The latest time modified in a list; 0 when there is none. */
-  getTimemodifiedFromFileList(files: ContentFile[]): number {
-    return soon(files)
+  constructor(qx: Services) {
+    super(qx)
+    this.#records = new PoolRecords(qx)
+    this.#downloads = new Downloads(qx, this.#records)
+    this.#queue = new DownloadQueue(qx, this.#records, this.#downloads)
+    this.#files = new ComponentFiles(qx, this.#records)
+    this.#migration = new Migration(qx, this.#records, this.#files)
+    this.#addresses = new LazyAddresses(
+      qx,
+      this.#records,
+      this.#files,
+      this.#queue,
+      this.#migration,
+    )
   }
 
   /** The event that tells what happens to a file. */
-  getFileEventNameByUrl(siteId: string, url: string): Promise<FileEventName> {
-    return soon(siteId, url)
+  async getFileEventNameByUrl(siteId: string, url: string): Promise<FileEventName> {
+    const file = await this.#records.identify(siteId, url)
+    return ids.getFileEventName(file.siteId, file.fileId)
   }
 
   getFilepoolFolderPath(siteId: string): string {
-    return soon(siteId)
+    return this.#records.folder(siteId)
   }
 
-  /** Where the file of an address lies or would lie in the pool's folder. */
-  getFilePathByUrl(siteId: string, url: string): Promise<string> {
-    return soon(siteId, url)
+  /** Where the file of an address lies, or would lie when it is not there. */
+  async getFilePathByUrl(siteId: string, url: string): Promise<string> {
+    const file = await this.#records.identify(siteId, url)
+    return this.#records.pathOf(file, await this.#records.find(file))
   }
 
   /** The folder that the unpacked package of an address has to itself. */
-  getPackageDirPathByUrl(siteId: string, url: string): Promise<string> {
-    return soon(siteId, url)
+  async getPackageDirPathByUrl(siteId: string, url: string): Promise<string> {
+    const file = await this.#records.identify(siteId, url)
+    return this.#records.poolPath({ ...file, fileId: ids.getOldFileId(file.url) })
   }
 
   getSiteDb(siteId: string): Promise<DBHandle> {
     return this.qx.$qxSitesManager.getSiteDb(siteId)
   }
 
-  // Files now
-
   /**
    * Answers the file's local address, after downloading it when it is missing or, unless `ignoreStale`
-   * is set, outdated. A download that runs already is joined.
+   * is set, outdated. Without a connection an outdated one will do.
    */
   downloadUrl(
     siteId: string,
@@ -86,56 +112,73 @@ export class Filepool {
     filePath?: string,
     options: FileOptions = {},
   ): Job<string, TransferProgress> {
-    return soon(
-      siteId,
-      url,
-      ignoreStale,
-      component,
-      componentId,
-      timemodified,
-      filePath,
-      options,
-    )
+    return new Job(async (report) => {
+      if (!this.qx.$qxFS.isAvailable()) return Promise.reject()
+      const wanted = await this.#records.want(siteId, url, timemodified, filePath, options)
+      const use = toUse(component, componentId)
+      return this.#downloads.obtain(wanted, use, ignoreStale, report)
+    })
   }
 
-  /** "downloading", "outdated", "downloaded" or "notdownloaded". */
-  getFileStateByUrl(
+  async getFileStateByUrl(
     siteId: string,
     url: string,
     timemodified = 0,
     filePath?: string,
-  ): Promise<PackageStatus> {
-    return soon(siteId, url, timemodified, filePath)
+  ): Promise<Exclude<PackageStatus, 'notdownloadable'>> {
+    const wanted = await this.#records.want(siteId, url, timemodified, filePath)
+    if (await this.#queue.isUnderWay(wanted)) return qxCoreDownloading
+    const entry = await this.#records.find(wanted)
+    if (!entry) return qxCoreNotDownloaded
+    return isOutdated(entry, wanted) ? qxCoreOutdated : qxCoreDownloaded
   }
 
   /** Resolves while the file is queued or being downloaded, else rejects with nothing. */
-  isFileDownloadingByUrl(siteId: string, url: string): Promise<void> {
-    return soon(siteId, url)
+  async isFileDownloadingByUrl(siteId: string, url: string): Promise<void> {
+    const wanted = await this.#records.want(siteId, url)
+    if (!(await this.#queue.isUnderWay(wanted))) return Promise.reject()
   }
 
-  getInternalUrlByUrl(siteId: string, url: string): Promise<string> {
-    return soon(siteId, url)
+  /** Tells how far a download is that waits or is under way, whoever has asked for it. */
+  async followDownloadByUrl(
+    siteId: string,
+    url: string,
+    listener: (progress: TransferProgress) => void,
+  ): Promise<void> {
+    await this.#queue.follow(await this.#records.want(siteId, url), listener)
   }
 
-  getDirectoryUrlByUrl(siteId: string, url: string): Promise<string> {
-    return soon(siteId, url)
+  /** The local address of a file in the pool. */
+  async getInternalUrlByUrl(siteId: string, url: string): Promise<string> {
+    return (await this.qx.$qxFS.getFile(await this.getFilePathByUrl(siteId, url))).toURL()
   }
 
-  getPackageDirUrlByUrl(siteId: string, url: string): Promise<string> {
-    return soon(siteId, url)
+  /** The local address of the folder that bears the id of an address's file. */
+  async getDirectoryUrlByUrl(siteId: string, url: string): Promise<string> {
+    const file = await this.#records.identify(siteId, url)
+    return (await this.qx.$qxFS.getDir(this.#records.poolPath(file))).toURL()
+  }
+
+  /** The local address of a package's own folder. */
+  async getPackageDirUrlByUrl(siteId: string, url: string): Promise<string> {
+    return (await this.qx.$qxFS.getDir(await this.getPackageDirPathByUrl(siteId, url))).toURL()
   }
 
   /**
-   * Resolves when a file should be downloaded before it is opened; rejects with nothing when it should
-   * rather be opened from the site. A negative size is an unknown one.
+   * Resolves when a file should be downloaded before it is opened; rejects with nothing when the site
+   * should rather play it. A negative size is an unknown one.
    */
-  shouldDownloadBeforeOpen(url: string, size: number): Promise<void> {
-    return soon(url, size)
+  async shouldDownloadBeforeOpen(url: string, size: number): Promise<void> {
+    const isSmall = size >= 0 && size <= qxFilepoolDownloadThreshold
+    if (isSmall || this.qx.$qxApp.isDesktop()) return
+    const type = await this.qx.$qxUtil.getMimeTypeFromUrl(url)
+    if (/video|audio/.test(type)) return Promise.reject()
   }
 
   /**
-   * The address to show in an element: the local copy's when there is a current one, else the online
-   * one, while the file is queued for the next time as far as its size and the connection allow.
+   * The address from which an element gets its file: the local one when there is a current copy, else
+   * the online one. The file is queued for the next time then, as far as its size and the connection
+   * allow; a file of unknown size only with `downloadUnknown`.
    */
   getSrcByUrl(
     siteId: string,
@@ -147,7 +190,7 @@ export class Filepool {
     downloadUnknown = false,
     options: FileOptions = {},
   ): Promise<string> {
-    return soon(
+    return this.getUrlByUrl(
       siteId,
       url,
       component,
@@ -160,7 +203,7 @@ export class Filepool {
   }
 
   /** The same for what is opened or linked. */
-  getUrlByUrl(
+  async getUrlByUrl(
     siteId: string,
     url: string,
     component?: string,
@@ -170,23 +213,16 @@ export class Filepool {
     downloadUnknown = false,
     options: FileOptions = {},
   ): Promise<string> {
-    return soon(
-      siteId,
-      url,
-      component,
-      componentId,
-      timemodified,
-      checkSize,
-      downloadUnknown,
-      options,
-    )
+    const wanted = await this.#records.want(siteId, url, timemodified, undefined, options)
+    const rules = { checkSize, downloadUnknown }
+    const address = await this.#addresses.find(wanted, toUse(component, componentId), rules)
+    const place = url.match(/#.*$/)?.[0] ?? ''
+    return address + place
   }
-
-  // Files in the background
 
   /**
    * Queues a file. Settles when the queue has dealt with it, which may be much later when there is no
-   * connection.
+   * connection. The first of the queue is the one with the highest priority.
    */
   addToQueueByUrl(
     siteId: string,
@@ -198,7 +234,10 @@ export class Filepool {
     priority = 0,
     options: FileOptions = {},
   ): Job<void, TransferProgress> {
-    return soon(siteId, url, component, componentId, timemodified, filePath, priority, options)
+    return new Job(async (report) => {
+      const wanted = await this.#records.want(siteId, url, timemodified, filePath, options)
+      await this.#queue.add(wanted, toUse(component, componentId), priority, report)
+    })
   }
 
   addFilesToQueueByUrl(
@@ -219,22 +258,24 @@ export class Filepool {
     component?: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    return soon(siteId, files, prefetch, ignoreStale, component, componentId)
+    return allPromises(
+      files.map((file) =>
+        this.#getContentFile(file, { siteId, component, componentId, prefetch, ignoreStale }),
+      ),
+    )
   }
 
-  /** Starts the queue when it can work, and stops it when it cannot. */
+  /** Starts the queue when it can work and does not yet. */
   checkQueueProcessing() {
-    soon()
+    this.#queue.start()
   }
-
-  // Files of a component
 
   getFilesByComponent(
     siteId: string,
     component: string,
     componentId?: ComponentId,
   ): Promise<FileSummary[]> {
-    return soon(siteId, component, componentId)
+    return this.#files.list(siteId, component, componentId)
   }
 
   /** Bytes on disk. */
@@ -243,16 +284,16 @@ export class Filepool {
     component: string,
     componentId?: ComponentId,
   ): Promise<number> {
-    return soon(siteId, component, componentId)
+    return this.#files.size(siteId, component, componentId)
   }
 
   /** Resolves true when there is any, else rejects with nothing. */
   componentHasFiles(siteId: string, component: string, componentId?: ComponentId): Promise<true> {
-    return soon(siteId, component, componentId)
+    return this.#files.exist(siteId, component, componentId)
   }
 
-  removeFileByUrl(siteId: string, url: string): Promise<void> {
-    return soon(siteId, url)
+  async removeFileByUrl(siteId: string, url: string): Promise<void> {
+    await this.#files.remove(await this.#records.identify(siteId, url))
   }
 
   /** Removes also what other components use too. */
@@ -261,12 +302,12 @@ export class Filepool {
     component: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    return soon(siteId, component, componentId)
+    return this.#files.removeAll(siteId, component, componentId)
   }
 
-  /** Has the file count as outdated, so that it is downloaded again when it is next needed. */
-  invalidateFileByUrl(siteId: string, url: string): Promise<void> {
-    return soon(siteId, url)
+  /** Has a file count as outdated, so that it is downloaded again when it is next needed. */
+  async invalidateFileByUrl(siteId: string, url: string): Promise<void> {
+    await this.#files.invalidate(await this.#records.identify(siteId, url))
   }
 
   invalidateFilesByComponent(
@@ -274,35 +315,33 @@ export class Filepool {
     component: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    return soon(siteId, component, componentId)
+    return this.#files.invalidateAll(siteId, component, componentId)
   }
 
   invalidateAllFiles(siteId: string): Promise<void> {
-    return soon(siteId)
-  }
-
-  /** Whether nothing can tell that the site has a newer version. */
-  isFileUpdateUnknown(entry: PoolEntry): boolean {
-    return soon(entry)
+    return this.#files.invalidateSite(siteId)
   }
 
   /** Forgets every file of a site; the files themselves stay. */
-  clearFilepool(siteId: string): Promise<void> {
-    return soon(siteId)
+  async clearFilepool(siteId: string): Promise<void> {
+    await (await this.getSiteDb(siteId)).removeAll(qxFilepoolStore)
   }
 
-  /** Brings the records of older versions into today's form. */
+  /** Brings what an older version stored of a site's files into today's form. */
   fillMissingExtensionInFiles(siteId: string): Promise<void> {
-    return soon(siteId)
+    return this.#migration.separateExtensions(siteId)
   }
 
+  /** The same for the queue. */
   treatExtensionInQueue(): Promise<void> {
-    return soon()
+    return this.#migration.separateExtensionsInQueue()
   }
 
-  // Packages: everything that one instance of a component needs
-
-  /** Downloads every file of a package now. A download of it that runs already is joined. */
+  /**
+   * Downloads every file of a package now, into a folder of its own when `dirPath` names one. When a
+   * file fails, the package goes back to its earlier status; the next try needs only what is missing.
+   * A download of the package that is under way is joined.
+   */
   downloadPackage(
     siteId: string,
     files: ContentFile[],
@@ -312,7 +351,10 @@ export class Filepool {
     timemodified?: number,
     dirPath?: string,
   ): Job<void, PackageProgress> {
-    return soon(siteId, files, component, componentId, revision, timemodified, dirPath)
+    const request = { siteId, component, componentId, files, revision, timemodified, dirPath }
+    return this.#packages.start(request, (file, path) =>
+      this.#getContentFile(file, { siteId, component, componentId, path }),
+    )
   }
 
   /** The same through the queue. */
@@ -325,108 +367,65 @@ export class Filepool {
     timemodified?: number,
     dirPath?: string,
   ): Job<void, PackageProgress> {
-    return soon(siteId, files, component, componentId, revision, timemodified, dirPath)
+    const request = { siteId, component, componentId, files, revision, timemodified, dirPath }
+    return this.#packages.start(request, (file, path) =>
+      this.#getContentFile(file, { siteId, component, componentId, path, prefetch: true }),
+    )
   }
 
+  /** The download of a package that is under way, if any. */
   getPackageDownloadPromise(
     siteId: string,
     component: string,
     componentId?: ComponentId,
   ): Job<void, PackageProgress> | undefined {
-    return soon(siteId, component, componentId)
+    return this.#packages.find(siteId, component, componentId)
   }
 
-  /** Tells of the status also when it is the stored one already; nothing is written then. */
-  storePackageStatus(
-    siteId: string,
-    component: string,
-    componentId: ComponentId | undefined,
-    status: PackageStatus,
-    revision?: number | string,
-    timemodified?: number,
-  ): Promise<void> {
-    return soon(siteId, component, componentId, status, revision, timemodified)
+  #getContentFile(
+    file: ContentFile,
+    { siteId, component, componentId, path, prefetch, ignoreStale }: ContentFileRequest,
+  ): Job<unknown, TransferProgress> {
+    const address = ids.addressOf(file)
+    const { timemodified } = file
+    return prefetch
+      ? this.addToQueueByUrl(siteId, address, component, componentId, timemodified, path, 0, file)
+      : this.downloadUrl(
+          siteId,
+          address,
+          ignoreStale,
+          component,
+          componentId,
+          timemodified,
+          path,
+          file,
+        )
   }
+}
 
-  /** The status in view of the revision and time that the site has now. */
-  getPackageStatus(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-    revision: number | string = 0,
-    timemodified = 0,
-  ): Promise<PackageStatus> {
-    return soon(siteId, component, componentId, revision, timemodified)
-  }
+interface ContentFileRequest extends Partial<FileUse> {
+  siteId: string
+  path?: string
+  prefetch?: boolean
+  ignoreStale?: boolean
+}
 
-  /** Goes back to the status before a download that failed, and answers it. */
-  setPackagePreviousStatus(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<PackageStatus> {
-    return soon(siteId, component, componentId)
-  }
+function toUse(component?: string, componentId?: ComponentId): FileUse | undefined {
+  return component ? { component, componentId: ids.fixComponentId(componentId) } : undefined
+}
 
-  getPackageData(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<PackageRecord> {
-    return soon(siteId, component, componentId)
-  }
+export function configureFilepool(qx: Services) {
+  qx.$qxApp.registerStore(queueStore)
+  qx.$qxSitesFactory.registerStores(siteStores)
+}
 
-  getPackagePreviousStatus(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<PackageStatus> {
-    return soon(siteId, component, componentId)
-  }
-
-  /** The status as it is stored. */
-  getPackageCurrentStatus(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<PackageStatus> {
-    return soon(siteId, component, componentId)
-  }
-
-  getPackageRevision(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<number | string> {
-    return soon(siteId, component, componentId)
-  }
-
-  /** -1 when it is not known. */
-  getPackageTimemodified(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<number> {
-    return soon(siteId, component, componentId)
-  }
-
-  /** Has the package count as downloaded just now. */
-  updatePackageDownloadTime(
-    siteId: string,
-    component: string,
-    componentId?: ComponentId,
-  ): Promise<void> {
-    return soon(siteId, component, componentId)
-  }
-
-  clearAllPackagesStatus(siteId: string): Promise<void> {
-    return soon(siteId)
-  }
-
-  /** Folds the status of one more package into that of those before it. */
-  determinePackagesStatus(current: PackageStatus | undefined, added: PackageStatus): PackageStatus {
-    return soon(current, added)
-  }
+/** Has the queue work whenever there is a connection. */
+export function startFilepool(qx: Services) {
+  const start = () => qx.$qxFilepool.checkQueueProcessing()
+  void qx.$qxApp.ready().then(() => qx.$qxClock.after(queueDelay, start))
+  qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
+    if (isOnline) start()
+  })
 }
 
 declare module '@/kernel/services' {

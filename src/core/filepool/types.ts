@@ -52,6 +52,42 @@ declare module '@/core/events' {
   }
 }
 
+/** A file of a site, as its address names it. */
+export interface PoolFile {
+  siteId: string
+  fileId: string
+  /** Without the token, which may have changed when the file is asked for. */
+  url: string
+  /** 0 when the address carries none. */
+  revision: number
+}
+
+/** A file that somebody wants, with what shall be known of it once it is there. */
+export interface WantedFile extends PoolFile, FileOptions {
+  /** Seconds; 0 when nobody told. */
+  timemodified: number
+  /** Where it shall lie, if not in the pool's folder. */
+  path?: string
+}
+
+/** One use of a file. */
+export interface FileUse {
+  component: string
+  componentId: ComponentId
+}
+
+/** A file that waits for its download. */
+export interface QueueItem extends WantedFile {
+  /** When it was first queued, in milliseconds. */
+  added: number
+  /** Higher numbers come first. */
+  priority: number
+  /** Made of the two, so that the database can tell the next one. */
+  sortorder: [number, number]
+  /** To be written once the file is there. */
+  links: FileUse[]
+}
+
 /** What the pool knows of a file that was downloaded. */
 export interface PoolEntry extends FileOptions {
   fileId: string

@@ -1,6 +1,5 @@
 import type { Services } from '@/kernel/services'
 import type { Params, ViewState } from '@/kernel/navigation/states'
-import { logoutReloads } from '../optional'
 
 export interface RedirectTarget {
   /** The account; the current one when empty, `qxCoreNoSiteId` for screens that need none. */
@@ -31,7 +30,7 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
     return
   }
   if (current) {
-    const reloads = logoutReloads(qx)
+    const reloads = qx.$qxAddonManager.hasRemoteAddonsLoaded() > 0
     if (reloads) qx.$qxApp.storeRedirect(siteid, state, params || {})
     // Whatever could not be written, the site is no longer current.
     await sites.logout().catch(() => {})

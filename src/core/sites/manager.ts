@@ -138,8 +138,11 @@ export class SitesManager {
     const site = await this.getSite(siteId)
     await site.deleteDB()
     this.#sites.delete(siteId)
-    await this.#stored.remove(siteId).catch(() => {})
-    await site.deleteFolder()
+    const removed = this.#stored.remove(siteId)
+    await removed.catch(() => {})
+    // A download that was under way may have put a file back meanwhile.
+    await site.deleteFolder().catch(() => site.deleteFolder())
+    await removed
     this.qx.$qxEvents.trigger(qxCoreEventSiteDeleted, site)
   }
 

@@ -3,6 +3,7 @@ import {
   extractDownloadableFilesFromHtml,
   extractUrlsFromCSS,
   removeElementFromHtml,
+  replaceUrlsInCSS,
   restoreSourcesInHtml,
 } from './html'
 
@@ -43,4 +44,11 @@ test('reads the addresses of a style sheet but for data', () => {
   const css = `a { background: url("a.png") } b { background: URL(data:image/png;base64,AA) }
     c { background: url('DATA:image/png,AA') } d { background: url( 'b.png' ) } e { src: url(c.woff) }`
   expect(extractUrlsFromCSS(css)).toEqual(['a.png', 'b.png', 'c.woff'])
+})
+
+test('replaces the addresses of a style sheet as a whole', () => {
+  const css = `src: url(font.woff2), URL('font.woff') format("woff"), url(data:a/b,font.woff)`
+  expect(replaceUrlsInCSS(css, (address) => `/new/${address}`)).toBe(
+    `src: url("/new/font.woff2"), url("/new/font.woff") format("woff"), url(data:a/b,font.woff)`,
+  )
 })

@@ -55,9 +55,26 @@ export function extractDownloadableFilesFromHtmlAsFakeFileObjects(
   return extractDownloadableFilesFromHtml(html).map((fileurl) => ({ fileurl }))
 }
 
+/** What stands between the brackets, and perhaps after an opening quote. */
+const cssAddress = /url\(\s*["']?([^)]+)\)/gi
+
 /** The addresses in a style sheet, but for those that carry their data themselves. */
 export function extractUrlsFromCSS(css: string): string[] {
-  return [...css.matchAll(/url\(\s*["']?([^)]+)\)/gi)]
-    .map(([, address]) => address.match(/^[^"']*/)![0])
-    .filter((address) => address && !/^data:/i.test(address))
+  return [...css.matchAll(cssAddress)].map(([, rest]) => withoutQuote(rest)).filter(isFile)
+}
+
+/** Puts other addresses in place of those, each as a whole. */
+export function replaceUrlsInCSS(css: string, replace: (address: string) => string): string {
+  return css.replace(cssAddress, (found, rest: string) => {
+    const address = withoutQuote(rest)
+    return isFile(address) ? `url("${replace(address)}")` : found
+  })
+}
+
+function withoutQuote(rest: string): string {
+  return rest.match(/^[^"']*/)![0].trim()
+}
+
+function isFile(address: string): boolean {
+  return !!address && !/^data:/i.test(address)
 }

@@ -70,7 +70,8 @@ afterEach(() => unmount())
 test('a screen below keeps its state, and the one on top is destroyed on the way back', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
-  await vi.waitFor(() => expect(shown()).toEqual(['a']))
+  expect(shown()).toEqual(['a'])
+  expect(heard).toContain('a entered')
   document.querySelector<HTMLInputElement>('.a')!.value = 'typed'
   await navigation.go('site.b')
   await navigation.go('site.b', { n: 2, record: { deep: true } })
@@ -123,15 +124,4 @@ test('guards turn changes to other screens, also those of typed addresses', asyn
   location.hash = '#/site/a?n=7'
   await vi.waitFor(() => expect(navigation.current!.name).toBe('site.a'))
   expect(navigation.current!.params).toEqual({ n: '7' })
-})
-
-test('a right pane is named after the list and asks before it is replaced', async () => {
-  const { $qxNavigation: navigation } = qx
-  await navigation.go('site.a')
-  const list = navigation.current!
-  await navigation.openInPane(list, 'site.b', { n: 3 })
-  expect(navigation.current!.name).toBe('site.a.b')
-  navigation.current!.hold(() => Promise.reject())
-  expect(await navigation.openInPane(list, 'site.b', { n: 4 })).toBe(false)
-  expect(navigation.current!.params.n).toBe(3)
 })

@@ -14,7 +14,7 @@ export interface GoOptions {
   animate?: boolean
   /** Leaves without asking the screens that hold the user back. */
   force?: boolean
-  /** The screen whose list the other one is opened from: it stands beside that, if there is room. */
+  /** The list whose item the screen shows: it stands beside that, if there is room. */
   list?: Visit
 }
 
@@ -33,6 +33,9 @@ export class Navigation {
   /** The open screens, the visible one last. */
   readonly visits: Visit[] = shallowReactive([])
 
+  /** Whether the window has room for a list and an item beside it. */
+  hasRoomBeside = () => false
+
   /** What the user's way back closes before it leaves a screen. */
   readonly above = new BackActions()
 
@@ -42,7 +45,7 @@ export class Navigation {
   readonly #endListeners = new Set<(target: Target) => void>()
   #count = 0
   #latestChange = 0
-  #latestBeside = 0
+  #latestItem = 0
   #isAsking = false
   #otherwise = ''
   #history: BrowserHistory | undefined
@@ -87,7 +90,7 @@ export class Navigation {
   async back(steps = 1, options: Pick<GoOptions, 'force'> = {}): Promise<boolean> {
     if (steps < 1 || steps >= this.visits.length) return false
     const leaving = this.visits.slice(-steps)
-    if (!options.force && !(await this.#mayLeave(leaving))) return false
+    if (!options.force && !(await this.mayLeave(leaving))) return false
     const dropped = this.#dropAbove(this.visits.length - steps)
     this.#history?.goTo(this.visits.at(-1)!.id)
     await dropped
@@ -107,40 +110,51 @@ export class Navigation {
   }
 
   /**
-   * Has the visible screen share the window with what was opened from its list, or not any more. An
-   * open item keeps its screen: it changes between standing beside the list and lying above it.
+   * Puts the open item of the visible list beside it where there is room for both, else above it. The
+   * item's screen lives on. To be called when the room may have changed.
    */
-  split(list: Visit, isSplit: boolean) {
-    const item = list.pane.value
-    if (!item || list.isSplit.value === isSplit) {
-      list.isSplit.value = isSplit
-    } else if (isSplit) {
-      this.visits.splice(this.visits.indexOf(item), 1)
-      this.#history?.goTo(list.id)
-      list.tell('entered', { other: item.target, back: true })
-      list.isSplit.value = true
-    } else {
-      list.isSplit.value = false
-      list.tell('leaving', { other: item.target, back: false })
+  arrange() {
+    const moved = this.#arrange()
+    if (!moved?.list) return
+    const passage = { other: moved.target, back: !!moved.outer }
+    if (moved.outer) moved.list.tell('entered', passage)
+    else for (const moment of ['leaving', 'left'] as const) moved.list.tell(moment, passage)
+  }
+
+  /** Answers the item, if there is one and it has changed its place. */
+  #arrange(): Visit | undefined {
+    const top = this.visits.at(-1)
+    const list = top?.list ?? top
+    const isSplit = this.hasRoomBeside()
+    if (!list?.hasItems || list.isSplit.value === isSplit) return undefined
+    list.isSplit.value = isSplit
+    const item = list.item.value
+    if (!item) return undefined
+    this.#history?.goTo(list.id)
+    if (isSplit) this.visits.pop()
+    else {
       this.visits.push(item)
-      this.#history?.push(item.id, this.states.address(item.state.name, item.params))
-      list.tell('left', { other: item.target, back: false })
+      this.#history?.push(item.id, this.#addressOf(item))
     }
+    return item
   }
 
   async #open(wanted: Change, isTyped = false): Promise<boolean> {
     const change = this.#pass(wanted)
     if (!change) return false
-    if (change.list?.isSplit.value) return this.#openBeside(change.list, change)
+    const list = this.#listInSight(change)
+    if (list?.isSplit.value) return this.#openBeside(list, change)
     const number = ++this.#latestChange
     const root = change.root ?? this.#clearsHistory(change.state)
     const leaving = root ? [...this.visits] : change.replace ? this.visits.slice(-1) : []
-    if (!change.force && !(await this.#mayLeave(leaving))) return false
+    if (!change.force && !(await this.mayLeave(leaving))) return false
     for (const listener of this.#startListeners) listener(change)
-    const visit = await this.#makeVisit(change)
-    if (number !== this.#latestChange) return false
+    const visit = await this.#makeVisit(change, leaving.length ? undefined : list)
+    if (number !== this.#latestChange || this.#hasLeft(visit.list)) return false
+    // The window has become wide meanwhile.
+    if (visit.outer) return this.#open(change)
 
-    const address = this.states.address(change.state, change.params)
+    const address = this.#addressOf(visit)
     if (root) this.#history?.goToStart()
     if (root || change.replace || isTyped || !this.visits.length) {
       this.#history?.replace(visit.id, address)
@@ -148,26 +162,37 @@ export class Navigation {
       this.#history?.push(visit.id, address)
     }
     const from = this.visits.at(-1)
-    from?.tell('leaving', { other: visit.target, back: false })
-    this.#remove(leaving.length)
+    tell(from, 'leaving', { other: visit.target, back: false })
+    this.#remove(root ? this.visits.length : leaving.length)
     this.visits.push(visit)
-    if (visit.list) visit.list.pane.value = visit
-    from?.tell('left', { other: visit.target, back: false })
+    if (visit.list) visit.list.item.value = visit
+    tell(from, 'left', { other: visit.target, back: false })
     await this.#tellEntered(visit, { other: from?.target, back: false })
     return true
   }
 
-  /** Takes the place of what stands beside the list; what is there already stays as it is. */
+  /** The list that an item joins. One that is covered, or that is an item itself, has no say. */
+  #listInSight({ list }: Change): Visit | undefined {
+    return list?.hasItems && list === this.visits.at(-1) ? list : undefined
+  }
+
+  #hasLeft(list: Visit | undefined): boolean {
+    return !!list && list !== this.visits.at(-1)
+  }
+
+  /** Takes the place of the item beside the list; one that is open already stays as it is. */
   async #openBeside(list: Visit, change: Change): Promise<boolean> {
-    const shown = list.pane.value
+    const shown = list.item.value
     if (shown && isVisitOf(shown, change)) return true
-    const number = ++this.#latestBeside
-    if (shown && !change.force && !(await this.#mayLeave([shown]))) return false
-    const visit = await this.#makeVisit({ ...change, animate: false })
-    if (number !== this.#latestBeside || !list.isSplit.value) return false
+    const number = ++this.#latestItem
+    if (shown && !change.force && !(await this.mayLeave([shown]))) return false
+    const visit = await this.#makeVisit({ ...change, animate: false }, list)
+    if (number !== this.#latestItem || this.#hasLeft(list)) return false
+    // The window has become narrow meanwhile.
+    if (!visit.outer) return this.#open(change)
     for (const listener of this.#startListeners) listener(visit.target)
     shown?.tell('leaving', { other: visit.target, back: false })
-    list.pane.value = visit
+    list.item.value = visit
     shown?.tell('left', { other: visit.target, back: false })
     await this.#tellEntered(visit, { other: shown?.target, back: false })
     return true
@@ -176,7 +201,7 @@ export class Navigation {
   /** Drops the topmost screens. */
   #remove(count: number) {
     for (const { list } of this.visits.splice(this.visits.length - count)) {
-      if (list) list.pane.value = undefined
+      if (list) list.item.value = undefined
     }
   }
 
@@ -197,7 +222,8 @@ export class Navigation {
       .some((state) => state.clearsHistory && !from?.startsWith(`${state.name}.`))
   }
 
-  async #mayLeave(leaving: Visit[]): Promise<boolean> {
+  /** Asks the screens that hold the user back, all open ones unless told otherwise. */
+  async mayLeave(leaving = this.visits): Promise<boolean> {
     if (!leaving.some((visit) => visit.isHeld)) return true
     if (this.#isAsking) return false
     this.#isAsking = true
@@ -211,14 +237,14 @@ export class Navigation {
     }
   }
 
-  async #makeVisit(change: Change): Promise<Visit> {
+  async #makeVisit(change: Change, list?: Visit): Promise<Visit> {
     const state = this.#require(change.state)
-    const screen = (await state.screen!()).default
+    const around = this.states.around(state.name).find((state) => state.frame)
+    const [screen, frame] = await Promise.all([state.screen!(), around?.screen?.()])
     const params = { ...state.params, ...change.params }
-    const id = `${this.#run}.${++this.#count}`
-    // What stands beside a list has no room for another screen beside itself.
-    const list = change.list?.list ? undefined : change.list
-    return new Visit(id, state, params, screen, change.animate ?? true, list)
+    const id = `${this.#run}-${++this.#count}`
+    const isAnimated = change.animate ?? true
+    return new Visit(id, state, params, screen.default, isAnimated, list, frame?.default)
   }
 
   #require(name: string): ViewState {
@@ -237,7 +263,7 @@ export class Navigation {
 
   async #goDownTo(visitId: string): Promise<boolean> {
     const index = this.visits.findIndex((visit) => visit.id === visitId)
-    if (index < 0 || !(await this.#mayLeave(this.visits.slice(index + 1)))) return false
+    if (index < 0 || !(await this.mayLeave(this.visits.slice(index + 1)))) return false
     if (index < this.visits.length - 1) await this.#dropAbove(index + 1)
     return true
   }
@@ -252,17 +278,37 @@ export class Navigation {
     const to = this.visits[length - 1]
     const passage = { other: to.target, back: true }
     for (const listener of this.#startListeners) listener(to.target)
-    from?.tell('leaving', passage)
+    tell(from, 'leaving', passage)
     this.#remove(this.visits.length - length)
-    from?.tell('left', passage)
-    await this.#tellEntered(to, { other: from?.target, back: true })
+    tell(from, 'left', passage)
+    // The window may have another size than when the user was here last.
+    this.#arrange()
+    await this.#tellEntered(this.visits.at(-1)!, { other: from?.target, back: true })
   }
 
   async #tellEntered(visit: Visit, passage: Passage) {
     await nextTick()
-    visit.tell('entered', passage)
+    tell(visit, 'entered', passage)
     for (const listener of this.#endListeners) listener(visit.target)
   }
+
+  #addressOf({ state, params }: Visit): string {
+    return this.states.address(state.name, params)
+  }
+}
+
+/** Tells everything that the user sees with a visit: its screen and the one beside it. */
+function tell(visit: Visit | undefined, ...about: Parameters<Visit['tell']>) {
+  visit?.beside?.tell(...about)
+  visit?.tell(...about)
+}
+
+function isVisitOf(visit: Visit, { state, params = {} }: Change): boolean {
+  const wanted = { ...visit.state.params, ...params }
+  return (
+    visit.state.name === state &&
+    Object.keys({ ...visit.params, ...wanted }).every((key) => visit.params[key] === wanted[key])
+  )
 }
 
 declare module '../services' {

@@ -18,8 +18,11 @@ type Moment = 'entered' | 'leaving' | 'left'
  * keeps its screen, and its screen is destroyed with it.
  */
 export class Visit {
-  /** The screen that was opened from this one's list, while it is open. */
-  readonly pane = shallowRef<Visit>()
+  /** Whether this is a list that can have the screen of an item beside it. */
+  hasItems = false
+
+  /** The screen of the item that was opened from this list. */
+  readonly item = shallowRef<Visit>()
 
   /** Whether that screen stands beside the list; else it lies above it like any other. */
   readonly isSplit = shallowRef(false)
@@ -37,24 +40,26 @@ export class Visit {
     readonly params: Params,
     readonly screen: Component,
     readonly animate: boolean,
-    /** The screen whose list this one was opened from, when it can stand beside it. */
+    /** The list whose item this screen shows. */
     readonly list?: Visit,
+    /** The screen of the frame that this one is shown in. */
+    readonly frame?: Component,
   ) {}
 
   /** The state's name; beside a list that of the list's state, "." and its own last part. */
   get name(): string {
     const { name } = this.state
-    return this.isBeside ? `${this.list?.name}.${name.slice(name.lastIndexOf('.') + 1)}` : name
+    return this.outer ? `${this.outer.name}.${name.slice(name.lastIndexOf('.') + 1)}` : name
   }
 
-  /** Whether this screen stands beside its list, and shares its header. */
-  get isBeside(): boolean {
-    return !!this.list?.isSplit.value
+  /** The list that this screen stands beside, and whose header it shares. */
+  get outer(): Visit | undefined {
+    return this.list?.isSplit.value ? this.list : undefined
   }
 
   /** The screen beside this one's list. */
   get beside(): Visit | undefined {
-    return this.isSplit.value ? this.pane.value : undefined
+    return this.isSplit.value ? this.item.value : undefined
   }
 
   get target(): Target {
@@ -67,7 +72,6 @@ export class Visit {
   }
 
   tell(moment: Moment, passage: Passage) {
-    this.beside?.tell(moment, passage)
     for (const listener of this.#listeners[moment]) listener(passage)
   }
 

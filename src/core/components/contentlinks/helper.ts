@@ -1,6 +1,5 @@
 import type { Services } from '@/kernel/services'
 import type { Params } from '@/kernel/navigation/states'
-import { findService } from '@/core/optional'
 import { filterEnabledSites } from '@/core/util/promises'
 import type {
   ContentLinkHandler,
@@ -79,7 +78,7 @@ export class ContentLinksHelper {
   ): Promise<boolean> {
     if (service.isPluginEnabled && !(await service.isPluginEnabled(siteId))) return false
     if (courseId) return true
-    const courses = findService<CourseFinder>(this.qx, '$qxCourse')
+    const courses = this.qx.$qxAddonManager.get<CourseFinder>('$qxCourse')
     return !!courses && courses.canGetModuleWithoutCourseId(siteId)
   }
 
@@ -183,7 +182,7 @@ export class ContentLinksHelper {
 
   /** A failure has been shown by the time it comes back. */
   async #openModule(params: LinkParams, siteId?: string, courseId?: number): Promise<void> {
-    const courses = findService<CourseNavigator>(this.qx, '$qxCourseHelper')
+    const courses = this.qx.$qxAddonManager.get<CourseNavigator>('$qxCourseHelper')
     const moduleId = parseInt(params.id, 10)
     await courses?.navigateToModule(moduleId, siteId, findCourse(params, courseId)).catch(() => {})
   }

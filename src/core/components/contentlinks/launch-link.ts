@@ -1,6 +1,5 @@
 import type { Services } from '@/kernel/services'
 import { qxCoreNoSiteId } from '@/core/constants'
-import { logoutReloads } from '@/core/optional'
 import { getUsernameFromUrl } from '@/core/text/addresses'
 import { safeDecodeURIComponent } from '@/core/text/decoding'
 
@@ -56,7 +55,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
   if (sites.getCurrentSite()) {
     if (!(await confirmOtherSite(qx))) return
     if (!usesBrowser) {
-      const reloads = logoutReloads(qx)
+      const reloads = qx.$qxAddonManager.hasRemoteAddonsLoaded() > 0
       if (reloads) qx.$qxApp.storeRedirect(qxCoreNoSiteId, 'qx_login.credentials', params)
       await sites.logout().catch(() => {})
       if (reloads) return

@@ -7,7 +7,6 @@ import { qxCoreEventSessionExpired } from '@/core/events'
 import type { TokenAnswer } from '@/core/sites/manager'
 import type { Site } from '@/core/sites/site'
 import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
-import { findService } from '@/core/optional'
 import { promiseWorks } from '@/core/util/promises'
 import { extractUrlParams, isWithinSite } from '@/core/util/urls'
 import {
@@ -336,9 +335,9 @@ export class LoginHelper {
   }
 
   async #findInitialPage(): Promise<string> {
-    const dashboard = findService<Dashboard>(this.qx, '$qxaMyOverview')
-    const siteHome = findService<SiteHome>(this.qx, '$qxaFrontpage')
-    const courses = findService<CourseList>(this.qx, '$qxCourses')
+    const dashboard = this.qx.$qxAddonManager.get<Dashboard>('$qxaMyOverview')
+    const siteHome = this.qx.$qxAddonManager.get<SiteHome>('$qxaFrontpage')
+    const courses = this.qx.$qxAddonManager.get<CourseList>('$qxCourses')
     return chooseInitialPage({
       prefersSiteHome: this.qx.$qxSite.getInfo()?.userhomepage === 0,
       hasDashboard: !!(await dashboard?.isSideMenuAvailable()),

@@ -18,21 +18,25 @@ export const login: Module = {
       {
         name: 'qx_login.credentials',
         path: '/cred',
+        params: { siteurl: '', username: '', urltoopen: '' },
         screen: () => import('./screens/credentials.vue'),
       },
       {
         name: 'qx_login.reconnect',
         path: '/reconnect',
+        params: { siteurl: '', username: '', siteid: '' },
         screen: () => import('./screens/reconnect.vue'),
       },
       {
         name: 'qx_login.email_signup',
         path: '/email_signup',
+        params: { siteurl: '' },
         screen: () => import('./screens/email-signup.vue'),
       },
       {
         name: 'qx_login.sitepolicy',
         path: '/sitepolicy',
+        params: { siteid: '' },
         screen: () => import('./screens/site-policy.vue'),
       },
       { name: 'site.welcome', path: '/welcome', screen: () => import('./screens/welcome.vue') },

@@ -1,6 +1,5 @@
 import { reactive, shallowRef } from 'vue'
 import type { Services } from '@/kernel/services'
-import { findService } from '@/core/optional'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
 import type { SignupProfileField } from './helper'
@@ -127,12 +126,12 @@ export function useSignup(qx: Services, siteurl: string) {
     settings.value = known
   }
 
-  async function requestCaptcha(ignoreError = false): Promise<void> {
+  async function requestCaptcha(): Promise<void> {
     const loading = util.showModalLoading()
     try {
       await loadSettings()
     } catch (error) {
-      if (!ignoreError && error) util.showErrorModal(error)
+      if (error) util.showErrorModal(error)
     } finally {
       loading.dismiss()
     }
@@ -142,20 +141,22 @@ export function useSignup(qx: Services, siteurl: string) {
     const known = settings.value
     if (!known) return
     const loading = util.showModalLoading('qx.core.sending', true)
-    const refusal = await send(known).finally(() => loading.dismiss())
-    if (refusal === undefined) {
-      const $a = values.email.trim()
-      util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
-      await qx.$qxNavigation.back()
-    } else {
+    const refusal = await send(known)
+    // The site takes the answer to a captcha once.
+    if (refusal !== undefined) await loadSettings().catch(() => {})
+    loading.dismiss()
+    if (refusal !== undefined) {
       util.showErrorModalDefault(refusal, 'qx.login.usernotaddederror')
-      await requestCaptcha(true)
+      return
     }
+    const $a = values.email.trim()
+    util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
+    await qx.$qxNavigation.back()
   }
 
   /** Answers why there is no account, perhaps with an empty text; nothing when there is one. */
   async function send(known: SignupSettings): Promise<string | undefined> {
-    const profileFields = findService<ProfileFields>(qx, '$qxUserProfileFieldsDelegate')
+    const profileFields = qx.$qxAddonManager.get<ProfileFields>('$qxUserProfileFieldsDelegate')
     const fields = known.profilefields ?? []
     const launchPage = config.value?.launchurl
     try {

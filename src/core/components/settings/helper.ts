@@ -116,11 +116,7 @@ export class SettingsHelper {
     const invalidated = pool.invalidateAllFiles(record.id).catch(() => {})
     const site = await sites.getSite(record.id)
     await site.invalidateWsCache()
-    await Promise.all([
-      invalidated,
-      this.#refreshSite(record),
-      cron.forceSyncExecution(record.id),
-    ])
+    await Promise.all([invalidated, this.#refreshSite(record), cron.forceSyncExecution(record.id)])
   }
 
   async #refreshSite(record: SyncSite): Promise<void> {

@@ -5,7 +5,7 @@ import type { EntryInitialiser } from '@/core/ui/entries'
 
 /** What an entry of the side menu shows, and where it leads. */
 export interface SideMenuEntry {
-  /** Of `ionicons/icons`. */
+  /** Of `ionicons/icons`, or the address of another drawing. */
   icon: string
   /** A language key. */
   title: string

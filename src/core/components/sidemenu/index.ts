@@ -24,9 +24,9 @@ export const sideMenu: Module = {
     )
   },
   run(qx) {
-    // The right pane of a split view has a name of three parts; it leaves the panel to the screen.
+    // What opens beside a list has a name of three parts; the list's own panel stays.
     qx.$qxNavigation.on('start', ({ state }) => {
-      if (state.split('.').length === 2) qx.$qxSideMenu.hideRightSideMenu()
+      if (state.split('.').length === 2) qx.$qxSideMenu.toggleRightSideMenu(false)
     })
   },
 }

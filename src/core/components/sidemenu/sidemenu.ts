@@ -1,5 +1,6 @@
-import { shallowRef, type Component } from 'vue'
+import { shallowReactive, shallowRef, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
+import type { Visit } from '@/kernel/navigation/visit'
 import { readCustomItems, type CustomMenuItem } from './custom-items'
 
 /** What a screen has put into the panel at the right side. */
@@ -8,23 +9,12 @@ export interface RightSidePanel {
   props: Record<string, unknown>
 }
 
-/** The two sides of the frame around the signed-in screens: the site's menu and a screen's panel. */
+/** The two sides of the frame around the signed-in screens: the site's menu, and a screen's panel. */
 export class SideMenu {
-  readonly #panel = shallowRef<RightSidePanel>()
+  readonly #panels = shallowReactive(new WeakMap<Visit, RightSidePanel>())
   readonly #isPanelOpen = shallowRef(false)
-  /** How many frames are on the page. */
-  #frames = 0
 
   constructor(private readonly qx: Services) {}
-
-  /** What the right-side panel holds for the current screen. */
-  get panel(): RightSidePanel | undefined {
-    return this.#panel.value
-  }
-
-  get isPanelOpen(): boolean {
-    return this.#isPanelOpen.value
-  }
 
   /** The items that the people of a site have put into its menu; the current site's without an id. */
   async getCustomMenuItems(siteId?: string): Promise<CustomMenuItem[]> {
@@ -35,36 +25,47 @@ export class SideMenu {
     return readCustomItems(lines, language, defaultLanguage || undefined)
   }
 
-  /** Tells that there is a frame with a place for the panel; answers the way to take it back. */
-  addFrame(): () => void {
-    this.#frames++
-    return () => void this.#frames--
+  /** What the visible screen has put into the right-side panel. */
+  get panel(): RightSidePanel | undefined {
+    const screen = this.#screen()
+    return screen && this.#panels.get(screen)
+  }
+
+  get isPanelOpen(): boolean {
+    return this.#isPanelOpen.value && !!this.panel
   }
 
   /**
-   * Gives the current screen a panel at the right side, until the user goes to another screen. It
-   * shows when `toggleRightSideMenu` opens it. Answers false when there is no place for it.
+   * Gives the visible screen a panel at the right side, closed until the screen toggles it. It is
+   * there whenever the screen is. Answers false when there is no place for one.
    */
   showRightSideMenu(
     component: Component | undefined,
     props: Record<string, unknown> = {},
   ): boolean {
-    if (!component || !this.#frames) return false
-    this.#panel.value = { component, props }
+    const screen = this.#screen()
+    if (!component || !screen) return false
+    this.#panels.set(screen, { component, props })
     return true
   }
 
-  /** Takes the panel away. */
+  /** Takes the visible screen's panel away. */
   hideRightSideMenu(): boolean {
-    if (!this.#frames) return false
-    this.#panel.value = undefined
-    this.#isPanelOpen.value = false
-    return true
+    const screen = this.#screen()
+    this.toggleRightSideMenu(false)
+    if (screen) this.#panels.delete(screen)
+    return !!screen
   }
 
-  /** Opens or closes the panel, if the screen has one. */
+  /** Opens or closes the visible screen's panel. */
   toggleRightSideMenu(isOpen = !this.isPanelOpen) {
-    this.#isPanelOpen.value = isOpen && !!this.panel
+    this.#isPanelOpen.value = isOpen
+  }
+
+  /** The visible screen, when it stands in the frame. */
+  #screen(): Visit | undefined {
+    const visit = this.qx.$qxNavigation.visits.at(-1)
+    return visit?.state.name.startsWith('site.') ? visit : undefined
   }
 }
 

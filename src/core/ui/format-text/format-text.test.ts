@@ -7,10 +7,7 @@ import QxFormatText from '../QxFormatText.vue'
 import { TextParts } from './parts'
 import { getYoutubeId } from './video'
 
-const site = {
-  canDownloadFiles: () => true,
-  fixPluginfileURL: (url: string) => `${url}#fixed`,
-}
+const site = { canDownloadFiles: () => true, getId: () => 'site' }
 let qx: Services
 let app: App | undefined
 let getSite = vi.fn(async (): Promise<unknown> => site)
@@ -24,6 +21,7 @@ beforeEach(async () => {
       $qxContentLinksHelper: { handleLink },
     },
   })
+  vi.spyOn(qx.$qxFilepool, 'getUrlByUrl').mockImplementation(async (_, url) => `${url}#fixed`)
   await qx.$qxLang.start()
 })
 afterEach(() => {

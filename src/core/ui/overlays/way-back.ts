@@ -1,7 +1,7 @@
 import { onUnmounted } from 'vue'
 import type { Navigation } from '@/kernel/navigation/navigation'
 
-/** What the component library opens above the screens, by the events that tell of it. */
+/** What the component library opens above the screens: the events that tell of it, and its way out. */
 const libraryOverlays = [
   { opens: 'ionWillOpen', closed: 'ionDidClose', close: 'close' },
   ...['ActionSheet', 'Alert', 'Modal', 'Popover'].map((kind) => ({
@@ -21,33 +21,32 @@ export function useWayBack(navigation: Navigation) {
   onUnmounted(() => ended.abort())
 
   const open = new Map<EventTarget | null, () => void>()
+  const forget = (overlay: EventTarget | null) => {
+    open.get(overlay)?.()
+    open.delete(overlay)
+  }
   for (const { opens, closed, close } of libraryOverlays) {
     const add = ({ target }: Event) => {
-      const overlay = target as unknown as Record<string, () => void>
-      open.set(
-        target,
-        navigation.above.add(() => overlay[close]()),
-      )
-    }
-    const remove = ({ target }: Event) => {
-      open.get(target)?.()
-      open.delete(target)
+      const overlay = target as HTMLElement & Record<string, () => void>
+      const goBack = () => {
+        if (overlay.isConnected) return overlay[close]()
+        // It went with its screen, without a word.
+        forget(overlay)
+        void navigation.goBack()
+      }
+      open.set(overlay, navigation.above.add(goBack))
     }
     document.addEventListener(opens, add, { signal })
-    document.addEventListener(closed, remove, { signal })
+    document.addEventListener(closed, ({ target }) => forget(target), { signal })
   }
 
+  const goBackByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.repeat || event.defaultPrevented) return
+    // The library's overlays hear the key themselves.
+    if (!open.size && !isTyping(event)) void navigation.goBack()
+  }
   document.addEventListener('backbutton', () => void navigation.goBack(), { signal })
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      // The library's overlays hear the key themselves.
-      const isMeant =
-        event.key === 'Escape' && !event.repeat && !event.defaultPrevented && !open.size
-      if (isMeant && !isTyping(event)) void navigation.goBack()
-    },
-    { signal },
-  )
+  window.addEventListener('keydown', goBackByKey, { signal })
 }
 
 /** In a field the key ends a suggestion or an unfinished character, not the screen. */

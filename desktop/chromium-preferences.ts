@@ -1,0 +1,19 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+/** What a browser offers and an application does not: to keep passwords and to translate pages. */
+const wanted = {
+  credentials_enable_service: false,
+  translate: { enabled: false },
+}
+
+/** Settings that no flag has; the browser reads them when it starts. */
+export async function setPreferences(profileFolder: string): Promise<void> {
+  const folder = join(profileFolder, 'Default')
+  const file = join(folder, 'Preferences')
+  const stored = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}))
+  await mkdir(folder, { recursive: true })
+  await writeFile(file, JSON.stringify({ ...stored, ...wanted }))
+}

@@ -1,0 +1,124 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import {
+  qxCoreLoginSiteCheckedEvent,
+  qxCoreLoginSiteUncheckedEvent,
+} from '@/core/components/login/events'
+import { qxCoreEventLogin } from '@/core/events'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+
+// The add-ons that the site offers would take the tests' page away when it is left.
+await practiceSite.change({ files: [] })
+
+/** A run of the application, whose style elements go with the test. */
+function start(): Services {
+  const qx = bootForTest()
+  onTestFinished(async () => {
+    await qx.$qxSitesManager.logout()
+    for (const element of document.querySelectorAll('style[id^=mobilecssurl]')) element.remove()
+  })
+  return qx
+}
+
+const stylesOf = (key: string) =>
+  document.querySelector<HTMLStyleElement>(`style[id="mobilecssurl-${key}"]`)
+
+const isOn = (key: string) => stylesOf(key)?.disabled === false
+
+async function keptSheet(qx: Services, siteId: string): Promise<string> {
+  const url = `${practiceSite.url}/theme/mobile.css`
+  return qx.$qxFS.readFile(await qx.$qxFilepool.getFilePathByUrl(siteId, url))
+}
+
+test('the current site has its look before anybody is signed in again, also without a connection', async () => {
+  const qx = start()
+  await qx.$qxApp.ready()
+  const other = (await signIn(qx, 'teacher')).getId()
+  await qx.$qxSitesManager.logout()
+  const siteId = (await signIn(qx)).getId()
+  await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('url("filesystem:'))
+  expect([isOn(siteId), isOn(other)]).toEqual([true, false])
+  for (const id of [siteId, other]) stylesOf(id)?.remove()
+
+  await practiceSite.fault({ on: '', cut: true })
+  onTestFinished(() => practiceSite.clearFaults())
+  const next = start()
+  vi.spyOn(next.$qxApp, 'isOnline').mockReturnValue(false)
+  await new Promise<void>((resolve) => next.$qxEvents.on(qxCoreEventLogin, resolve))
+  expect(isOn(siteId)).toBe(true)
+  expect(stylesOf(siteId)?.textContent).toContain('url("filesystem:')
+  await vi.waitFor(() => expect(stylesOf(other)?.textContent).toContain('primary'))
+  expect(isOn(other)).toBe(false)
+})
+
+test('the kept sheet names the copies of whole addresses, and nothing in it is markup', async () => {
+  const markup = '</style><img src="x" onerror="document.title = 1">'
+  const mobileStyles = `a { src: url(logo.svg), url('logo.svg?v=2#a'), url(#b), url(data:,c), url(no.svg) } /* ${markup} */`
+  await practiceSite.change({ settings: { mobileStyles } })
+  onTestFinished(() => practiceSite.reset())
+  const qx = start()
+  await qx.$qxApp.ready()
+  const siteId = (await signIn(qx, 'leila')).getId()
+  await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('filesystem:'))
+  const copies = [...(await keptSheet(qx, siteId)).matchAll(/url\((.*?)\)/g)].map(
+    ([, found]) => found,
+  )
+  expect(copies).toEqual([])
+  expect(stylesOf(siteId)?.textContent).toContain(markup)
+})
+
+test('a site that changes its sheet loses the old copy', async () => {
+  const qx = start()
+  await qx.$qxApp.ready()
+  const site = await signIn(qx)
+  const siteId = site.getId()
+  const urls = async () =>
+    (await qx.$qxFilepool.getFilesByComponent(siteId, 'qxaRemoteStyles', 1)).map(({ url }) => url)
+  await vi.waitFor(async () =>
+    expect(await urls()).toEqual([`${practiceSite.url}/theme/mobile.css`]),
+  )
+  const mobilecssurl = `${practiceSite.url}/theme/site.css`
+  site.setInfo({ ...site.getInfo()!, mobilecssurl })
+  await qx.$qxaRemoteStyles.load()
+  expect(await urls()).toEqual([mobilecssurl])
+
+  const shown = stylesOf(siteId)!.textContent
+  site.setInfo({ ...site.getInfo()!, mobilecssurl: '' })
+  await expect(qx.$qxaRemoteStyles.load()).rejects.toBeUndefined()
+  await vi.waitFor(async () => expect(await urls()).toEqual([]))
+  expect(stylesOf(siteId)!.textContent).toBe(shown)
+})
+
+test('the sign-in screen has the look of its site until that of the account is there', async () => {
+  const qx = start()
+  await qx.$qxApp.ready()
+  const { $qxEvents: events } = qx
+  const config = await qx.$qxSitesManager.getSitePublicConfig(practiceSite.url)
+  const colour = () =>
+    getComputedStyle(document.documentElement).getPropertyValue('--qx-primary-color')
+
+  events.trigger(qxCoreLoginSiteCheckedEvent, { config })
+  await vi.waitFor(() => expect(colour()).toBe('#14665a'))
+  events.trigger(qxCoreLoginSiteUncheckedEvent, { config })
+  expect(colour()).toBe('')
+
+  await practiceSite.fault({ on: 'mobile.css', delay: 300 })
+  onTestFinished(() => practiceSite.clearFaults())
+  events.trigger(qxCoreLoginSiteCheckedEvent, { config })
+  events.trigger(qxCoreLoginSiteUncheckedEvent, { config })
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect(colour()).toBe('')
+
+  events.trigger(qxCoreLoginSiteCheckedEvent, { config })
+  await vi.waitFor(() => expect(colour()).toBe('#14665a'))
+  const practice = await openPracticeSite()
+  await practice.change({ files: [] })
+  await practice.fault({ on: 'mobile.css', delay: 300 })
+  const siteId = (await signIn(qx, 'student', practice)).getId()
+  events.trigger(qxCoreLoginSiteUncheckedEvent, { siteid: siteId, config })
+  expect([isOn('tmpsite'), stylesOf(siteId)?.textContent]).toEqual([true, ''])
+  await vi.waitFor(() => expect(stylesOf('tmpsite')).toBeNull())
+  expect(colour()).toBe('#14665a')
+})

@@ -1,0 +1,182 @@
+import { zipSync, strToU8 } from 'fflate'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { qxCoreEventRemoteAddonsLoaded } from '@/core/events'
+import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
+import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+import { AddonManager } from '.'
+
+const area = '/1/tool_mobile/addons'
+
+/** Would take the tests' own page away. */
+const restart = vi.spyOn(AddonManager.prototype, 'restart').mockReturnValue()
+
+/** The add-ons that have run, in their order. */
+let ran: string[]
+let site: PracticeSite
+
+beforeEach(async () => {
+  ran = []
+  Object.assign(window, { ran })
+  site = await openPracticeSite()
+  restart.mockClear()
+})
+
+/** Has the site offer these add-ons and no others: the names of what each needs, and its script. */
+async function offer(addons: Record<string, { needs?: string[]; script?: string }>) {
+  const packages = Object.entries(addons).map(([name, { needs, script = '' }]) => {
+    const text = `${script}
+      export default { name: 'qx.addons.test_${name}', run: () => void ran.push('${name}') }`
+    const archive = zipSync({ 'addon.js': strToU8(text) })
+    const source = { base64: btoa(String.fromCharCode(...archive)) }
+    return {
+      area,
+      path: '/',
+      name: `test-${name}.zip`,
+      source,
+      timemodified: 0,
+      dependencies: needs,
+    }
+  })
+  const { files } = await site.state()
+  await site.change({ files: [...files.filter((file) => file.area !== area), ...packages] })
+}
+
+/** A run of the application, which leaves no account signed in for the next test. */
+function start(): Services {
+  const qx = bootForTest()
+  onTestFinished(() => qx.$qxSitesManager.logout())
+  return qx
+}
+
+const addonsLoaded = (qx: Services) =>
+  new Promise<void>((resolve) => {
+    qx.$qxEvents.on(qxCoreEventRemoteAddonsLoaded, resolve)
+  })
+
+async function signInAndLoad(qx: Services, practice = site) {
+  await qx.$qxApp.ready()
+  const loaded = addonsLoaded(qx)
+  const account = await signIn(qx, 'student', practice)
+  await loaded
+  return account
+}
+
+/** The next run, with the account that is signed in; answers the add-ons that come with it. */
+async function startAgain(): Promise<string[]> {
+  ran.length = 0
+  await addonsLoaded(start())
+  return ran.toSorted()
+}
+
+test('an add-on of the site brings its menu entry, screen, texts and styles', async () => {
+  const qx = start()
+  await signInAndLoad(qx)
+  await vi.waitFor(() => expect(qx.$qxSideMenuDelegate.has('oakfield_pondwatch')).toBe(true))
+
+  const { default: screen } =
+    await qx.$qxNavigation.states.get('site.oakfield-pondwatch')!.screen!()
+  const host = mountForTest(qx, screen)
+  await vi.waitFor(() => expect(host.textContent).toContain('Whom do you see'))
+  const button = host.querySelector<HTMLElement>('[aria-label="One more: Newt"]')!
+  button.click()
+  await vi.waitFor(() => expect(button.closest('li')!.textContent).toBe('Newt1+1'))
+
+  const picture = host.querySelector('img')!
+  await picture.decode()
+  await vi.waitFor(() => expect(getComputedStyle(button.closest('li')!).display).toBe('flex'))
+})
+
+test('an add-on comes after those that it needs, or not at all', async () => {
+  await offer({
+    last: { needs: ['first', 'remotestyles'] },
+    first: { needs: ['first'] },
+    circle: { needs: ['round'] },
+    round: { needs: ['circle'] },
+    beside: { needs: ['circle'] },
+    lonely: { needs: ['mod_nowhere'] },
+    broken: { script: 'throw new Error("no")' },
+    unlucky: { needs: ['broken'] },
+  })
+  const qx = start()
+  await signInAndLoad(qx)
+  expect(ran).toEqual(['first', 'last'])
+  expect(qx.$qxAddonManager.hasRemoteAddonsLoaded()).toBe(2)
+})
+
+test('a damaged package is not used, and comes again with the next sign-in', async () => {
+  await offer({ good: {}, bad: {} })
+  await site.fault({ on: 'test-bad.zip', damaged: true, times: 1 })
+  const qx = start()
+  const siteId = (await signInAndLoad(qx)).getId()
+  expect(ran).toEqual(['good'])
+  const folders = await qx.$qxFS.getDirectoryContents(`sites/${siteId}/filepool/remoteaddons`)
+  expect(folders.map(({ name }) => name)).toEqual(['test_good'])
+
+  expect(await startAgain()).toEqual(['bad', 'good'])
+  expect(await site.requests('test-good.zip')).toHaveLength(1)
+})
+
+test('an update that failed is tried again', async () => {
+  await offer({ good: {}, changing: {} })
+  await signInAndLoad(start())
+  await offer({ good: {}, changing: { script: 'ran.push("new")' } })
+  await site.fault({ on: 'test-changing.zip', cut: true, times: 1 })
+  expect(await startAgain()).toEqual(['good'])
+  expect(await startAgain()).toEqual(['changing', 'good', 'new'])
+})
+
+test('a package whose folder is gone comes again with the sign-in after the next', async () => {
+  await offer({ good: {}, lost: {} })
+  const qx = start()
+  const siteId = (await signInAndLoad(qx)).getId()
+  await qx.$qxFS.removeDir(`sites/${siteId}/filepool/remoteaddons/test_lost`)
+  expect(await startAgain()).toEqual(['good'])
+  expect(await startAgain()).toEqual(['good', 'lost'])
+})
+
+test('names that would lead out of the folder are refused, features that are off stay away', async () => {
+  const qx = start()
+  await offer({ good: {}, unwanted: {}, 'bad name': {} })
+  const config = { tool_mobile_disabledfeatures: 'remoteAddOn_test_unwanted' }
+  await site.change({ settings: { config } })
+  await signInAndLoad(qx)
+  expect(ran).toEqual(['good'])
+  const evil = { component: '..', addon: '/../../x', fileurl: `${site.url}/x.zip`, filehash: '' }
+  await expect(qx.$qxAddonManager.downloadRemoteAddon(evil)).rejects.toBeUndefined()
+})
+
+test('leaving the site loads the page anew when an add-on has run or is about to', async () => {
+  await offer({})
+  const qx = start()
+  await qx.$qxApp.ready()
+  await signIn(qx, 'student', site)
+  await qx.$qxSitesManager.logout()
+  expect(restart).not.toHaveBeenCalled()
+
+  await offer({
+    slow: { script: 'await new Promise((go) => { ran.push("started"); window.go = go })' },
+  })
+  await signIn(qx, 'student', site)
+  await vi.waitFor(() => expect(ran).toEqual(['started']))
+  await qx.$qxSitesManager.logout()
+  expect(restart).toHaveBeenCalledOnce()
+})
+
+test('add-ons never come to another site than their own', async () => {
+  await offer({ late: {} })
+  await site.fault({ on: 'test-late.zip', delay: 500 })
+  const qx = start()
+  await qx.$qxApp.ready()
+  const account = await signIn(qx, 'student', site)
+  const { $qxAddonManager: manager } = qx
+  const coming = manager.downloadRemoteAddons(account.getId())
+  await vi.waitFor(async () => expect(await site.requests('test-late.zip')).toHaveLength(1))
+  await qx.$qxSitesManager.logout()
+  await signInAndLoad(qx, await openPracticeSite())
+  expect((await coming).size).toBe(0)
+  expect(ran).toEqual([])
+  expect(restart).not.toHaveBeenCalled()
+})

@@ -1,0 +1,6 @@
+export { useView } from '@/kernel/navigation/view'
+export { useServices } from '@/kernel/vue'
+export { default as QxEmptyBox } from '@/core/ui/QxEmptyBox.vue'
+export { default as QxFormatText } from '@/core/ui/QxFormatText.vue'
+export { default as QxLoading } from '@/core/ui/QxLoading.vue'
+export { default as QxPage } from '@/core/ui/QxPage.vue'

@@ -1,0 +1,25 @@
+import { customRef } from 'vue'
+import { useServices } from '@/kernel/vue'
+
+/** A stored setting that a control can show and change; the default until it is read. */
+export function useSetting<T>(name: string, whenUnset: T) {
+  const { $qxConfig: settings } = useServices()
+  return customRef<T>((track, trigger) => {
+    let shown = whenUnset
+    const show = (value: T) => {
+      shown = value
+      trigger()
+    }
+    void settings.get(name, whenUnset).then(show)
+    return {
+      get() {
+        track()
+        return shown
+      },
+      set(value) {
+        show(value)
+        settings.set(name, value).catch(() => {})
+      },
+    }
+  })
+}

@@ -1,0 +1,126 @@
+import { type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import '@/theme/theme.css'
+import { mount } from '@/application'
+import type { Services } from '@/kernel/services'
+import type { PeriodicTask } from '@/core/background/schedule'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+
+let qx: Services
+let app: App | undefined
+let send: ReturnType<typeof vi.fn<NonNullable<PeriodicTask['execute']>>>
+
+async function start() {
+  stop()
+  history.replaceState(null, '', '#')
+  qx = bootForTest()
+  qx.$qxCronDelegate.register('essays', { execute: send, getInterval: () => 1e9 })
+  app = await mount(qx, document.body.appendChild(document.createElement('div')))
+  await qx.$qxApp.ready()
+}
+
+function stop() {
+  app?.unmount()
+  document.body.replaceChildren()
+}
+
+const heading = (name: string) => expect.element(page.getByRole('heading', { name, level: 1 }))
+
+beforeEach(async () => {
+  await page.viewport(400, 800)
+  send = vi.fn()
+  await start()
+})
+
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await qx.$qxConfig.delete('current_language')
+  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
+  stop()
+  await practiceSite.reset()
+})
+
+test('another language is on every screen at once, and there after a restart', async () => {
+  await signIn(qx)
+  await qx.$qxNavigation.go('site.qx_settings')
+  await page.getByText('General').click()
+  await page.getByRole('combobox', { name: 'Language' }).selectOptions('Español')
+  await heading('Idioma').toBeVisible()
+  await page.getByRole('button', { name: 'Atrás' }).click()
+  await heading('Configuración').toBeVisible()
+
+  await start()
+  await expect.element(page.getByRole('button', { name: 'Abrir o cerrar el menú' })).toBeVisible()
+})
+
+test('a synchronisation goes on while its screen is closed, and tells there what went wrong', async () => {
+  const run = Promise.withResolvers<void>()
+  send.mockReturnValue(run.promise)
+  const site = await signIn(qx)
+  const open = () => qx.$qxNavigation.go('site.qx_settings-synchronization', {}, { root: true })
+  await open()
+  await page.getByRole('button', { name: 'Synchronize now' }).click()
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith(site.getId()))
+  const spinner = page.getByLabelText('Loading')
+  await expect.element(spinner).toBeVisible()
+  await qx.$qxNavigation.go('site.qx_settings', {}, { root: true })
+  await expect.element(spinner).not.toBeInTheDocument()
+  await open()
+  await expect.element(spinner).toBeVisible()
+
+  run.reject()
+  await expect.element(page.getByText(/^Error synchronizing the site data/)).toBeVisible()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await expect.element(page.getByRole('button', { name: 'Synchronize now' })).toBeVisible()
+})
+
+test('synchronising reads the site anew, and waits for a connection when there is much to send', async () => {
+  const site = await signIn(qx)
+  const { $qxSettingsHelper: helper } = qx
+  await expect(helper.synchronizeSite(false, site.getId())).rejects.toBeUndefined()
+  const record = (await helper.getSites())[site.getId()]
+  await practiceSite.change({ users: { 3: { firstname: 'Mia' } } })
+  await helper.synchronizeSite(false, site.getId())
+  expect(record).toMatchObject({ fullname: 'Mia Lindqvist', synchronizing: false })
+  expect((await helper.getSites())[site.getId()]).toBe(record)
+
+  vi.spyOn(qx.$qxApp, 'isNetworkAccessLimited').mockReturnValue(true)
+  await expect(helper.synchronizeSite(true, site.getId())).rejects.toMatch(/connect to a Wi-Fi/)
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  await expect(helper.synchronizeSite(false, site.getId())).rejects.toMatch(/offline/)
+})
+
+test('deleting downloads keeps what waits to be sent', async () => {
+  const site = await signIn(qx)
+  const { $qxFilepool: pool, $qxFS: files, $qxNavigation: navigation } = qx
+  const attachment = `${files.getSiteFolder(site.getId())}/offlineassign/essay.txt`
+  await files.writeFile(attachment, 'Ponds in winter')
+  const picture = site.getInfo()!.userpictureurl
+  await pool.downloadUrl(site.getId(), picture)
+
+  await navigation.go('site.qx_settings-spaceusage')
+  await page.getByRole('button', { name: 'Delete site files' }).click()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await expect
+    .element(page.getByRole('button', { name: 'Delete site files' }))
+    .not.toBeInTheDocument()
+  expect(await pool.getFileStateByUrl(site.getId(), picture)).toBe('notdownloaded')
+  expect(await files.readFile(attachment)).toBe('Ponds in winter')
+})
+
+test('notification preferences are those of one processor', () => {
+  const { $qxSettingsHelper: helper } = qx
+  const [mail, push] = [{ name: 'email' }, { name: 'push' }]
+  const posts = { processors: [mail, push] }
+  const grades = { processors: [mail] }
+  const components = [{ notifications: [posts, grades] }, { notifications: [grades] }]
+  expect(helper.getProcessorComponents('push', components)).toEqual([{ notifications: [posts] }])
+  expect(posts).toHaveProperty('currentProcessor', push)
+
+  expect(helper.getProcessor([mail, push], 'push')).toBe(push)
+  expect(helper.getProcessor([mail, push], 'sms')).toBe(mail)
+  expect(helper.getProcessor([mail, push], 'sms', false)).toBeUndefined()
+})

@@ -1,0 +1,42 @@
+import type { Services } from '@/kernel/services'
+import type { SiteSummary } from '@/core/sites/manager'
+
+export interface SiteSpace extends SiteSummary {
+  /** Bytes of the files that were downloaded from the site. */
+  spaceusage: number
+}
+
+export interface SpaceUsage {
+  sites: SiteSpace[]
+  totalusage: number
+  /** Bytes. */
+  freespace: number
+}
+
+/** What the downloads of every stored account take up, and what is left. */
+export async function measureSpace(qx: Services): Promise<SpaceUsage> {
+  const { $qxFilepool: pool, $qxFS: files, $qxSitesManager: manager } = qx
+  const measure = async (site: SiteSummary): Promise<SiteSpace> => {
+    const folder = pool.getFilepoolFolderPath(site.id)
+    // Before the first download there is no folder.
+    return { ...site, spaceusage: await files.getDirectorySize(folder).catch(() => 0) }
+  }
+  const [sites, freespace] = await Promise.all([
+    manager.getSites().then((stored) => Promise.all(stored.map(measure))),
+    files.calculateFreeSpace().catch(() => 0),
+  ])
+  const totalusage = sites.reduce((sum, { spaceusage }) => sum + spaceusage, 0)
+  return { sites, totalusage, freespace }
+}
+
+/**
+ * Deletes what can be downloaded from a site again, and nothing else: files that wait to be sent and
+ * shared files lie elsewhere in the site's folder.
+ */
+export async function deleteDownloads(qx: Services, siteId: string): Promise<void> {
+  const { $qxFilepool: pool, $qxFS: files } = qx
+  // Without its record a file that could not be deleted is only downloaded anew.
+  await pool.clearFilepool(siteId)
+  await pool.clearAllPackagesStatus(siteId)
+  await files.removeDir(pool.getFilepoolFolderPath(siteId))
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { readCustomItems } from './custom-items'
+
+const lines = [
+  'A|https://x.org/a|app|EN',
+  'no type|https://x.org/b',
+  ' Map | https://x.org/map | embedded || ion-map',
+  'B|https://x.org/a|app|fr|ion-pizza',
+  'Karte|https://x.org/map|embedded|de',
+  '|https://x.org/c|app',
+].join('\r\n')
+
+test.each([
+  ['en', ['A ion-link', 'Map ion-map']],
+  ['fr', ['B ion-pizza', 'Map ion-map']],
+  ['de', ['A ion-link', 'Karte ion-qr-scanner']],
+])('items of a site in the language "%s"', (language, shown) => {
+  const items = readCustomItems(lines, language)
+  expect(items.map(({ label, icon }) => `${label} ${icon}`)).toEqual(shown)
+  expect(items.map(({ url, type }) => [url, type])).toEqual([
+    ['https://x.org/a', 'app'],
+    ['https://x.org/map', 'embedded'],
+  ])
+})
+
+test('without the setting there are no items', () => {
+  expect(readCustomItems(undefined, 'en')).toEqual([])
+  expect(readCustomItems('', 'en')).toEqual([])
+})

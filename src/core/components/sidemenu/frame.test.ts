@@ -1,0 +1,172 @@
+import { defineComponent, h, type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { schoolOutline } from 'ionicons/icons'
+import '@/theme/theme.css'
+import { mount } from '@/application'
+import { useView } from '@/kernel/navigation/view'
+import type { Services } from '@/kernel/services'
+import { useServices } from '@/kernel/vue'
+import QxPage from '@/core/ui/QxPage.vue'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+import type { SideMenuEntry } from './delegate'
+
+let qx: Services
+let app: App
+let grades: SideMenuEntry
+const stopCounting = vi.fn()
+
+/** A screen with a panel at the right side, and one that does not let go of what was typed. */
+const course = defineComponent(() => {
+  const { $qxSideMenu: sideMenu } = useServices()
+  const contents = defineComponent(() => () => h('p', 'Week 1'))
+  sideMenu.showRightSideMenu(contents)
+  const button = () => h('button', { onClick: () => sideMenu.toggleRightSideMenu() }, 'Contents')
+  return () => h(QxPage, { title: 'Course' }, button)
+})
+const essay = defineComponent(() => {
+  const { $qxUtil: util } = useServices()
+  util.blockLeaveView(useView(), () => util.showConfirm('Leave the essay?'))
+  return () => h(QxPage, { title: 'Essay' })
+})
+
+async function start(width: number, config = {}) {
+  await page.viewport(width, 800)
+  history.replaceState(null, '', '#')
+  qx = bootForTest({ config })
+  qx.$qxNavigation.states.add(
+    { name: 'site.course', path: '/course', screen: async () => ({ default: course }) },
+    { name: 'site.essay', path: '/essay', screen: async () => ({ default: essay }) },
+  )
+  const { $qxSideMenuDelegate: menu } = qx
+  const entry = (title: string, state: string) => ({
+    getController: () => (shown: SideMenuEntry) => {
+      Object.assign(shown, { title, state, icon: schoolOutline })
+    },
+  })
+  menu.registerNavHandler('essay', entry('Essay', 'site.essay'), 10)
+  menu.registerNavHandler('off', entry('Switched off', 'site.essay'), 10)
+  menu.registerNavHandler(
+    'grades',
+    {
+      getController: () => (shown) => {
+        Object.assign(shown, { title: 'Grades', state: 'site.course', loading: true })
+        grades = shown
+        return stopCounting
+      },
+    },
+    900,
+  )
+  app = await mount(qx, document.body.appendChild(document.createElement('div')))
+  await qx.$qxApp.ready()
+  await signIn(qx)
+  await qx.$qxLoginHelper.goToSiteInitialPage()
+}
+
+const menu = () => page.getByRole('navigation', { name: 'Oakfield College' })
+const row = (name: string | RegExp) => menu().getByRole('button', { name })
+const title = (name: string) => expect.element(page.getByRole('heading', { name, level: 1 }))
+
+beforeEach(async () => {
+  stopCounting.mockClear()
+  // The add-on that the site brings has an entry, too.
+  const functionsOff = ['tool_mobile_get_plugins_supporting_mobile']
+  await practiceSite.change({ settings: { functionsOff } })
+})
+
+afterEach(async () => {
+  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
+  app.unmount()
+  document.body.replaceChildren()
+  await practiceSite.reset()
+})
+
+test('the menu stands beside the screens and shows what the site offers', async () => {
+  await practiceSite.change({
+    settings: { config: { tool_mobile_disabledfeatures: '$qxSideMenuDelegate_off' } },
+  })
+  await start(1200)
+  await expect.element(menu().getByText('Library')).toBeVisible()
+  const labels = () => [...menu().element().querySelectorAll('[title]')].map((r) => r.textContent)
+  expect(labels().map((label) => label.trim())).toEqual([
+    'Grades',
+    'Essay',
+    'Library',
+    'Canteen',
+    'Biology',
+    'College website',
+    'Help',
+    'Settings',
+    'Change site',
+  ])
+  await expect.element(row('Grades').getByLabelText('Loading')).toBeVisible()
+  Object.assign(grades, { loading: false, badge: 3 })
+  await row('Grades 3').click()
+  await title('Course').toBeVisible()
+  await expect.element(row('Grades 3')).toHaveAttribute('aria-current', 'page')
+  expect(page.getByRole('button', { name: 'Toggle menu' }).query()).toBeNull()
+
+  await qx.$qxLang.changeCurrentLanguage('de')
+  qx.$qxEvents.trigger('qx_language_changed')
+  await expect.element(menu().getByText('Bibliothek')).toBeVisible()
+  await qx.$qxLang.changeCurrentLanguage('en')
+})
+
+test('in a small window the menu opens from a button, where there is no way back', async () => {
+  await start(400)
+  await page.getByRole('button', { name: 'Toggle menu' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(menu()).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Toggle menu' }).click()
+  await row('Grades').click()
+  await title('Course').toBeVisible()
+  await expect.element(menu()).not.toBeInTheDocument()
+
+  await qx.$qxNavigation.go('site.essay')
+  await title('Essay').toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Back' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Toggle menu' })).not.toBeInTheDocument()
+
+  // The same entry goes on counting.
+  await page.viewport(1200, 800)
+  await expect.element(row('Grades')).toBeVisible()
+  expect(stopCounting).not.toHaveBeenCalled()
+})
+
+test('a screen has its panel for as long as it is visible', async () => {
+  await start(1200)
+  await row('Grades').click()
+  const contents = page.getByText('Week 1')
+  await expect.element(contents).not.toBeVisible()
+  await page.getByRole('button', { name: 'Contents' }).click()
+  await expect.element(contents).toBeVisible()
+  await qx.$qxNavigation.go('site.essay')
+  await expect.element(contents).not.toBeInTheDocument()
+  await qx.$qxNavigation.back(1, { force: true })
+  await page.getByRole('button', { name: 'Contents' }).click()
+  await expect.element(contents).toBeVisible()
+})
+
+test('nobody loses what they typed by changing the site', async () => {
+  await start(1200)
+  await row('Essay').click()
+  await title('Essay').toBeVisible()
+  await row('Change site').click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await title('Essay').toBeVisible()
+  expect(qx.$qxSite.isLoggedIn()).toBe(true)
+
+  await row('Change site').click()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await title('Sites').toBeVisible()
+  expect(qx.$qxSite.isLoggedIn()).toBe(false)
+  expect(stopCounting).toHaveBeenCalledTimes(1)
+})
+
+test('an application of one site ends its menu with that site', async () => {
+  await start(1200, { siteurl: practiceSite.url })
+  await expect.element(menu().getByText('Help')).toBeVisible()
+  await expect.element(menu().getByText('Settings')).not.toBeInTheDocument()
+})

@@ -1,0 +1,59 @@
+import { onUnmounted, ref, shallowRef } from 'vue'
+import { useServices } from '@/kernel/vue'
+import { qxCoreEventLanguageChanged, qxCoreEventLogin, qxCoreEventSiteUpdated } from '@/core/events'
+import type { SiteInfo } from '@/core/sites/types'
+import type { CustomMenuItem } from './custom-items'
+
+/** The signed-in user and what their site wants of the menu. */
+export interface Account {
+  siteId: string
+  infos: SiteInfo
+  hasWebsite: boolean
+  hasHelp: boolean
+  /** Whoever leaves has to sign in again. */
+  mustSignInAgain: boolean
+}
+
+/** What the menu shows of the current site, read anew whenever the site or the language changes. */
+export function useSiteMenu() {
+  const { $qxEvents: events, $qxSideMenu: sideMenu, $qxSitesManager: sites } = useServices()
+  const account = shallowRef<Account>()
+  const helpUrl = ref<string>()
+  const customItems = shallowRef<CustomMenuItem[]>([])
+
+  async function read() {
+    const site = sites.getCurrentSite()
+    const infos = site?.getInfo()
+    if (!site || !infos) return
+    const siteId = site.getId()
+    account.value = {
+      siteId,
+      infos,
+      hasWebsite: !site.isFeatureDisabled('$qxSideMenuDelegate_website'),
+      hasHelp: !site.isFeatureDisabled('$qxSideMenuDelegate_help'),
+      mustSignInAgain: site.getStoredConfig('tool_mobile_forcelogout') === '1',
+    }
+    const items = await sideMenu.getCustomMenuItems(siteId).then(withIcons)
+    const url = await site.getDocsUrl()
+    if (!sites.isCurrentSite(siteId)) return
+    customItems.value = items
+    helpUrl.value = url
+  }
+
+  void read()
+  const observers = [
+    events.on(qxCoreEventLogin, read),
+    events.on(qxCoreEventLanguageChanged, read),
+    events.on(qxCoreEventSiteUpdated, (siteId) => void (sites.isCurrentSite(siteId) && read())),
+  ]
+  onUnmounted(() => observers.forEach((observer) => observer.off()))
+
+  return { account, helpUrl, customItems }
+}
+
+/** The items with drawings in place of the names of their icons. */
+async function withIcons(items: CustomMenuItem[]): Promise<CustomMenuItem[]> {
+  if (!items.length) return items
+  const { findIcon } = await import('./custom-icons')
+  return items.map((item) => ({ ...item, icon: findIcon(item.icon) }))
+}

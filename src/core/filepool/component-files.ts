@@ -1,0 +1,142 @@
+import type { Services } from '@/kernel/services'
+import type { Condition } from '@/core/database'
+import { FileError } from '@/core/files/errors'
+import { getFileAndDirectoryFromPath } from '@/core/files/paths'
+import { uniqueArray } from '@/core/util/records'
+import { fixComponentId } from './ids'
+import {
+  qxFilepoolLinksStore,
+  qxFilepoolStore,
+  type FileKey,
+  type Link,
+  type PoolRecords,
+} from './records'
+import type { ComponentId, FileSummary, PoolEntry } from './types'
+
+/** What is done with all files that a component uses; without an id all its instances count. */
+export class ComponentFiles {
+  constructor(
+    private readonly qx: Services,
+    private readonly records: PoolRecords,
+  ) {}
+
+  async list(siteId: string, component: string, componentId?: ComponentId): Promise<FileSummary[]> {
+    const fileIds = await this.#fileIds(siteId, component, componentId)
+    const entries = await Promise.all(
+      fileIds.map((fileId) => this.records.find({ siteId, fileId })),
+    )
+    return entries
+      .filter((entry) => entry !== undefined)
+      .map(({ url, path, extension, revision, timemodified }) => ({
+        url,
+        path,
+        extension,
+        revision,
+        timemodified,
+      }))
+  }
+
+  async size(siteId: string, component: string, componentId?: ComponentId): Promise<number> {
+    const files = await this.list(siteId, component, componentId)
+    const sizes = files.map(({ path }) => this.qx.$qxFS.getFileSize(path).catch(() => 0))
+    return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
+  }
+
+  async exist(siteId: string, component: string, componentId?: ComponentId): Promise<true> {
+    const fileIds = await this.#fileIds(siteId, component, componentId)
+    return fileIds.length ? true : Promise.reject()
+  }
+
+  async removeAll(siteId: string, component: string, componentId?: ComponentId): Promise<void> {
+    const fileIds = await this.#fileIds(siteId, component, componentId)
+    await Promise.all(fileIds.map((fileId) => this.remove({ siteId, fileId })))
+  }
+
+  /** Removes a file with all that is known of it, whoever uses it. */
+  async remove(file: FileKey): Promise<void> {
+    const entry = await this.records.find(file)
+    const outcomes = await Promise.allSettled([
+      this.records.forget(file),
+      this.#removeFromDisk(file, entry),
+    ])
+    const failure = outcomes.find((outcome) => outcome.status === 'rejected')
+    if (failure) return Promise.reject(failure.reason)
+    this.records.tell(file, { action: 'deleted' })
+  }
+
+  /** Has one file count as outdated, if there is a record of it. */
+  async invalidate({ siteId, fileId }: FileKey): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const changed = db.change<PoolEntry>(qxFilepoolStore, fileId, outdate)
+    const isKnown = await changed.then(() => true).catch(() => false)
+    if (isKnown) this.records.tell({ siteId, fileId }, { action: 'outdated' })
+  }
+
+  async invalidateAll(siteId: string, component: string, componentId?: ComponentId): Promise<void> {
+    const fileIds = await this.#fileIds(siteId, component, componentId)
+    await Promise.all(fileIds.map((fileId) => this.invalidate({ siteId, fileId })))
+  }
+
+  async invalidateSite(siteId: string): Promise<void> {
+    const outdated: string[] = []
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    await db.changeAll<PoolEntry>(qxFilepoolStore, [], (entry) => {
+      outdated.push(entry.fileId)
+      return outdate(entry)
+    })
+    for (const fileId of outdated) this.records.tell({ siteId, fileId }, { action: 'outdated' })
+  }
+
+  async #fileIds(siteId: string, component: string, componentId?: ComponentId): Promise<string[]> {
+    const condition: Condition =
+      componentId === undefined
+        ? ['component', '=', component]
+        : ['componentAndId', '=', [component, fixComponentId(componentId)]]
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const links = await db.query<Link>(qxFilepoolLinksStore, condition)
+    return uniqueArray(links.map(({ fileId }) => fileId))
+  }
+
+  /** Also the copy that lies in a package's own folder. */
+  async #removeFromDisk(file: FileKey, entry: PoolEntry | undefined): Promise<void> {
+    if (!this.qx.$qxFS.isAvailable()) return
+    const siteFolder = `${this.qx.$qxFS.getSiteFolder(file.siteId)}/`
+    const paths = [this.records.poolPath(file, entry?.extension), entry?.path ?? '']
+    const own = uniqueArray(paths).filter((path) => path.startsWith(siteFolder))
+    await Promise.all(own.map((path) => this.#removeFile(path)))
+    if (entry?.path.startsWith(siteFolder)) await this.#removeEmptyFolders(file.siteId, entry.path)
+  }
+
+  async #removeFile(path: string): Promise<void> {
+    await this.qx.$qxFS.removeFile(path).catch((error: FileError) => {
+      if (error.code !== FileError.NOT_FOUND_ERR) throw error
+    })
+  }
+
+  /** A package's folder goes with its last file. One that still holds something cannot be removed. */
+  async #removeEmptyFolders(siteId: string, path: string): Promise<void> {
+    const kept = [this.qx.$qxFS.getSiteFolder(siteId), this.records.folder(siteId)]
+    let { directory } = getFileAndDirectoryFromPath(path)
+    while (directory && !kept.includes(directory)) {
+      const isRemoved = await this.qx.$qxFS.removeFile(directory).then(
+        () => true,
+        () => false,
+      )
+      if (!isRemoved) return
+      directory = getFileAndDirectoryFromPath(directory).directory
+    }
+  }
+}
+
+function outdate(entry: PoolEntry): PoolEntry {
+  return { ...entry, stale: true }
+}
+
+/** Whether nothing can tell that the site has a newer version. */
+export function isFileUpdateUnknown({
+  isexternalfile,
+  revision,
+  timemodified,
+}: PoolEntry): boolean {
+  return !!isexternalfile || (!revision && !timemodified)
+}

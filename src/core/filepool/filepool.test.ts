@@ -1,0 +1,350 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Job } from '@/kernel/job'
+import { TransferError } from '@/core/components/emulator/carrier'
+import { qxCoreEventPackageStatusChanged, qxCoreEventQueueEmpty } from '@/core/events'
+import { bootForTest } from '@/testing/boot'
+import { getOldFileId } from './ids'
+import { qxFilepoolLinksStore, qxFilepoolStore } from './records'
+import { follow, signInStudent, type Student } from './testing'
+
+const component = 'qxaModPage'
+
+const qx = bootForTest()
+await qx.$qxApp.ready()
+const { $qxFilepool: pool, $qxFS: files } = qx
+
+let student: Student
+let siteId: string
+
+beforeEach(async () => {
+  student = await signInStudent(qx)
+  siteId = student.siteId
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+function goOffline() {
+  return vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+}
+
+const queueIsEmpty = () =>
+  new Promise<void>((resolve) => {
+    const observer = qx.$qxEvents.on(qxCoreEventQueueEmpty, () => {
+      observer.off()
+      resolve()
+    })
+  })
+
+test('a file that two screens want is downloaded once, and both hear how far it is', async () => {
+  const { fileurl } = student.file('cells.jpg')
+  await student.practice.fault({ on: 'cells.jpg', speed: 100_000 })
+  const heard = [vi.fn(), vi.fn()]
+  const first = pool.downloadUrl(siteId, fileurl).onProgress(heard[0])
+  await vi.waitFor(() => expect(heard[0]).toHaveBeenCalled())
+  const second = pool.addToQueueByUrl(siteId, fileurl).onProgress(heard[1])
+  await vi.waitFor(() => expect(heard[1]).toHaveBeenCalled())
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloading')
+
+  await second
+  const { size } = await files.getMetadataFromPath(await first)
+  expect(heard[1]).toHaveBeenLastCalledWith({ loaded: size, total: size, lengthComputable: true })
+  expect(await student.downloadsOf('cells.jpg')).toBe(1)
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
+})
+
+test('the pool and the queue outlive a sign-in', async () => {
+  const [pooled, waiting] = [student.file('pond.jpg'), student.file('cells.jpg')]
+  await pool.downloadUrl(siteId, pooled.fileurl)
+  const offline = goOffline()
+  const arrived = pool.addToQueueByUrl(siteId, waiting.fileurl)
+  await vi.waitFor(() => pool.isFileDownloadingByUrl(siteId, waiting.fileurl))
+
+  await student.practice.expireTokens()
+  offline.mockRestore()
+  const { token } = await student.practice.signIn()
+  await qx.$qxSitesManager.updateSiteTokenBySiteId(siteId, token)
+  pool.checkQueueProcessing()
+  await arrived
+  await pool.downloadUrl(siteId, pooled.fileurl)
+
+  expect(await student.downloadsOf('pond.jpg')).toBe(1)
+  const entries = await (await pool.getSiteDb(siteId)).getAll<{ url: string }>(qxFilepoolStore)
+  expect(entries.map(({ url }) => url.replace(/.*\//, '')).sort()).toEqual([
+    'cells.jpg?forcedownload=1',
+    'pond.jpg?forcedownload=1',
+  ])
+})
+
+test('an outdated file is downloaded again, but will do without a connection', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const get = () => pool.downloadUrl(siteId, fileurl)
+  await get()
+  await pool.invalidateFileByUrl(siteId, fileurl)
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('outdated')
+
+  const offline = goOffline()
+  const heard = await follow(qx, siteId, fileurl)
+  await get()
+  expect(heard).toEqual(['download'])
+  offline.mockRestore()
+  await get()
+  expect(heard.slice(1)).toEqual(['downloading', 'download'])
+  expect(await student.downloadsOf('pond.jpg')).toBe(2)
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
+  // Seconds; the address alone cannot tell that the file has changed.
+  expect(await pool.getFileStateByUrl(siteId, fileurl, 5)).toBe('outdated')
+})
+
+test.each([
+  ['is missing', { status: 404 }, { code: 1, http_status: 404 }],
+  ['breaks off', { cut: true }, { code: -1 }],
+])('a download that %s leaves the copy that was there', async (_how, fault, failure) => {
+  const { fileurl } = student.file('pond.jpg')
+  const address = await pool.downloadUrl(siteId, fileurl)
+  const { size } = await files.getMetadataFromPath(address)
+  await student.practice.fault({ on: 'pond.jpg', ...fault })
+  const heard = await follow(qx, siteId, fileurl)
+  await expect(pool.downloadUrl(siteId, fileurl, false, component, 1, 5)).rejects.toMatchObject(
+    failure,
+  )
+  expect(heard).toEqual(['downloading', 'failed'])
+  expect((await files.getMetadataFromPath(address)).size).toBe(size)
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
+})
+
+test('a file that vanished from the disk comes again, however it is asked for', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const remove = async () => files.removeFile(await pool.getFilePathByUrl(siteId, fileurl))
+  await pool.downloadUrl(siteId, fileurl)
+  await remove()
+  await pool.downloadUrl(siteId, fileurl)
+  await remove()
+  await pool.addToQueueByUrl(siteId, fileurl)
+  expect(await student.downloadsOf('pond.jpg')).toBe(3)
+
+  await remove()
+  const offline = goOffline()
+  await expect(pool.getUrlByUrl(siteId, fileurl)).rejects.toBeUndefined()
+  offline.mockRestore()
+  expect(await pool.getUrlByUrl(siteId, fileurl)).toMatch(/^http.*token=/)
+  await vi.waitFor(async () => {
+    expect(await pool.getUrlByUrl(siteId, fileurl)).toBe(
+      await pool.getInternalUrlByUrl(siteId, fileurl),
+    )
+  })
+})
+
+test('the queue brings the most urgent file first and is not held up by one that fails', async () => {
+  const names = ['Checklist.pdf', 'cells.jpg', 'pond.jpg', 'Lost homework.pdf']
+  const offline = goOffline()
+  const outcomes = Promise.allSettled(
+    names.map((name, priority) =>
+      pool.addToQueueByUrl(siteId, student.file(name).fileurl, component, 1, 0, '', priority),
+    ),
+  )
+  const again = pool.addToQueueByUrl(
+    siteId,
+    student.file('cells.jpg').fileurl,
+    component,
+    '2',
+    0,
+    '',
+    9,
+  )
+  for (const name of names) {
+    await vi.waitFor(() => pool.isFileDownloadingByUrl(siteId, student.file(name).fileurl))
+  }
+  offline.mockRestore()
+  const empty = queueIsEmpty()
+  pool.checkQueueProcessing()
+  await Promise.all([outcomes, again, empty])
+
+  expect((await outcomes).map(({ status }) => status)).toEqual([
+    'fulfilled',
+    'fulfilled',
+    'fulfilled',
+    'rejected',
+  ])
+  const asked = (await student.practice.requests('pluginfile')).map(({ address }) =>
+    decodeURIComponent(address.replace(/.*\/|\?.*/g, '')),
+  )
+  expect(asked).toEqual(['cells.jpg', 'Lost homework.pdf', 'pond.jpg', 'Checklist.pdf'])
+  expect(await pool.getFilesByComponent(siteId, component, 1)).toHaveLength(3)
+  expect(await pool.getFilesByComponent(siteId, component, 2)).toHaveLength(1)
+})
+
+test('an aborted download waits for the next start of the queue', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const aborted = new Job<never, never>(() =>
+    Promise.reject(new TransferError(TransferError.ABORT_ERR)),
+  )
+  vi.spyOn(qx.$qxWS, 'downloadFile').mockReturnValueOnce(aborted)
+  await expect(pool.addToQueueByUrl(siteId, fileurl)).rejects.toBeUndefined()
+  await pool.isFileDownloadingByUrl(siteId, fileurl)
+  expect(await student.downloadsOf('pond.jpg')).toBe(0)
+
+  const empty = queueIsEmpty()
+  pool.checkQueueProcessing()
+  await empty
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
+})
+
+test('a file that is queued at the very moment when the queue runs dry is not forgotten', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  for (let pause = 0; pause < 15; pause += 0.5) {
+    await pool.addToQueueByUrl(siteId, fileurl)
+    const end = performance.now() + pause
+    while (performance.now() < end) await Promise.resolve()
+  }
+  expect(await student.downloadsOf('pond.jpg')).toBe(1)
+})
+
+test('what is wanted of a file while it is being downloaded is not lost', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const path = `${pool.getFilepoolFolderPath(siteId)}/package/pond.jpg`
+  await student.practice.fault({ on: 'pond.jpg', delay: 200, times: 1 })
+  const first = pool.addToQueueByUrl(siteId, fileurl, component, 1)
+  await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
+  await Promise.all([first, pool.addToQueueByUrl(siteId, fileurl, component, 2, 0, path)])
+  expect((await files.getMetadataFromPath(path)).size).toBeGreaterThan(1000)
+  expect(await pool.getFilesByComponent(siteId, component, 2)).toMatchObject([{ path }])
+})
+
+test('a package with a missing file keeps its earlier status until a try completes it', async () => {
+  const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
+  const heard: string[] = []
+  const observer = qx.$qxEvents.on(
+    qxCoreEventPackageStatusChanged,
+    ({ siteid, componentId, status }) => {
+      if (siteid === siteId) heard.push(`${componentId} ${status}`)
+    },
+  )
+  await student.practice.fault({ on: 'pond.mp3', status: 404, times: 1 })
+  const failed = pool.downloadPackage(siteId, list, component, '7')
+  expect(pool.getPackageDownloadPromise(siteId, component, 7)).toBe(failed)
+  await expect(failed).rejects.toBeUndefined()
+  expect(await pool.getPackageStatus(siteId, component, 7)).toBe('notdownloaded')
+
+  await pool.prefetchPackage(siteId, list, component, 7)
+  expect(
+    await Promise.all(['Checklist.pdf', 'cells.jpg', 'pond.mp3'].map(student.downloadsOf)),
+  ).toEqual([1, 1, 2])
+  const { timemodified } = list[0]
+  expect(await pool.getPackageStatus(siteId, component, 7, 4, timemodified)).toBe('downloaded')
+  expect(await pool.getPackageStatus(siteId, component, 7, 5, timemodified)).toBe('outdated')
+  await vi.waitFor(() => {
+    expect(heard).toEqual([
+      '7 downloading',
+      '7 notdownloaded',
+      '7 downloading',
+      '7 downloaded',
+      '7 outdated',
+    ])
+  })
+  observer.off()
+})
+
+test('a package in a folder of its own goes with the folder', async () => {
+  const { file } = student
+  const list = [file('Sheet 1.pdf'), file('peas.csv')]
+  const folder = await pool.getPackageDirPathByUrl(
+    siteId,
+    `${student.practice.url}/mod/folder/view.php?id=124`,
+  )
+  const progress = vi.fn()
+  await pool.downloadPackage(siteId, list, component, 3, 0, 0, folder).onProgress(progress)
+  await pool.downloadUrl(siteId, file('pond.jpg').fileurl, false, component, 4)
+  expect((await files.getFile(`${folder}/Genes/Sheet 1.pdf`)).isFile).toBe(true)
+  const size = await pool.getFilesSizeByComponent(siteId, component, 3)
+  expect(size).toBe(await files.getDirectorySize(folder))
+  expect(progress).toHaveBeenLastCalledWith(expect.objectContaining({ loaded: size }))
+
+  const heard = await follow(qx, siteId, list[0].fileurl)
+  await files.removeFile(`${folder}/Data/peas.csv`)
+  await pool.removeFilesByComponent(siteId, component, 3)
+  expect(heard).toEqual(['deleted'])
+  const left = await files.getDirectoryContents(pool.getFilepoolFolderPath(siteId))
+  expect(left.map(({ name }) => name)).toEqual([expect.stringMatching(/^pond_/)])
+  await expect(pool.componentHasFiles(siteId, component, 3)).rejects.toBeUndefined()
+  expect(await pool.componentHasFiles(siteId, component)).toBe(true)
+})
+
+test('a package cannot write outside its folder', async () => {
+  const folder = `${pool.getFilepoolFolderPath(siteId)}/package`
+  const names = [
+    { filename: '../other/pond.jpg' },
+    { filepath: '/../other/' },
+    { filename: '..\\pond.jpg' },
+  ]
+  for (const [id, name] of names.entries()) {
+    const list = [{ ...student.file('pond.jpg'), ...name }]
+    await expect(
+      pool.downloadPackage(siteId, list, component, id, 0, 0, folder),
+    ).rejects.toBeUndefined()
+  }
+  expect(await student.downloadsOf('pond.jpg')).toBe(0)
+})
+
+const megabyte = 1024 * 1024
+
+test.each([
+  { size: 2 * megabyte, isLimited: true, isQueued: true },
+  { size: 3 * megabyte, isLimited: true, isQueued: false },
+  { size: 3 * megabyte, isLimited: false, isQueued: true },
+  { size: 21 * megabyte, isLimited: false, isQueued: false },
+  { size: -1, isLimited: false, isQueued: false },
+  { size: -1, isLimited: false, downloadUnknown: true, isQueued: true },
+  { size: -1, isLimited: true, downloadUnknown: true, isQueued: false },
+])('a file is shown online and queued when it is small: %o', async (how) => {
+  const { fileurl } = student.file('pond.jpg')
+  const asked = vi.spyOn(qx.$qxWS, 'getRemoteFileSize').mockResolvedValue(how.size)
+  vi.spyOn(qx.$qxApp, 'isNetworkAccessLimited').mockReturnValue(how.isLimited)
+  const look = () =>
+    pool.getSrcByUrl(siteId, `${fileurl}#top`, component, 1, 0, true, how.downloadUnknown)
+  expect(await look()).toMatch(/^http.*token=.*#top$/)
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+  if (how.isQueued)
+    await vi.waitFor(async () => expect(await look()).toMatch(/^filesystem:.*#top$/))
+  else await expect(pool.isFileDownloadingByUrl(siteId, fileurl)).rejects.toBeUndefined()
+  if (how.size > 0) expect(asked).toHaveBeenCalledTimes(1)
+})
+
+test('a pooled film plays from any place', async () => {
+  const film = document.createElement('video')
+  film.src = await pool.downloadUrl(siteId, student.file('paramecium.webm').fileurl)
+  await new Promise((resolve, reject) => {
+    film.onloadeddata = resolve
+    film.onerror = () => reject(film.error)
+  })
+  expect(film.seekable.end(0)).toBeGreaterThan(1)
+  film.currentTime = film.duration / 2
+  await new Promise((resolve) => (film.onseeked = resolve))
+  expect(film.currentTime).toBeCloseTo(film.duration / 2, 1)
+})
+
+test('files of older versions are found again', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const db = await pool.getSiteDb(siteId)
+  const oldId = getOldFileId(fileurl)
+  const oldPath = `${pool.getFilepoolFolderPath(siteId)}/${oldId}`
+  await files.writeFile(oldPath, 'an old picture')
+  await db.insert(qxFilepoolStore, {
+    fileId: oldId,
+    url: fileurl,
+    path: oldPath,
+    revision: 0,
+    timemodified: 0,
+  })
+  await db.insert(qxFilepoolLinksStore, { fileId: oldId, component, componentId: 1 })
+
+  await pool.fillMissingExtensionInFiles(siteId)
+  await pool.fillMissingExtensionInFiles(siteId)
+  expect(await files.readFile(await pool.getUrlByUrl(siteId, fileurl))).toBe('an old picture')
+  const path = await pool.getFilePathByUrl(siteId, fileurl)
+  expect(await pool.getFilesByComponent(siteId, component, 1)).toMatchObject([
+    { path, extension: 'jpg' },
+  ])
+  expect(await files.getDirectoryContents(pool.getFilepoolFolderPath(siteId))).toHaveLength(1)
+})

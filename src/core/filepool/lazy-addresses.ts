@@ -1,0 +1,76 @@
+import type { Services } from '@/kernel/services'
+import type { ComponentFiles } from './component-files'
+import type { Migration } from './migration'
+import type { DownloadQueue } from './queue'
+import { isOutdated, type PoolRecords } from './records'
+import type { FileUse, WantedFile } from './types'
+
+/** Bytes up to which files are fetched unasked, on any connection and on one that costs nothing. */
+export const qxFilepoolDownloadThreshold = 2 * 1024 * 1024
+export const qxFilepoolWifiDownloadThreshold = 20 * 1024 * 1024
+
+export interface LookupRules {
+  /** Whether files that are too large for the connection are left alone. */
+  checkSize: boolean
+  /** Whether a file of unknown size counts as small. */
+  downloadUnknown: boolean
+}
+
+/** Answers at once from where to show a file, and has it in the pool the next time. */
+export class LazyAddresses {
+  /** Bytes by address, as sites told them. */
+  readonly #sizes = new Map<string, number>()
+
+  constructor(
+    private readonly qx: Services,
+    private readonly records: PoolRecords,
+    private readonly files: ComponentFiles,
+    private readonly queue: DownloadQueue,
+    private readonly migration: Migration,
+  ) {}
+
+  async find(wanted: WantedFile, use: FileUse | undefined, rules: LookupRules): Promise<string> {
+    const site = await this.qx.$qxSitesManager.getSite(wanted.siteId)
+    const onlineAddress = site.fixPluginfileURL(wanted.url)
+    if (!this.qx.$qxFS.isAvailable()) return onlineAddress
+
+    const isOnline = this.qx.$qxApp.isOnline()
+    const entry = (await this.records.find(wanted)) ?? (await this.migration.restoreOldFile(wanted))
+    const isUsable = !!entry && (!isOnline || !isOutdated(entry, wanted))
+    const pooled = isUsable && (await this.records.findOnDisk(entry))
+    if (pooled) return pooled.toURL()
+
+    this.#fetchLater(wanted, use, rules, isUsable).catch(() => {})
+    return isOnline || !isUsable ? onlineAddress : Promise.reject()
+  }
+
+  async #fetchLater(
+    wanted: WantedFile,
+    use: FileUse | undefined,
+    { checkSize, downloadUnknown }: LookupRules,
+    hasLostFile: boolean,
+  ): Promise<void> {
+    if (hasLostFile) await this.files.remove(wanted)
+    if (checkSize && !(await this.#isSmall(wanted, downloadUnknown))) return
+    await this.queue.add(wanted, use, 0)
+  }
+
+  /** Whether the file may be fetched without asking anybody. */
+  async #isSmall(wanted: WantedFile, whenUnknown: boolean): Promise<boolean> {
+    const { $qxApp: app } = this.qx
+    if (!app.isOnline()) return false
+    const size = await this.#sizeOf(wanted)
+    const isLimited = app.isNetworkAccessLimited()
+    if (size <= 0) return whenUnknown && !isLimited
+    return size <= (isLimited ? qxFilepoolDownloadThreshold : qxFilepoolWifiDownloadThreshold)
+  }
+
+  async #sizeOf({ siteId, url }: WantedFile): Promise<number> {
+    const known = this.#sizes.get(url)
+    if (known) return known
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const size = await this.qx.$qxWS.getRemoteFileSize(site.fixPluginfileURL(url))
+    if (size > 0) this.#sizes.set(url, size)
+    return size
+  }
+}

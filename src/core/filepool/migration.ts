@@ -1,0 +1,68 @@
+import type { Services } from '@/kernel/services'
+import { getFileExtension, removeExtension } from '@/core/files/types'
+import type { ComponentFiles } from './component-files'
+import { getOldFileId } from './ids'
+import { qxFilepoolQueueStore } from './queue'
+import { qxFilepoolStore, type PoolRecords } from './records'
+import type { PoolEntry, PoolFile, QueueItem } from './types'
+
+/** Brings what older versions stored into today's form. */
+export class Migration {
+  constructor(
+    private readonly qx: Services,
+    private readonly records: PoolRecords,
+    private readonly files: ComponentFiles,
+  ) {}
+
+  /** Ids used to end with the file's extension, which has a field of its own now. */
+  async separateExtensions(siteId: string): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const entries = await db.getAll<PoolEntry>(qxFilepoolStore)
+    const old = entries.filter((entry) => entry.extension === undefined)
+    await Promise.all(old.map((entry) => this.#separateExtension(siteId, entry)))
+  }
+
+  async separateExtensionsInQueue(): Promise<void> {
+    const db = this.qx.$qxApp.getDB()
+    const items = await db.getAll<QueueItem>(qxFilepoolQueueStore)
+    for (const item of items) {
+      const fileId = removeExtension(item.fileId)
+      if (fileId === item.fileId) continue
+      await db.insert(qxFilepoolQueueStore, { ...item, fileId })
+      await db.remove(qxFilepoolQueueStore, [item.siteId, item.fileId])
+    }
+  }
+
+  /**
+   * Finds a file under the id that its address once gave, and has it go by today's. Answers its record,
+   * if there is any.
+   */
+  async restoreOldFile(file: PoolFile): Promise<PoolEntry | undefined> {
+    const old = { ...file, fileId: removeExtension(getOldFileId(file.url)) }
+    const oldEntry = await this.records.find(old)
+    if (!oldEntry) return undefined
+    const path = this.records.poolPath(file, oldEntry.extension)
+    const entry = { ...oldEntry, fileId: file.fileId, path }
+    try {
+      await this.qx.$qxFS.copyFile(oldEntry.path, path)
+      await this.records.save(file.siteId, entry)
+      await this.records.link(file, await this.records.usesOf(old))
+      await this.files.remove(old)
+      return entry
+    } catch {
+      return undefined
+    }
+  }
+
+  async #separateExtension(siteId: string, entry: PoolEntry): Promise<void> {
+    const extension = getFileExtension(entry.path)
+    if (!extension) return this.records.save(siteId, { ...entry, stale: true })
+    const old = { siteId, fileId: entry.fileId }
+    const renamed = { siteId, fileId: removeExtension(entry.fileId) }
+    await this.records.save(siteId, { ...entry, fileId: renamed.fileId, extension })
+    if (renamed.fileId === old.fileId) return
+    await this.records.link(renamed, await this.records.usesOf(old))
+    // Only what is known of the file goes: it lies where its new id says, too.
+    await this.records.forget(old)
+  }
+}

@@ -1,0 +1,233 @@
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreDownloaded,
+  qxCoreDownloading,
+  qxCoreNotDownloadable,
+  qxCoreNotDownloaded,
+  qxCoreOutdated,
+  type PackageStatus,
+} from '@/core/constants'
+import { qxCoreEventPackageStatusChanged } from '@/core/events'
+import { timestamp } from '@/core/util/times'
+import { fixComponentId, getPackageId } from './ids'
+import { qxFilepoolPackagesStore } from './records'
+import type { ComponentId, PackageRecord } from './types'
+
+type Revision = PackageRecord['revision']
+
+/** From what matters least for a group of packages to what matters most. */
+const statusesByWeight: PackageStatus[] = [
+  qxCoreNotDownloadable,
+  qxCoreDownloaded,
+  qxCoreDownloading,
+  qxCoreOutdated,
+  qxCoreNotDownloaded,
+]
+
+/**
+ * Remembers how it stands with each package: everything that one instance of a component has to
+ * download. Every status that is stored is announced, also when it is the same as before.
+ */
+export class PackageStatuses {
+  /** The status of a package that needs no new download. */
+  readonly FILEDOWNLOADED = qxCoreDownloaded
+
+  readonly getPackageId = getPackageId
+
+  constructor(protected readonly qx: Services) {}
+
+  /** What is not given of revision and time stays as it was. The same status again changes nothing. */
+  async storePackageStatus(
+    siteId: string,
+    component: string,
+    componentId: ComponentId | undefined,
+    status: PackageStatus,
+    revision?: Revision,
+    timemodified?: number,
+  ): Promise<void> {
+    const stored = await this.#find(siteId, component, componentId)
+    const record: PackageRecord = {
+      id: getPackageId(component, componentId),
+      component,
+      componentId: fixComponentId(componentId),
+      status,
+      previous: stored?.status,
+      revision: revision ?? stored?.revision ?? 0,
+      timemodified: timemodified ?? stored?.timemodified ?? 0,
+      updated: Date.now(),
+      ...(status === qxCoreDownloading
+        ? { downloadtime: timestamp(), previousdownloadtime: stored?.downloadtime }
+        : {
+            downloadtime: stored?.downloadtime,
+            previousdownloadtime: stored?.previousdownloadtime,
+          }),
+    }
+    if (stored?.status !== status) {
+      const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+      await db.insert(qxFilepoolPackagesStore, record)
+    }
+    this.#announce(siteId, record)
+  }
+
+  /** The status in view of the revision and the time modified that the site tells now. */
+  async getPackageStatus(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+    revision: Revision = 0,
+    timemodified = 0,
+  ): Promise<PackageStatus> {
+    const stored = await this.#find(siteId, component, componentId)
+    if (!stored) return qxCoreNotDownloaded
+    const status = judge(stored, revision, timemodified)
+    if (status !== stored.status) {
+      // A download may have begun meanwhile.
+      const judged = (record: PackageRecord) => record.status === stored.status
+      this.#change(siteId, component, componentId, (record) =>
+        judged(record) ? { ...record, status } : record,
+      ).catch(() => {})
+    }
+    return status
+  }
+
+  /** Goes back to what was before a download that failed, and answers it. */
+  async setPackagePreviousStatus(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<PackageStatus> {
+    const { status } = await this.#change(siteId, component, componentId, (record) => ({
+      ...record,
+      status: record.previous ?? qxCoreNotDownloaded,
+      downloadtime:
+        record.status === qxCoreDownloading ? record.previousdownloadtime : record.downloadtime,
+    }))
+    return status
+  }
+
+  /** Rejects with nothing when the package was never downloaded. */
+  async getPackageData(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<PackageRecord> {
+    return (await this.#find(siteId, component, componentId)) ?? Promise.reject()
+  }
+
+  /** Never fails. */
+  async getPackagePreviousStatus(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<PackageStatus> {
+    const record = await this.getPackageData(siteId, component, componentId).catch(() => undefined)
+    return record?.previous ?? qxCoreNotDownloaded
+  }
+
+  /** The status as it is stored. Never fails. */
+  async getPackageCurrentStatus(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<PackageStatus> {
+    const record = await this.getPackageData(siteId, component, componentId).catch(() => undefined)
+    return record?.status ?? qxCoreNotDownloaded
+  }
+
+  async getPackageRevision(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<Revision> {
+    return (await this.getPackageData(siteId, component, componentId)).revision
+  }
+
+  /** In seconds; -1 when it is not known. */
+  async getPackageTimemodified(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<number> {
+    const record = await this.getPackageData(siteId, component, componentId).catch(() => undefined)
+    return record?.timemodified ?? -1
+  }
+
+  /** Has the package count as downloaded just now. */
+  async updatePackageDownloadTime(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const id = getPackageId(component, componentId)
+    await db.change<PackageRecord>(qxFilepoolPackagesStore, id, (record) => ({
+      ...record,
+      downloadtime: timestamp(),
+    }))
+  }
+
+  async clearAllPackagesStatus(siteId: string): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const records = await db.getAll<PackageRecord>(qxFilepoolPackagesStore)
+    const clear = async (record: PackageRecord) => {
+      await db.remove(qxFilepoolPackagesStore, record.id)
+      this.#announce(siteId, { ...record, status: qxCoreNotDownloaded })
+    }
+    await Promise.all(records.map(clear))
+  }
+
+  /** Folds the status of one more package into that of those before it. */
+  determinePackagesStatus(current: PackageStatus | undefined, added: PackageStatus): PackageStatus {
+    const weights = [current ?? qxCoreNotDownloadable, added].map((status) =>
+      statusesByWeight.indexOf(status),
+    )
+    return statusesByWeight[Math.max(...weights)]
+  }
+
+  /** Fails when the site is not there. */
+  async #find(
+    siteId: string,
+    component: string,
+    componentId: ComponentId | undefined,
+  ): Promise<PackageRecord | undefined> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const id = getPackageId(component, componentId)
+    return db.get<PackageRecord>(qxFilepoolPackagesStore, id).catch(() => undefined)
+  }
+
+  async #change(
+    siteId: string,
+    component: string,
+    componentId: ComponentId | undefined,
+    change: (record: PackageRecord) => PackageRecord,
+  ): Promise<PackageRecord> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const id = getPackageId(component, componentId)
+    const record = await db.change<PackageRecord>(qxFilepoolPackagesStore, id, (record) => ({
+      ...change(record),
+      updated: Date.now(),
+    }))
+    this.#announce(siteId, record)
+    return record
+  }
+
+  #announce(siteId: string, { component, componentId, status }: PackageRecord) {
+    this.qx.$qxEvents.trigger(qxCoreEventPackageStatusChanged, {
+      siteid: siteId,
+      component,
+      componentId,
+      status,
+    })
+  }
+}
+
+/** A change on the site makes a download outdated; when it is taken back, the download is good again. */
+function judge(record: PackageRecord, revision: Revision, timemodified: number): PackageStatus {
+  const { status } = record
+  if (status === qxCoreDownloaded) {
+    const isSame = revision === record.revision && timemodified <= record.timemodified
+    return isSame ? status : qxCoreOutdated
+  }
+  const isBack = revision === record.revision && timemodified === record.timemodified
+  return status === qxCoreOutdated && isBack ? qxCoreDownloaded : status
+}

@@ -1,0 +1,127 @@
+import type { Services } from '@/kernel/services'
+import type { StoreSchema } from '@/core/database'
+import type { FileEntry } from '@/core/files/entries'
+import { getFileEventName, getFileId, getRevisionFromUrl, withoutToken } from './ids'
+import type { FileEvent, FileOptions, FileUse, PoolEntry, PoolFile, WantedFile } from './types'
+
+export const qxFilepoolStore = 'filepool'
+export const qxFilepoolLinksStore = 'files_links'
+export const qxFilepoolPackagesStore = 'filepool_packages'
+
+/** The folder of each site that holds its pooled files. */
+export const qxFilepoolFolder = 'filepool'
+
+export const siteStores: StoreSchema[] = [
+  { name: qxFilepoolStore, keyPath: 'fileId' },
+  {
+    name: qxFilepoolLinksStore,
+    keyPath: ['fileId', 'component', 'componentId'],
+    indexes: [
+      { name: 'fileId' },
+      { name: 'component' },
+      { name: 'componentAndId', keyPath: ['component', 'componentId'] },
+    ],
+  },
+  { name: qxFilepoolPackagesStore, keyPath: 'id' },
+]
+
+/** One use of one file. */
+export interface Link extends FileUse {
+  fileId: string
+}
+
+export type FileKey = Pick<PoolFile, 'siteId' | 'fileId'>
+
+/** Which files the pool has of each site, where they lie and who uses them. */
+export class PoolRecords {
+  constructor(private readonly qx: Services) {}
+
+  /** Fails when the site is not there, or has to be signed in to again before it gives files. */
+  async identify(siteId: string, url: string): Promise<PoolFile> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    // What follows "#" is a place in the file.
+    const asked = url.split('#')[0]
+    const bare = withoutToken(asked)
+    const fetchable = site.fixPluginfileURL(bare)
+    if (!fetchable) return Promise.reject()
+    // A token that is not this site's belongs to the address.
+    const address = fetchable === bare ? asked : withoutToken(fetchable)
+    const revision = getRevisionFromUrl(address)
+    return { siteId: site.getId(), fileId: getFileId(address), url: address, revision }
+  }
+
+  async want(
+    siteId: string,
+    url: string,
+    timemodified = 0,
+    path?: string,
+    { isexternalfile, repositorytype }: FileOptions = {},
+  ): Promise<WantedFile> {
+    const file = await this.identify(siteId, url)
+    return { ...file, timemodified, path: path || undefined, isexternalfile, repositorytype }
+  }
+
+  /** Fails when the site is not there. */
+  async find({ siteId, fileId }: FileKey): Promise<PoolEntry | undefined> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    return db.get<PoolEntry>(qxFilepoolStore, fileId).catch(() => undefined)
+  }
+
+  async save(siteId: string, entry: PoolEntry): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    await db.insert(qxFilepoolStore, entry)
+  }
+
+  async link({ siteId, fileId }: FileKey, uses: FileUse[]): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    await Promise.all(uses.map((use) => db.insert(qxFilepoolLinksStore, { fileId, ...use })))
+  }
+
+  async usesOf({ siteId, fileId }: FileKey): Promise<FileUse[]> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const links = await db.whereEqual<Link>(qxFilepoolLinksStore, 'fileId', fileId)
+    return links.map(({ component, componentId }) => ({ component, componentId }))
+  }
+
+  /** Removes all that is known of a file, not the file itself. */
+  async forget(file: FileKey): Promise<void> {
+    const { siteId, fileId } = file
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const links = (await this.usesOf(file)).map(({ component, componentId }) =>
+      db.remove(qxFilepoolLinksStore, [fileId, component, componentId]),
+    )
+    await Promise.all([db.remove(qxFilepoolStore, fileId), ...links])
+  }
+
+  folder(siteId: string): string {
+    return `${this.qx.$qxFS.getSiteFolder(siteId)}/${qxFilepoolFolder}`
+  }
+
+  /** The place of a file in the pool's folder. */
+  poolPath({ siteId, fileId }: FileKey, extension?: string): string {
+    return `${this.folder(siteId)}/${fileId}${extension ? `.${extension}` : ''}`
+  }
+
+  /** Where a file lies; where it would lie when there is no record of it. */
+  pathOf(file: FileKey, entry: PoolEntry | undefined): string {
+    return entry?.path || this.poolPath(file, entry?.extension)
+  }
+
+  /** The file of a record, unless it has gone or lies elsewhere than it is wanted. */
+  async findOnDisk(entry: PoolEntry, wantedPath = entry.path): Promise<FileEntry | undefined> {
+    if (wantedPath !== entry.path) return undefined
+    return this.qx.$qxFS.getFile(entry.path).catch(() => undefined)
+  }
+
+  tell({ siteId, fileId }: FileKey, event: FileEvent) {
+    this.qx.$qxEvents.trigger(getFileEventName(siteId, fileId), event)
+  }
+}
+
+/** Whether the site has a newer version than the one that was downloaded. */
+export function isOutdated(
+  { stale, revision = 0, timemodified = 0 }: PoolEntry,
+  wanted: Pick<WantedFile, 'revision' | 'timemodified'>,
+): boolean {
+  return stale || wanted.revision > revision || wanted.timemodified > timemodified
+}

@@ -1,0 +1,66 @@
+import type { Services } from '@/kernel/services'
+import { isOnlineAddress } from '@/core/files/addresses'
+import type { ComponentId } from '@/core/filepool'
+import type { Site } from '@/core/sites/site'
+import { isPluginFileUrl, removeUrlParams } from '@/core/util/urls'
+
+export interface ExternalContentOptions {
+  /** The current site unless told otherwise. */
+  siteId?: string
+  /** Who the files belong to. */
+  component?: string
+  componentId?: ComponentId
+}
+
+export type FileUse = 'image' | 'link' | 'medium' | 'subtitles'
+
+/**
+ * The address from which a file is to be shown or opened; none when its site does not give it away.
+ * An address that nothing better is known for stays as it is.
+ */
+export async function chooseAddress(
+  qx: Services,
+  address: string,
+  use: FileUse,
+  options: ExternalContentOptions = {},
+): Promise<string | undefined> {
+  if (!isOnlineAddress(address)) return address
+  try {
+    const site = await qx.$qxSitesManager.getSite(options.siteId)
+    if (isPluginFileUrl(address) && !site.canDownloadFiles()) return undefined
+    const chosen = await askPool(qx, site, address, use, options)
+    // A token must not get into the log.
+    const names = [chosen, address].map(removeUrlParams).join(' for ')
+    qx.$qxLog.getInstance('qxExternalContent').debug(`Using URL ${names}`)
+    return chosen
+  } catch {
+    return address
+  }
+}
+
+async function askPool(
+  { $qxFilepool: pool }: Services,
+  site: Site,
+  address: string,
+  use: FileUse,
+  { component, componentId }: ExternalContentOptions,
+): Promise<string> {
+  const siteId = site.getId()
+  if (use !== 'subtitles') {
+    return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, use === 'image')
+  }
+  // Players take subtitles from nowhere but the application itself.
+  const download = pool.downloadUrl(siteId, address, false, component, componentId)
+  return download.catch(() => site.fixPluginfileURL(address))
+}
+
+/** Has the device get a file that is being used online, whatever its size, unless that costs money. */
+export async function keepFile(
+  qx: Services,
+  address: string,
+  { siteId, component, componentId }: ExternalContentOptions,
+): Promise<void> {
+  if (qx.$qxApp.isNetworkAccessLimited()) return
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  await qx.$qxFilepool.getUrlByUrl(site.getId(), address, component, componentId, 0, false)
+}

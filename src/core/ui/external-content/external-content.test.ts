@@ -1,0 +1,143 @@
+import { h, reactive } from 'vue'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { isLocalFile } from '@/core/files/addresses'
+import { signInStudent } from '@/core/filepool/testing'
+import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
+import { practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+import QxExternalImage from '../QxExternalImage.vue'
+import QxFormatText from '../QxFormatText.vue'
+import { holdExternalContent, showExternalContent } from '.'
+
+const owner = { component: 'qxaModLabel', componentId: 116 }
+
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await practiceSite.clearFaults()
+})
+
+async function start(): Promise<Services> {
+  const qx = bootForTest()
+  await qx.$qxApp.ready()
+  return qx
+}
+
+interface Section {
+  modules: { id: number; description?: string }[]
+}
+
+test('what was seen once is there without a connection, and no other site sees the token', async () => {
+  let qx = await start()
+  const site = await signIn(qx)
+  const sections = await site.read<Section[]>('core_course_get_contents', { courseid: 2 })
+  const modules = sections.flatMap((section) => section.modules)
+  const text = modules.find(({ id }) => id === owner.componentId)?.description
+  const seen = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  await vi.waitFor(async () => {
+    const kept = await qx.$qxFilepool.getFilesByComponent(site.getId(), owner.component)
+    const names = kept.map(({ url }) => decodeURIComponent(url))
+    for (const name of ['pond.jpg', 'paramecium.webm', 'paramecium.vtt', 'Taking samples.pdf']) {
+      expect(names.some((url) => url.includes(name))).toBe(true)
+    }
+  }, 9000)
+  const foreign = await practiceSite.requests('/elsewhere/')
+  expect(foreign.length).toBeGreaterThan(0)
+  expect(JSON.stringify(foreign)).not.toContain(site.getToken())
+  seen.remove()
+
+  qx = await start()
+  await qx.$qxSitesManager.loadSite(site.getId())
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  await practiceSite.fault({ on: 'pluginfile', status: 500 })
+  const shown = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  await vi.waitFor(() => expect(shown.querySelector('video')?.readyState).toBeGreaterThan(1))
+  const video = shown.querySelector('video')!
+  await vi.waitFor(() => expect(video.textTracks[0].cues?.length).toBeGreaterThan(0))
+  const link = shown.querySelector('a')!
+  expect([video.currentSrc, video.poster, link.href].map(isLocalFile)).toEqual([true, true, true])
+})
+
+/** Puts markup on the page in the way of formatted texts. The pool answers with `kept`. */
+async function show(html: string, kept = (url: string) => Promise.resolve(`${url}#kept`)) {
+  const qx = await start()
+  await signInStudent(qx)
+  const ask = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl').mockImplementation((_, url) => kept(url))
+  const content = new DOMParser().parseFromString(html, 'text/html').body
+  const held = holdExternalContent(content)
+  const page = mountForTest(qx, () => h('div'))
+  page.replaceChildren(...content.childNodes)
+  await Promise.all(held.map((element) => showExternalContent(qx, element, owner)))
+  return { qx, page, ask }
+}
+
+test('only files of sites are looked for on the device', async () => {
+  const file = 'HTTPS://school.org/pluginfile.php/1/a.png'
+  const { page } = await show(`
+    <a href="https://school.org/course/view.php">Course</a><a href="${file}">File</a>
+    <img src="${file}"><img src="data:image/png,1"><img src="img/a.png">
+    <p style="background: url(a.png), url('${file}')"></p>`)
+  const found = [...page.querySelectorAll('a, img, p')].map((element) =>
+    ['href', 'src', 'style'].map((name) => element.getAttribute(name)).find(Boolean),
+  )
+  expect(found).toEqual([
+    'https://school.org/course/view.php',
+    `${file}#kept`,
+    `${file}#kept`,
+    'data:image/png,1',
+    'img/a.png',
+    `background: url("a.png"), url("${file}#kept")`,
+  ])
+})
+
+test('an element keeps its address when the pool has no better one', async () => {
+  const image = '<img src="https://school.org/a.png">'
+  const { page } = await show(image, () => Promise.reject())
+  expect(page.querySelector('img')!.src).toBe('https://school.org/a.png')
+})
+
+test.each([false, true])('what is used online is kept; limited connection: %s', async (limited) => {
+  const { files } = await practiceSite.state()
+  const { area, name } = files.find((file) => file.name === 'paramecium.webm')!
+  const { token } = await practiceSite.signIn()
+  const video = `${practiceSite.url}/webservice/pluginfile.php${area}/${name}?token=${token}`
+  const { qx, page, ask } = await show(
+    `<video muted><source src="${video}" type="video/webm"><source src="${video}&other"></video>
+    <a href="https://school.org/pluginfile.php/2/a.pdf">File</a>`,
+    async (url) => url,
+  )
+  vi.spyOn(qx.$qxApp, 'isNetworkAccessLimited').mockReturnValue(limited)
+  ask.mockClear()
+  page.addEventListener('click', (event) => event.preventDefault())
+  page.querySelector('a')!.click()
+  await page.querySelector('video')!.play()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  const kept = ask.mock.calls.map(([, url, component, id, , checkSize]) => [
+    url.match(/\w+\.\w+(?=$|\?)/)?.[0],
+    component,
+    id,
+    checkSize,
+  ])
+  const { component, componentId } = owner
+  expect(kept).toEqual(
+    limited
+      ? []
+      : [
+          ['a.pdf', component, componentId, false],
+          ['paramecium.webm', component, componentId, false],
+        ],
+  )
+})
+
+test('a picture follows its address, and something else stands in until it is there', async () => {
+  const qx = await start()
+  const student = await signInStudent(qx)
+  const props = reactive({ url: student.file('cells.jpg').fileurl, alt: 'Cells' })
+  const place = mountForTest(qx, () => h(QxExternalImage, props, () => 'Nothing yet'))
+  expect(place.innerText).toBe('Nothing yet')
+  await vi.waitFor(() => expect(place.innerText).toBe(''))
+  expect(place.querySelector('img')!.naturalWidth).toBeGreaterThan(0)
+  props.url = `${student.practice.url}/webservice/pluginfile.php/1/missing.jpg`
+  await vi.waitFor(() => expect(place.innerText).toBe('Nothing yet'))
+})

@@ -1,0 +1,117 @@
+import type { Services } from '@/kernel/services'
+import { isOnlineAddress } from '@/core/files/addresses'
+import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
+import { isDownloadableUrl } from '@/core/util/urls'
+import { chooseAddress, keepFile, type ExternalContentOptions, type FileUse } from './addresses'
+import { placeSubtitles } from './subtitles'
+
+export type { ExternalContentOptions }
+
+/** Attributes from which the browser loads as soon as the element stands on the page. */
+const loadingAttributes = ['src', 'poster', 'background', 'style']
+
+/** Where an address waits until it is decided what is shown in its place. */
+const held = (attribute: string) => `target-${attribute}`
+
+const mayLoad = /url\(|src\(|image-set\(|\\/i
+
+/**
+ * Takes the addresses out of a text that does not stand on the page yet, so that nothing loads from
+ * them. Answers the elements that `showExternalContent` has to see to.
+ */
+export function holdExternalContent(content: Element): Element[] {
+  const elements = new Set<Element>(content.querySelectorAll('a[href]'))
+  for (const attribute of loadingAttributes) {
+    for (const element of content.querySelectorAll(`[${attribute}]:not(iframe)`)) {
+      const value = element.getAttribute(attribute) ?? ''
+      if (attribute === 'style' && !mayLoad.test(value)) continue
+      element.setAttribute(held(attribute), value)
+      element.removeAttribute(attribute)
+      elements.add(element)
+    }
+  }
+  for (const sheet of content.querySelectorAll('style')) {
+    if (!mayLoad.test(sheet.textContent)) continue
+    sheet.setAttribute(held('rules'), sheet.textContent)
+    sheet.textContent = ''
+    elements.add(sheet)
+  }
+  return [...elements]
+}
+
+/**
+ * Shows an element's files from the device where it has them, else from the site while the device
+ * gets them for the next time. Only then does the element load anything. Files of a site that forbids
+ * downloads disappear.
+ */
+export async function showExternalContent(
+  qx: Services,
+  element: Element,
+  options: ExternalContentOptions = {},
+): Promise<void> {
+  if (element instanceof HTMLAnchorElement) return showLink(qx, element, options)
+  if (element instanceof HTMLVideoElement) placeSubtitles(qx, element)
+  const style = element.getAttribute(held('style'))
+  const rules = element.getAttribute(held('rules'))
+  await Promise.all([
+    ...['src', 'poster', 'background'].map((name) => showFile(qx, element, name, options)),
+    style && chooseInRules(qx, style, options).then((css) => element.setAttribute('style', css)),
+    rules && chooseInRules(qx, rules, options).then((css) => (element.textContent = css)),
+  ])
+}
+
+async function showLink(qx: Services, link: HTMLAnchorElement, options: ExternalContentOptions) {
+  const address = link.getAttribute('href') ?? ''
+  if (!isDownloadableUrl(address)) return
+  const chosen = await chooseAddress(qx, address, 'link', options)
+  if (chosen === undefined) return link.remove()
+  link.setAttribute('href', chosen)
+  if (isOnlineAddress(chosen)) link.addEventListener('click', () => keepFile(qx, address, options))
+}
+
+async function showFile(
+  qx: Services,
+  element: Element,
+  attribute: string,
+  options: ExternalContentOptions,
+) {
+  const address = element.getAttribute(held(attribute))
+  if (address === null) return
+  const use = attribute === 'src' ? useOf(element) : 'image'
+  const chosen = await chooseAddress(qx, address, use, options)
+  if (chosen === undefined) return element.remove()
+  if (element instanceof HTMLSourceElement) addSource(element, chosen)
+  else element.setAttribute(attribute, chosen)
+
+  const player = use === 'medium' && element.closest<HTMLMediaElement>('audio, video')
+  if (!player || !isOnlineAddress(chosen)) return
+  player.addEventListener('play', () => {
+    // Of several formats the device needs only the one that it plays.
+    if (player.currentSrc === new URL(chosen).href) keepFile(qx, address, options)
+  })
+}
+
+function useOf({ localName }: Element): FileUse {
+  if (localName === 'track') return 'subtitles'
+  return ['audio', 'source', 'video'].includes(localName) ? 'medium' : 'image'
+}
+
+/** Players look at a source once, when it is put in. */
+function addSource(given: HTMLSourceElement, address: string) {
+  const source = document.createElement('source')
+  source.type = given.type
+  source.src = address
+  given.before(source)
+}
+
+async function chooseInRules(
+  qx: Services,
+  rules: string,
+  options: ExternalContentOptions,
+): Promise<string> {
+  const addresses = [...new Set(extractUrlsFromCSS(rules))]
+  const chosen = await Promise.all(
+    addresses.map((address) => chooseAddress(qx, address, 'image', options)),
+  )
+  return replaceUrlsInCSS(rules, (address) => chosen[addresses.indexOf(address)] ?? '')
+}

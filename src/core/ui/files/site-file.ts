@@ -1,0 +1,96 @@
+import { useServices } from '@/kernel/vue'
+import { isOnlineAddress } from '@/core/files/addresses'
+import { promiseFails, promiseWorks } from '@/core/util/promises'
+import { addressOf, useFileStatus, type SiteFileProps } from './file-status'
+
+/** What a row can do with a file of the current site: get it for later, and open it. */
+export function useSiteFile(props: SiteFileProps) {
+  const qx = useServices()
+  const { $qxApp: app, $qxFilepool: pool, $qxFS: files, $qxSite: site, $qxUtil: util } = qx
+  const { siteId, status, read, showDownloading } = useFileStatus(props)
+
+  /** How the pool is told which file is meant and whose it is. */
+  const identity = () => {
+    const { file, component, componentId, timemodified } = props
+    return [siteId, addressOf(file), component, componentId, timemodified] as const
+  }
+
+  async function download() {
+    if (status.isDownloading) return
+    if (!app.isOnline()) return util.showErrorModal('qx.core.networkerrormsg', true)
+    const size = { size: props.file.filesize ?? 0, total: true }
+    if (size.size && (await promiseFails(util.confirmDownloadSize(size)))) return
+    // Otherwise the queue would find that the device has the file.
+    await pool.invalidateFileByUrl(siteId, addressOf(props.file)).catch(() => {})
+    showDownloading()
+    await pool
+      .addToQueueByUrl(...identity(), undefined, 0, props.file)
+      .catch((error) => util.showErrorModalDefault(error, 'qx.core.errordownloading'))
+  }
+
+  async function open() {
+    if (!props.file.filename) return
+    try {
+      if (props.file.toURL) await util.openFile(props.file.toURL())
+      else if (app.isOnline()) await openAddress(await chooseAddress())
+      else await openCopy()
+    } catch (error) {
+      util.showErrorModalDefault(error, 'qx.core.errordownloading')
+    }
+  }
+
+  async function openCopy(): Promise<void> {
+    const copy = await findCopy().catch(() => undefined)
+    return copy ? util.openFile(copy) : qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
+  }
+
+  /** From where to open the file; from nowhere while a download that it needs is under way. */
+  async function chooseAddress(): Promise<string> {
+    const online = site.fixPluginfileURL(addressOf(props.file)) ?? ''
+    if (!files.isAvailable()) return online
+    if (status.isDownloaded && !status.offersDownload) {
+      return pool.getUrlByUrl(...identity(), false, false, props.file)
+    }
+    const wasDownloading = status.isDownloading
+    showDownloading()
+    try {
+      const needsDownload = pool.shouldDownloadBeforeOpen(online, props.file.filesize ?? -1)
+      if (await promiseWorks(needsDownload)) return wasDownloading ? '' : await fetchFile()
+      if (!app.isNetworkAccessLimited()) void startDownload()
+      return online
+    } finally {
+      await read()
+    }
+  }
+
+  async function openAddress(address: string): Promise<void> {
+    if (!address) return
+    if (!isOnlineAddress(address)) return util.openFile(address)
+    try {
+      await util.openOnlineFile(address)
+    } catch (error) {
+      if (!files.isAvailable()) throw error
+      if (status.isDownloading) {
+        return qx.$qxLang.translateAndReject('qx.core.erroropenfiledownloading')
+      }
+      await util.openFile(status.isDownloaded ? await findCopy() : await fetchFile())
+    }
+  }
+
+  /** Answers the local address. An older copy will do when the new one cannot be had. */
+  async function fetchFile(): Promise<string> {
+    if (!site.canDownloadFiles()) {
+      return qx.$qxLang.translateAndReject('qx.core.cannotdownloadfiles')
+    }
+    return startDownload().catch((error) => findCopy().catch(() => Promise.reject(error)))
+  }
+
+  function startDownload() {
+    const [siteId, url, ...owner] = identity()
+    return pool.downloadUrl(siteId, url, false, ...owner, undefined, props.file)
+  }
+
+  const findCopy = () => pool.getInternalUrlByUrl(siteId, addressOf(props.file))
+
+  return { status, download, open }
+}

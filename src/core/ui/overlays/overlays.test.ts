@@ -1,0 +1,231 @@
+import { h } from 'vue'
+import { popoverController } from '@ionic/vue'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { mount } from '@/application'
+import { core } from '@/core'
+import type { Services } from '@/kernel/services'
+import { useView, type View } from '@/kernel/navigation/view'
+import { bootForTest } from '@/testing/boot'
+
+let qx: Services
+/** The screens that were opened, by their number. */
+let views: View<{ n: number }>[]
+
+const screens = {
+  name: 'screens',
+  configure({ $qxNavigation: navigation }: Services) {
+    const setup = () => {
+      const view = useView<{ n: number }>()
+      views.push(view)
+      return () => h('button', `screen ${view.params.n ?? 0}`)
+    }
+    const screen = async () => ({ default: { setup } })
+    navigation.states.add({ name: 'qx_login.init', path: '/test', screen })
+  },
+}
+
+beforeEach(async () => {
+  views = []
+  location.hash = ''
+  qx = bootForTest({ modules: [core, screens] })
+  await qx.$qxLang.start()
+  const host = document.body.appendChild(document.createElement('div'))
+  const app = await mount(qx, host)
+  onTestFinished(() => {
+    app.unmount()
+    host.remove()
+  })
+})
+
+const dialogs = () => [...document.querySelectorAll('dialog')]
+const openScreen = (n: number) => qx.$qxNavigation.go('qx_login.init', { n })
+const shownScreen = () => qx.$qxNavigation.current?.params.n ?? 0
+const outcome = (promise: Promise<unknown>) =>
+  promise.then(
+    (value) => ['resolved', value],
+    (reason) => ['rejected', reason],
+  )
+
+async function browserBack() {
+  history.back()
+  await new Promise((resolve) => addEventListener('popstate', resolve, { once: true }))
+  await qx.$qxNavigation.settled()
+}
+
+test('a question is answered by its buttons, by keys, and by nothing that happens behind it', async () => {
+  const { $qxUtil: util } = qx
+  const agreed = outcome(util.showConfirm(Promise.resolve('Delete it?'), 'Title'))
+  await expect.element(page.getByRole('alertdialog', { name: 'Title' })).toBeVisible()
+  expect(dialogs()[0].classList.contains('qx-nohead')).toBe(false)
+  await userEvent.keyboard('{Enter}')
+  expect(await agreed).toEqual(['resolved', undefined])
+
+  const declined = outcome(util.showConfirm('Delete it?'))
+  await expect.element(page.getByRole('alertdialog')).toHaveClass('qx-nohead')
+  await userEvent.keyboard('{Escape}')
+  expect(await declined).toEqual(['rejected', undefined])
+
+  const typed = outcome(util.showPrompt('Which key?'))
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  await userEvent.keyboard('a b{Enter}')
+  expect(await typed).toEqual(['resolved', 'a b'])
+
+  const untyped = outcome(util.showPrompt('Which key?'))
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(await untyped).toEqual(['rejected', undefined])
+  expect(dialogs()).toEqual([])
+})
+
+test('the focus stays in a popup and returns to where it was', async () => {
+  await page.getByRole('button', { name: 'screen 0' }).click()
+  const answer = outcome(qx.$qxUtil.showConfirm('Sure?'))
+  await expect.element(page.getByRole('button', { name: 'OK' })).toHaveFocus()
+  await userEvent.tab()
+  await userEvent.tab()
+  await expect.element(page.getByRole('button', { name: 'screen 0' })).not.toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await answer
+  await expect.element(page.getByRole('button', { name: 'screen 0' })).toHaveFocus()
+})
+
+test.each<[string, unknown, string, string]>([
+  ['a text', 'It failed &amp; stopped', 'Error', 'It failed & stopped'],
+  ['nothing', undefined, 'Error', ''],
+  ['its fields in their order', { error: 'later', message: 'first' }, 'Error', 'first'],
+  ['no known field', { code: 3, list: [1] }, 'Error', '{"code":3,"list":[1]}'],
+  [
+    'tokens',
+    { message: 'wstoken=Abc_1&x=Abc_1 "privatetoken":"zz9"' },
+    'Error',
+    'wstoken=secret&x=secret "privatetoken":"secret"',
+  ],
+  ['tokens in plain text', 'token:q1w2 is unknown', 'Error', 'token:secret is unknown'],
+])('an error shows %s', async (_, error, title, text) => {
+  qx.$qxUtil.showErrorModal(error)
+  const popup = page.getByRole('alertdialog', { name: title })
+  await expect.element(popup).toBeVisible()
+  expect(dialogs()[0].querySelector('.qx-popup-body')?.textContent).toBe(text)
+})
+
+test('the default stands in for errors that say nothing, and some are not shown at all', async () => {
+  const { $qxUtil: util } = qx
+  util.showErrorModalDefault('qxCoreDontShowError', 'qx.core.errorsync')
+  expect(qx.$qxOverlays.popups).toEqual([])
+  for (const error of [undefined, {}, new TypeError('x is undefined'), '']) {
+    util.showErrorModalDefault(error, 'qx.core.networkerrormsg')
+  }
+  util.showErrorModalDefault('The post is locked.', 'qx.core.errorsync', true, '1')
+  const offline = qx.$qxLang.instant('qx.core.networkerrormsg')
+  const shown = qx.$qxOverlays.popups.map(({ content }) => [content.body, content.isOffline])
+  expect(shown).toEqual([...Array(4).fill([offline, true]), ['The post is locked.', false]])
+  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(4))
+})
+
+test('nothing in a text can run, whatever says it', async () => {
+  const { $qxUtil: util } = qx
+  const hostile = '<img src="data:," onerror="window.ran = 1">{{ 1 + 1 }}'
+  util.showModal(hostile, hostile)
+  void outcome(util.showConfirm(hostile, hostile))
+  void outcome(util.showPrompt(hostile, hostile, hostile))
+  util.showErrorModal('&lt;img src="data:," onerror="window.ran = 1"&gt;{{ 1 + 1 }}')
+  util.showModalLoading(hostile)
+  await util.showToast(hostile)
+  await vi.waitFor(() =>
+    expect(document.querySelectorAll('dialog :is(.qx-message, qx-format-text)')).toHaveLength(5),
+  )
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(document.body.textContent).toContain('{{ 1 + 1 }}')
+  expect(document.querySelector('[onerror]')).toBeNull()
+  expect(window).not.toHaveProperty('ran')
+})
+
+test('the loading overlay blocks the page until it is dismissed, even before it is there', async () => {
+  const { $qxUtil: util } = qx
+  util.showModalLoading().dismiss()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(dialogs()).toEqual([])
+
+  const first = util.showModalLoading()
+  await vi.waitFor(() => expect(dialogs()[0].textContent).toBe('Loading'))
+  await userEvent.keyboard('{Escape}{Escape}')
+  expect(dialogs()).toHaveLength(1)
+  first.dismiss()
+  const second = util.showModalLoading('Sending')
+  first.dismiss()
+  await vi.waitFor(() => expect(dialogs()[0]?.textContent).toBe('Sending'))
+  second.dismiss()
+  await vi.waitFor(() => expect(dialogs()).toEqual([]))
+})
+
+test('a toast takes the place of the one before, for its own time', async () => {
+  const toasts = () => [...document.querySelectorAll('.qx-toast')].map((toast) => toast.textContent)
+  await qx.$qxUtil.showToast('first', false, 100)
+  await qx.$qxUtil.showToast('qx.core.offline', true, 300)
+  expect(toasts()).toEqual(['Offline'])
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  expect(toasts()).toEqual(['Offline'])
+  await vi.waitFor(() => expect(toasts()).toEqual([]))
+})
+
+test('a guarded screen is asked once, whichever way the user goes back', async () => {
+  await openScreen(1)
+  const answers: { stay(): void; go(): void }[] = []
+  const canLeave = vi.fn(
+    () => new Promise<void>((go, stay) => void answers.push({ stay: () => stay(), go })),
+  )
+  qx.$qxUtil.blockLeaveView(views[1], canLeave)
+
+  const byHeader = qx.$qxNavigation.back()
+  await userEvent.keyboard('{Escape}')
+  await browserBack()
+  expect(canLeave).toHaveBeenCalledTimes(1)
+  answers[0].stay()
+  expect(await byHeader).toBe(false)
+  expect([shownScreen(), location.hash]).toEqual([1, '#/test?n=1'])
+
+  // A screen above is left without a question.
+  await openScreen(2)
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(shownScreen()).toBe(1))
+  expect(canLeave).toHaveBeenCalledTimes(1)
+
+  await browserBack()
+  answers[1].go()
+  await vi.waitFor(() => expect(shownScreen()).toBe(0))
+})
+
+test('of two guards the newer one asks, until it is taken away', async () => {
+  await openScreen(1)
+  const older = vi.fn(() => Promise.reject())
+  const newer = vi.fn(() => Promise.reject())
+  const outerGuard = qx.$qxUtil.blockLeaveView(views[1], older)
+  const innerGuard = qx.$qxUtil.blockLeaveView(views[1], newer)
+  await qx.$qxNavigation.back()
+  innerGuard.unblock()
+  innerGuard.unblock()
+  await qx.$qxNavigation.back()
+  expect([newer.mock.calls.length, older.mock.calls.length]).toEqual([1, 1])
+  expect(await outerGuard.back()).toBe(true)
+  expect(older).toHaveBeenCalledTimes(1)
+})
+
+test("the browser's back closes a popup and leaves the screen where it is", async () => {
+  await openScreen(1)
+  const answer = outcome(qx.$qxUtil.showConfirm('Sure?'))
+  await vi.waitFor(() => expect(dialogs()).toHaveLength(1))
+  await browserBack()
+  expect(await answer).toEqual(['rejected', undefined])
+  expect([shownScreen(), location.hash]).toEqual([1, '#/test?n=1'])
+})
+
+test('what the component library has open goes before the screen, too', async () => {
+  await openScreen(1)
+  const popover = await popoverController.create({ component: 'p' })
+  await popover.present()
+  await browserBack()
+  await popover.onDidDismiss()
+  expect(shownScreen()).toBe(1)
+  await browserBack()
+  await vi.waitFor(() => expect(shownScreen()).toBe(0))
+})

@@ -1,0 +1,186 @@
+import { defineComponent, h, ref } from 'vue'
+import { IonButton } from '@ionic/vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { mount } from '@/application'
+import type { Services } from '@/kernel/services'
+import { useView } from '@/kernel/navigation/view'
+import { modules } from '@/modules'
+import { bootForTest } from '@/testing/boot'
+import QxPage from '../QxPage.vue'
+import QxSplitView from './QxSplitView.vue'
+import QxSplitViewLink from './QxSplitViewLink.vue'
+
+let qx: Services
+let unmount: () => void
+/** What the list shows, and whether it has been read. */
+const names = ref<string[]>([])
+const isRead = ref(true)
+const load = ref(1)
+const mayLeave = vi.fn<() => Promise<unknown>>()
+
+const button = (name: string) => h(IonButton, () => name)
+
+const list = defineComponent(() => () => {
+  const slots = {
+    end: () => button('Sort'),
+    default: () =>
+      names.value.map((n) => h(QxSplitViewLink, { key: n, state: 'test.item', params: { n } }, () => n)),
+  }
+  return h(QxSplitView, { title: 'List', load: load.value, loadWhen: isRead.value }, slots)
+})
+
+const item = defineComponent(() => {
+  const { visit, params } = useView<{ n: string }>()
+  visit.hold(mayLeave)
+  const slots = {
+    end: () => button(`Print ${params.n}`),
+    default: () => h('input', { name: 'note', 'aria-label': params.n }),
+  }
+  return () => h(QxPage, { title: params.n }, slots)
+})
+
+const other = defineComponent(() => () => h(QxPage, { title: 'Other' }))
+
+/** What the user sees and can use, of the screens' titles, buttons and fields. */
+function inSight(selector: string): string[] {
+  return [...document.querySelectorAll<HTMLElement>(selector)]
+    .filter((element) => !element.closest('[inert]') && element.checkVisibility({ visibilityProperty: true }))
+    .map((element) => element.ariaLabel || element.innerText)
+}
+const titles = () => inSight('ion-title')
+const open = () => inSight('input')
+const wide = () => page.viewport(1200, 700)
+const narrow = () => page.viewport(400, 700)
+const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
+const note = () => document.querySelector<HTMLInputElement>('[name=note]')!
+
+beforeEach(async () => {
+  names.value = ['Ash', 'Birch', 'Cedar']
+  isRead.value = true
+  load.value = 1
+  mayLeave.mockReset().mockResolvedValue(undefined)
+  await wide()
+  qx = bootForTest({ modules: modules.filter(({ name }) => name !== 'qx.core.login') })
+  const screen = (component: object) => async () => ({ default: component })
+  qx.$qxNavigation.states.add(
+    { name: 'test', path: '/test' },
+    { name: 'test.list', path: '/list', screen: screen(list) },
+    { name: 'test.item', path: '/item', screen: screen(item) },
+    { name: 'test.other', path: '/other', screen: screen(other) },
+  )
+  location.hash = '#/test/other'
+  const host = document.body.appendChild(document.createElement('div'))
+  const app = await mount(qx, host)
+  unmount = () => {
+    app.unmount()
+    host.remove()
+  }
+  await qx.$qxNavigation.go('test.list')
+})
+
+afterEach(() => unmount())
+
+test('an item opens beside its list, under its name, with its buttons in the one header', async () => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  const { $qxNavigation: navigation } = qx
+  expect(navigation.current?.name).toBe('test.list.item')
+  expect(titles()).toEqual(['List'])
+  await vi.waitFor(() => expect(inSight('ion-header ion-button')).toEqual(['Back', 'Sort', 'Print Ash']))
+
+  await row('Cedar').click()
+  await vi.waitFor(() => expect(open()).toEqual(['Cedar']))
+  expect(inSight('[aria-current=true]')).toEqual(['Cedar'])
+  expect(inSight('ion-header ion-button')).toEqual(['Back', 'Sort', 'Print Cedar'])
+  await navigation.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['Other']))
+  expect(mayLeave).toHaveBeenCalledTimes(2)
+})
+
+test('an open item stays as it is while the window changes', async () => {
+  const { $qxNavigation: navigation } = qx
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  note().value = 'typed'
+
+  await narrow()
+  await vi.waitFor(() => expect(titles()).toEqual(['Ash']))
+  expect(navigation.current?.name).toBe('test.item')
+  await vi.waitFor(() => expect(location.hash).toBe('#/test/item?n=Ash'))
+  await wide()
+  await vi.waitFor(() => expect(titles()).toEqual(['List']))
+  await vi.waitFor(() => expect(location.hash).toBe('#/test/list'))
+  await narrow()
+  expect(note().value).toBe('typed')
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await vi.waitFor(() => expect(titles()).toEqual(['List']))
+  expect(open()).toEqual([])
+  expect(mayLeave).toHaveBeenCalledTimes(1)
+  await row('Birch').click()
+  await vi.waitFor(() => expect(titles()).toEqual(['Birch']))
+  history.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['List']))
+  history.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['Other']))
+})
+
+test('a window that changed under another screen is right on the way back', async () => {
+  const { $qxNavigation: navigation } = qx
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  note().value = 'typed'
+  await navigation.go('test.other')
+  await narrow()
+  await navigation.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['Ash']))
+  await navigation.go('test.other')
+  await wide()
+  await navigation.settled()
+  history.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['List']))
+  expect([open(), note().value]).toEqual([['Ash'], 'typed'])
+  await navigation.settled()
+  history.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['Other']))
+})
+
+test('who does not want to leave an item keeps it, whichever way it was', async () => {
+  const { $qxNavigation: navigation } = qx
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  mayLeave.mockRejectedValue(undefined)
+  await row('Birch').click()
+  expect(await navigation.back()).toBe(false)
+  expect(await navigation.go('test.other', {}, { root: true })).toBe(false)
+  expect(mayLeave).toHaveBeenCalledTimes(3)
+  expect([open(), inSight('[aria-current=true]')]).toEqual([['Ash'], ['Ash']])
+  await row('Ash').click()
+  expect(mayLeave).toHaveBeenCalledTimes(3)
+})
+
+test.each([
+  { position: 2, opened: ['Birch'] },
+  { position: 4, opened: ['Ash'] },
+  { position: 0, opened: ['Ash'] },
+  { position: -1, opened: [] },
+])('position $position opens $opened once the list is read', async ({ position, opened }) => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  await qx.$qxNavigation.back()
+  isRead.value = false
+  await qx.$qxNavigation.go('test.list')
+  expect(open()).toEqual([])
+  load.value = position
+  isRead.value = true
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(open()).toEqual(opened)
+})
+
+test('a list that is read anew keeps its choice', async () => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  await row('Birch').click()
+  await vi.waitFor(() => expect(open()).toEqual(['Birch']))
+  note().value = 'typed'
+  names.value = []
+  await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual([]))
+  names.value = ['Alder', 'Birch']
+  await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Birch']))
+  expect(note().value).toBe('typed')
+})

@@ -1,0 +1,26 @@
+import { createApp, type Component } from 'vue'
+import { IonicVue } from '@ionic/vue'
+import { onTestFinished } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { provideServices } from '@/kernel/vue'
+import { visitKey } from '@/kernel/navigation/view'
+import { Visit } from '@/kernel/navigation/visit'
+
+/** Shows a component by itself for one test, as if it stood on a screen. */
+export function mountForTest(qx: Services, component: Component, list?: Visit): HTMLElement {
+  const host = document.body.appendChild(document.createElement('div'))
+  const app = createApp(component)
+  const state = { name: 'test', path: '/test' }
+  app.use(IonicVue, { mode: 'md' })
+  provideServices(app, qx)
+  app.provide(visitKey, new Visit(`test${++count}`, state, {}, component, false, list))
+  app.config.globalProperties.$t = (key, params) => qx.$qxLang.instant(key, params)
+  app.mount(host)
+  onTestFinished(() => {
+    app.unmount()
+    host.remove()
+  })
+  return host
+}
+
+let count = 0
