@@ -53,19 +53,27 @@ test('the current site has its look before anybody is signed in again, also with
   expect(isOn(other)).toBe(false)
 })
 
-test('the kept sheet names the copies of whole addresses, and nothing in it is markup', async () => {
-  const markup = '</style><img src="x" onerror="document.title = 1">'
-  const mobileStyles = `a { src: url(logo.svg), url('logo.svg?v=2#a'), url(#b), url(data:,c), url(no.svg) } /* ${markup} */`
-  await practiceSite.change({ settings: { mobileStyles } })
-  onTestFinished(() => practiceSite.reset())
+test('the kept sheet names the copies of its files, and nothing in it is markup', async () => {
+  const markup = '</style><img src="x" alt="">'
+  const addresses = ['logo.svg', "'logo.svg?v=2#a'", '#b', 'data:,c', 'missing.svg']
+  const rules = addresses.map((address) => `a { cursor: url(${address}) }`)
+  const { mobileStyles } = (await practiceSite.state()).settings
+  const change = (mobileStyles: string) => practiceSite.change({ settings: { mobileStyles } })
+  await change(`/* ${markup} */ ${rules.join('')}`)
+  onTestFinished(() => change(mobileStyles))
+
   const qx = start()
   await qx.$qxApp.ready()
   const siteId = (await signIn(qx, 'leila')).getId()
   await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('filesystem:'))
-  const copies = [...(await keptSheet(qx, siteId)).matchAll(/url\((.*?)\)/g)].map(
-    ([, found]) => found,
-  )
-  expect(copies).toEqual([])
+  const named = (await keptSheet(qx, siteId)).matchAll(/url\("?(.*?)"?\)/g)
+  expect([...named].map(([, address]) => address)).toEqual([
+    expect.stringMatching(/^filesystem:.*logo_\w+\.svg$/),
+    expect.stringMatching(/^filesystem:.*logo_\w+\.svg#a$/),
+    '#b',
+    'data:,c',
+    `${practiceSite.url}/theme/missing.svg`,
+  ])
   expect(stylesOf(siteId)?.textContent).toContain(markup)
 })
 
