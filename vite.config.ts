@@ -34,5 +34,13 @@ export default defineConfig({
       'vue',
     ],
   },
-  build: { target: 'chrome120', outDir: 'dist', chunkSizeWarningLimit: 1500 },
+  build: {
+    target: 'chrome120',
+    outDir: 'dist',
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: {
+      // Else every component of the library is part of the page, whether or not a screen shows it.
+      treeshake: { moduleSideEffects: [{ test: /@ionic\/core\/components/, sideEffects: false }] },
+    },
+  },
 })

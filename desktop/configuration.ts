@@ -8,7 +8,7 @@ export interface Configuration {
   name: string
   /** Addresses that begin with it open this program. */
   scheme: string
-  /** Root address of the documentation, with "/" at the end. */
+  /** Root address of the documentation, with "/" at the end; empty when the build names none. */
   documentation: string
 }
 
@@ -16,7 +16,7 @@ const defaults: Configuration = {
   appId: 'com.kelvra.variruzududa',
   name: 'Kelvra Desktop',
   scheme: 'variruzududa',
-  documentation: 'https://docs.kelvra.example/',
+  documentation: '',
 }
 
 /** Reads the configuration beside the start page; what it lacks keeps its default. */

@@ -1,11 +1,15 @@
+import { Headers, fetch, type RequestInit, type Response } from 'undici'
 import type { Bytes, Call } from './calls.ts'
 import { Failure } from './failure.ts'
 import type { HostAnswer } from './host-api.ts'
+import { findRoute } from './site-route.ts'
+
+const route = findRoute()
 
 /** Sends a request; only an answer of the site counts as success, whatever its status. */
 export async function send(url: string, call: Call, options: RequestInit): Promise<Response> {
   try {
-    return await fetch(url, { signal: call.signal, ...options })
+    return await fetch(url, { dispatcher: route, signal: call.signal, ...options })
   } catch (error) {
     throw toFailure(error, call)
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createReadStream, type Stats } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import * as fs from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
@@ -22,9 +22,7 @@ export class Files {
   }
 
   async stat(path: string): Promise<HostEntry> {
-    const entry = this.#describe(path, await fs.stat(await this.folder.locate(path)))
-    if (entry) return entry
-    throw refuse(`${path} is neither a file nor a folder.`)
+    return this.#look(path, await this.folder.locate(path))
   }
 
   async list(path: string): Promise<HostEntry[]> {
@@ -38,14 +36,14 @@ export class Files {
   async createFolder({ path, failIfExists }: NewItem): Promise<HostEntry> {
     const place = await this.folder.locate(path)
     await inFolder(place, () => fs.mkdir(place)).catch(allowExisting(failIfExists))
-    return this.stat(path)
+    return this.#look(path, place)
   }
 
   async createFile({ path, failIfExists }: NewItem): Promise<HostEntry> {
     const place = await this.folder.locate(path)
     const create = () => fs.writeFile(place, '', { flag: 'wx' })
     await inFolder(place, create).catch(allowExisting(failIfExists))
-    return this.stat(path)
+    return this.#look(path, place)
   }
 
   /** Replaces a file once its new content is complete, so that no failure leaves half of it. */
@@ -61,13 +59,13 @@ export class Files {
       await fs.rm(partial, { force: true })
       throw error
     }
-    return this.stat(path)
+    return this.#look(path, place)
   }
 
   async readFile(input: { path: string; start?: number; end?: number }) {
     const { path, start = 0, end = Infinity } = input
-    const entry = await this.stat(path)
     const place = await this.folder.locate(path)
+    const entry = await this.#look(path, place)
     const isEmpty = end <= start
     return {
       ...entry,
@@ -113,9 +111,11 @@ export class Files {
     return this.folder.locateItem(partialFolder)
   }
 
-  #describe(path: string, stats: Stats): HostEntry | undefined {
+  /** What lies at the place that was found for a path. */
+  async #look(path: string, place: string): Promise<HostEntry> {
+    const stats = await fs.stat(place)
     const kind = stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : undefined
-    if (!kind) return undefined
+    if (!kind) throw refuse(`${path} is neither a file nor a folder.`)
     const name = this.folder.name(path)
     return {
       name: basename(name),

@@ -57,6 +57,7 @@ test.each([
   ['file:///etc/hostname', undefined],
   ['javascript:alert(1)', undefined],
   ['ms-settings:x', undefined],
+  ['no address', undefined],
 ])('hands %s to the system: %s', async (url, opened) => {
   const { launch, system } = await setUp()
   expect(await system.openExternal(url)).toBe(!!opened)

@@ -81,6 +81,7 @@ export class System {
   }
 
   async openExternal(url: string): Promise<boolean> {
+    if (!URL.canParse(url)) return false
     const { protocol, href } = new URL(url)
     if (![...outsideSchemes, `${this.scheme}:`].includes(protocol)) return false
     return this.#opener.open(href)

@@ -22,7 +22,7 @@ export function ensureBuild() {
   if (newest(sources.map((name) => join(root, name))) < lastChange(join(pageFolder, 'index.html')))
     return
   console.log('Building the application ...')
-  if (!run('npm', ['run', '--silent', 'build', '--', '--logLevel', 'error'])) {
+  if (!run('npx', ['vite', 'build', '--logLevel', 'error'])) {
     giveUp('The application could not be built; the lines above tell why.')
   }
 }

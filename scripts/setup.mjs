@@ -22,8 +22,9 @@ export function run(command, args, options = {}) {
 
 /** Installs the packages that the lock file names, unless they are there already. */
 export function ensurePackages() {
-  if (Number(process.versions.node.split('.')[0]) < 20) {
-    giveUp(`Node.js 20 or newer is needed; this is ${process.version}.`)
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19) || (major === 22 && minor < 12)) {
+    giveUp(`Node.js 20.19, 22.12 or newer is needed; this is ${process.version}.`)
   }
   const lock = createHash('sha256')
     .update(readFileSync(`${root}package-lock.json`))

@@ -1,6 +1,7 @@
 import type { Module } from '@/kernel/module'
 import { remoteStyles } from '@/addons/remotestyles'
 import { core } from '@/core'
+import { remoteAddons } from '@/core/addons'
 import { contentLinks } from '@/core/components/contentlinks'
 import { emulator } from '@/core/components/emulator'
 import { login } from '@/core/components/login'
@@ -17,5 +18,6 @@ export const modules: Module[] = [
   sideMenu,
   settings,
   textViewer,
+  remoteAddons,
   remoteStyles,
 ]

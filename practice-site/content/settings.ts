@@ -46,8 +46,10 @@ export const collegeSettings = (url: string): Settings => ({
     tool_mobile_custommenuitems: [
       `Library|${url}/info/library.html|embedded|en|ion-ios-book`,
       `Bibliothek|${url}/info/library.html|embedded|de|ion-ios-book`,
+      `Biblioteca|${url}/info/library.html|embedded|es|ion-ios-book`,
       `Canteen|${url}/info/canteen.html|inappbrowser|none|ion-pizza`,
       `Biology|${url}/course/view.php?id=2|app`,
+      `House rules|${url}/info/policy.html|browser|none|ion-person-stalker`,
     ].join('\n'),
   },
 })

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { bootForTest } from '@/testing/boot'
 import { watchConnection } from './connection'
 import { qxCoreEventOnlineStatusChanged } from './events'
+import { watchScreen } from './screen'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -20,6 +21,16 @@ test('refuses stores without a name or key, and a second one of the same name', 
     { name: 'good', keyPath: ['a', 'b'] },
   ])
   expect(app.getSchema().stores.slice(known)).toEqual([{ name: 'good', keyPath: ['a', 'b'] }])
+})
+
+test('the page is marked as that of a tablet while it is wide enough', () => {
+  const qx = bootForTest()
+  const isTablet = vi.spyOn(qx.$qxApp, 'isTablet').mockReturnValue(true)
+  watchScreen(qx)
+  expect(document.body.classList).toContain('tablet')
+  isTablet.mockReturnValue(false)
+  window.dispatchEvent(new Event('resize'))
+  expect(document.body.classList).not.toContain('tablet')
 })
 
 test('a browser sign-in that nothing ends lapses after ten seconds', async () => {

@@ -7,6 +7,9 @@ const databaseName = 'VariruZududa'
 /** How long a browser sign-in counts as under way when nothing ends it. */
 const ssoTimeout = 10000
 
+/** Pixels; the browser's own bars take fewer from the page. */
+const leastKeyboardHeight = 150
+
 const redirectKeys = {
   siteid: 'qxCoreRedirectSiteId',
   state: 'qxCoreRedirectState',
@@ -25,12 +28,12 @@ export interface Redirect {
 
 /** What the browser tells of the connection; not every browser does. */
 interface NetworkInformation {
+  /** "cellular" in a browser; the shells of phones name its generation, such as "3g". */
   type?: string
 }
 
 /** The on-screen keyboard, in browsers that let a page steer it. */
 interface VirtualKeyboard {
-  boundingRect: DOMRect
   show(): void
   hide(): void
 }
@@ -90,7 +93,7 @@ export class Application {
   }
 
   isNetworkAccessLimited(): boolean {
-    return this.#connection()?.type === 'cellular'
+    return /^(cellular|[2-4]g)$/.test(this.#connection()?.type ?? '')
   }
 
   /** Whether the page runs in the desktop program's window. */
@@ -117,7 +120,8 @@ export class Application {
   }
 
   isKeyboardVisible(): boolean {
-    return !!this.#keyboard()?.boundingRect.height
+    const { height = innerHeight, scale = 1 } = visualViewport ?? {}
+    return innerHeight - height * scale > leastKeyboardHeight
   }
 
   /** Opens the on-screen keyboard; false when the page has no hold of it. */

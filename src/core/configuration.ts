@@ -16,6 +16,8 @@ export interface Configuration {
   customurlscheme: string
   /** The only site of this build; people can add any site when it is empty. */
   siteurl: string
+  /** Root address of the documentation, with "/" at the end. */
+  docsurl: string
   skipssoconfirmation?: string
   forcedefaultlanguage?: string
   privacypolicy: string

@@ -24,6 +24,9 @@ export const qxCoreEventLanguageChanged = 'qx_language_changed'
 export const qxCoreEventNotificationSoundChanged = 'qx_notification_sound_changed'
 export const qxCoreEventQueueEmpty = 'qx_queue_empty'
 
+/** The on-screen keyboard has come and takes some pixels. */
+export type KeyboardShown = CustomEvent<{ keyboardHeight: number }>
+
 /** What each event tells. Modules add their own events beside their constants. */
 export interface EventMap {
   [qxCoreEventLogin]: void
@@ -45,7 +48,7 @@ export interface EventMap {
   [qxCoreEventSitePolicyNotAgreed]: string
   [qxCoreEventOnline]: void
   [qxCoreEventOnlineStatusChanged]: boolean
-  [qxCoreEventKeyboardShow]: Event
+  [qxCoreEventKeyboardShow]: KeyboardShown
   [qxCoreEventKeyboardHide]: Event
   [qxCoreEventRemoteAddonsLoaded]: void
   [qxCoreEventPackageStatusChanged]: {

@@ -105,7 +105,7 @@ async function readAnswer(
     if (end < 0) {
       const { value, done } = await reader.read()
       if (done) throw new Error('The main process broke off.')
-      rest = new Uint8Array(await new Blob([rest, value]).arrayBuffer())
+      rest = join([rest, value])
       continue
     }
     const line = JSON.parse(new TextDecoder().decode(rest.subarray(0, end))) as Line
@@ -127,7 +127,18 @@ async function readBytes(
   const parts = [start]
   for (;;) {
     const { value, done } = await reader.read()
-    if (done) return new Blob(parts).arrayBuffer()
+    if (done) return join(parts).buffer
     parts.push(value)
   }
+}
+
+/** By hand, because a `Blob` asks another process for its bytes, which takes longer than most calls. */
+function join(parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const joined = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
+  let end = 0
+  for (const part of parts) {
+    joined.set(part, end)
+    end += part.length
+  }
+  return joined
 }

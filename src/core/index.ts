@@ -1,7 +1,7 @@
 import type { Module } from '@/kernel/module'
 import { Log } from '@/kernel/log'
 import { Navigation } from '@/kernel/navigation/navigation'
-import { AddonManager, startAddons } from './addons'
+import { AddonManager } from './addons'
 import { Application } from './app'
 import { backgroundServices, configureBackground, startBackground } from './background'
 import { watchConnection } from './connection'
@@ -22,6 +22,7 @@ import { SitesManager, qxCoreCurrentSiteStore } from './sites/manager'
 import { qxCoreSitesStore } from './sites/stored-sites'
 import { WebServices } from './sites/transport'
 import { redirectState } from './redirect/redirect'
+import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
 import { Texts } from './text'
 import { Overlays } from './ui/overlays/overlays'
@@ -78,12 +79,14 @@ export const core: Module = {
     )
   },
   run(qx) {
-    startAddons(qx)
     startBackground(qx)
     startFilepool(qx)
     followCustomTexts(qx)
     qx.$qxInitDelegate.executeInitProcesses()
-    void qx.$qxApp.initProcess().then(() => qx.$qxLang.start())
+    void qx.$qxApp.initProcess().then(() => {
+      watchScreen(qx)
+      return qx.$qxLang.start()
+    })
     void qx.$qxApp.ready().then(() => watchConnection(qx))
   },
 }

@@ -10,7 +10,7 @@ const total = 100
 
 /** Plays the file pool of a site: what is asked for arrives slowly, unless its name says otherwise. */
 class PretendedPool {
-  readonly #listeners = new Map<string, Listener>()
+  readonly #listeners = new Map<string, Set<Listener>>()
 
   constructor(
     private readonly qx: Services,
@@ -27,7 +27,7 @@ class PretendedPool {
   downloadUrl = async () => ''
 
   async followDownloadByUrl(_: string, url: string, listener: Listener) {
-    this.#listeners.set(url, listener)
+    this.#listeners.set(url, (this.#listeners.get(url) ?? new Set()).add(listener))
     if (url.includes('half')) listener({ loaded: 45, total, lengthComputable: true })
   }
 
@@ -37,7 +37,8 @@ class PretendedPool {
       this.#become(url, 'downloading', { action: 'downloading' })
       for (let loaded = 0; loaded <= total; loaded += 2) {
         await new Promise((resolve) => setTimeout(resolve, 60))
-        this.#listeners.get(url)?.({ loaded, total, lengthComputable: true })
+        const progress = { loaded, total, lengthComputable: true }
+        this.#listeners.get(url)?.forEach((listener) => listener(progress))
       }
       const success = !url.includes('lost')
       this.#become(url, success ? 'downloaded' : before, { action: 'download', success })

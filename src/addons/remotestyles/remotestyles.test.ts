@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { remoteAddons } from '@/core/addons'
 import {
   qxCoreLoginSiteCheckedEvent,
   qxCoreLoginSiteUncheckedEvent,
@@ -8,13 +9,11 @@ import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
-
-// The add-ons that the site offers would take the tests' page away when it is left.
-await practiceSite.change({ files: [] })
+import { modules } from '../../modules'
 
 /** A run of the application, whose style elements go with the test. */
 function start(): Services {
-  const qx = bootForTest()
+  const qx = bootForTest({ modules: modules.filter((module) => module !== remoteAddons) })
   onTestFinished(async () => {
     await qx.$qxSitesManager.logout()
     for (const element of document.querySelectorAll('style[id^=mobilecssurl]')) element.remove()
@@ -122,7 +121,6 @@ test('the sign-in screen has the look of its site until that of the account is t
   events.trigger(qxCoreLoginSiteCheckedEvent, { config })
   await vi.waitFor(() => expect(colour()).toBe('#14665a'))
   const practice = await openPracticeSite()
-  await practice.change({ files: [] })
   await practice.fault({ on: 'mobile.css', delay: 300 })
   const siteId = (await signIn(qx, 'student', practice)).getId()
   events.trigger(qxCoreLoginSiteUncheckedEvent, { siteid: siteId, config })

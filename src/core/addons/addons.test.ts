@@ -6,6 +6,7 @@ import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
+import { modules } from '../../modules'
 import { AddonManager } from '.'
 
 const area = '/1/tool_mobile/addons'
@@ -46,7 +47,7 @@ async function offer(addons: Record<string, { needs?: string[]; script?: string 
 
 /** A run of the application, which leaves no account signed in for the next test. */
 function start(): Services {
-  const qx = bootForTest()
+  const qx = bootForTest({ modules })
   onTestFinished(() => qx.$qxSitesManager.logout())
   return qx
 }

@@ -1,3 +1,4 @@
+import type { Module } from '@/kernel/module'
 import type { ServiceName, Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
 import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventRemoteAddonsLoaded } from '@/core/events'
@@ -149,12 +150,15 @@ export class AddonManager {
   }
 }
 
-/** Has each site's add-ons come with the sign-in and go with the user. */
-export function startAddons(qx: Services) {
-  qx.$qxEvents.on(qxCoreEventLogin, () => void bringAddons(qx).catch(() => {}))
-  qx.$qxEvents.on(qxCoreEventLogout, () => {
-    if (qx.$qxAddonManager.hasRemoteAddonsLoaded()) qx.$qxAddonManager.restart()
-  })
+/** Has the add-ons of each site come with the sign-in and go with the user. */
+export const remoteAddons: Module = {
+  name: 'qx.core.addons',
+  run(qx) {
+    qx.$qxEvents.on(qxCoreEventLogin, () => void bringAddons(qx).catch(() => {}))
+    qx.$qxEvents.on(qxCoreEventLogout, () => {
+      if (qx.$qxAddonManager.hasRemoteAddonsLoaded()) qx.$qxAddonManager.restart()
+    })
+  },
 }
 
 async function bringAddons(qx: Services): Promise<void> {

@@ -8,6 +8,8 @@ export interface StoredItem {
   size?: number
 }
 
+export type FileContent = string | Blob | BufferSource
+
 /**
  * The one place under which the application keeps its files. Paths are relative to its base folder
  * and tidy: no empty, "." or ".." steps. What is missing fails with `FileError.NOT_FOUND_ERR`.
@@ -33,7 +35,7 @@ export interface FileArea {
   createFile(path: string, failIfExists: boolean): Promise<void>
   read(path: string): Promise<File>
   /** Replaces the whole content. */
-  write(path: string, data: Blob): Promise<void>
+  write(path: string, data: FileContent): Promise<void>
   copy(from: string, to: string): Promise<void>
   move(from: string, to: string): Promise<void>
   /** A file, or an empty folder. */

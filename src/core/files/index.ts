@@ -1,6 +1,6 @@
 import type { Job } from '@/kernel/job'
 import { safeDecodeURIComponent } from '../text/decoding'
-import type { FileArea } from './area'
+import type { FileArea, FileContent } from './area'
 import {
   makeDirectoryEntry,
   makeEntry,
@@ -190,9 +190,9 @@ export class FileSystem extends FileKinds {
   }
 
   /** Creates the file or replaces its whole content. */
-  async writeFile(path: string, data: string | Blob | BufferSource): Promise<FileEntry> {
+  async writeFile(path: string, data: FileContent): Promise<FileEntry> {
     const [area, file] = await this.#locateItem(path)
-    await area.write(file, data instanceof Blob ? data : new Blob([data]))
+    await area.write(file, data)
     return makeFileEntry(area, file)
   }
 

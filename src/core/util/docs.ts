@@ -1,7 +1,5 @@
 import type { Services } from '@/kernel/services'
 
-const documentation = 'https://docs.kelvra.example/'
-
 /** The address of a page of the documentation, for a release of the platform when one is given. */
 export async function getDocsUrl(
   qx: Services,
@@ -11,5 +9,5 @@ export async function getDocsUrl(
   const version = parseInt((release ?? '').slice(0, 3).replace('.', ''), 10)
   const folder = version >= 24 ? `${version}/` : ''
   const language = await qx.$qxLang.getCurrentLanguage().catch(() => 'en')
-  return `${documentation}${folder}${language}/${page}`
+  return `${qx.qxCoreConfigConstants.docsurl}${folder}${language}/${page}`
 }

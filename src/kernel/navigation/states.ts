@@ -46,14 +46,16 @@ export class States {
     return [...(state ? [state] : []), ...this.around(parent)]
   }
 
-  /** The address of a state; parameters that are records or long texts do not stand in it. */
+  /** The address of a state; records, long texts and what is so by default do not stand in it. */
   address(name: string, params: Params = {}): string {
     const own = this.#states.get(name)
     const path = [...(own ? [own] : []), ...this.around(name)].reduceRight(
       (path, state) => path + state.path,
       '',
     )
-    const simple = Object.entries(params).filter(([, value]) => isSimple(value))
+    const simple = Object.entries(params).filter(
+      ([key, value]) => isSimple(value) && value !== own?.params?.[key],
+    )
     const query = new URLSearchParams(simple.map(([key, value]) => [key, String(value)]))
     return `#${path}${simple.length ? `?${query}` : ''}`
   }

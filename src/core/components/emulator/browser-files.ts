@@ -1,4 +1,4 @@
-import type { FileArea, StoredItem } from '@/core/files/area'
+import type { FileArea, FileContent, StoredItem } from '@/core/files/area'
 import type { FileMetadata } from '@/core/files/entries'
 import { encodePath, pathOfAddress } from '@/core/files/addresses'
 import { FileError } from '@/core/files/errors'
@@ -88,13 +88,13 @@ export class BrowserFiles implements FileArea {
   }
 
   /** The old content stays until the new one is complete, so that no failure leaves half of it. */
-  async write(path: string, data: Blob): Promise<void> {
+  async write(path: string, data: FileContent): Promise<void> {
     const partial = `${partialFolder}/${Date.now()}-${Math.random()}`
     await this.createFile(partial)
     const entry = await this.#file(partial)
     try {
       const writer = await ask<SandboxWriter>((done, failed) => entry.createWriter(done, failed))
-      await writeAll(writer, data)
+      await writeAll(writer, data instanceof Blob ? data : new Blob([data]))
       await this.move(partial, path)
     } catch (error) {
       await this.remove(partial).catch(() => {})

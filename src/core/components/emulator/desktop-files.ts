@@ -1,4 +1,4 @@
-import type { FileArea, StoredItem } from '@/core/files/area'
+import type { FileArea, FileContent, StoredItem } from '@/core/files/area'
 import type { FileMetadata } from '@/core/files/entries'
 import type { Host } from '@/core/host'
 import type { HostEntry, HostError, HostFacts } from '../../../../desktop/host-api.ts'
@@ -60,7 +60,7 @@ export class DesktopFiles implements FileArea {
     return makeFile(name, body, modified)
   }
 
-  async write(path: string, data: Blob): Promise<void> {
+  async write(path: string, data: FileContent): Promise<void> {
     await even(this.host.call('writeFile', { path }, { body: data }))
   }
 

@@ -1,4 +1,4 @@
-import { unzip, type Unzipped } from 'fflate'
+import type { Unzipped } from 'fflate'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { UnzipProgress } from '@/core/files/entries'
@@ -38,7 +38,8 @@ export class EmulatorZip {
   }
 }
 
-function readArchive(bytes: Uint8Array): Promise<Unzipped> {
+async function readArchive(bytes: Uint8Array): Promise<Unzipped> {
+  const { unzip } = await import('fflate')
   return new Promise((resolve, reject) => {
     unzip(bytes, (error, entries) => (error ? reject(error) : resolve(entries)))
   })

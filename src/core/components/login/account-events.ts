@@ -89,7 +89,6 @@ export class AccountEvents {
     const params = {
       siteurl: check.siteurl,
       username: infos.username,
-      infositeurl: infos.siteurl,
       siteid: site.getId(),
       siteconfig: check.config,
       statename,
@@ -102,6 +101,7 @@ export class AccountEvents {
 
   async #offerBrowser(site: Site, check: SiteCheck, expiry: Expiry): Promise<void> {
     const { $qxApp: app, $qxLang: language, $qxLoginHelper: login, $qxUtil: util } = this.qx
+    const { $qxNavigation: navigation } = this.qx
     if (app.isSSOAuthenticationOngoing() || this.isWaitingForBrowser) return
     const { siteurl, code, service, config } = check
     if (login.shouldShowSSOConfirm(code)) {
@@ -109,7 +109,9 @@ export class AccountEvents {
       const isAgreed = await promiseWorks(
         util.showConfirm(language.instant(`qx.login.${question}`)),
       )
-      if (!isAgreed) return login.logoutToSites()
+      // Nobody loses what they are writing by saying no; the next call asks again.
+      const hasWork = navigation.visits.some(({ isHeld }) => isHeld)
+      if (!isAgreed) return hasWork ? undefined : login.logoutToSites()
     }
     this.isWaitingForBrowser = true
     const { statename, stateparams } = expiry

@@ -15,7 +15,8 @@ export function isWanted({ siteid, timemodified }: Redirect, now: number): boole
  */
 export async function openFirstScreen(qx: Services): Promise<void> {
   const { $qxApp: app, $qxLoginHelper: login, $qxSitesManager: sites } = qx
-  await app.ready()
+  // No screen shall show in another language first.
+  await Promise.all([app.ready(), qx.$qxLang.start()])
   if (await followStoredRedirect(qx)) return
   if (sites.getCurrentSite()) {
     if (!login.isSiteLoggedOut()) await login.goToSiteInitialPage({ animate: false })

@@ -6,17 +6,19 @@ export function useSetting<T>(name: string, whenUnset: T) {
   const { $qxConfig: settings } = useServices()
   return customRef<T>((track, trigger) => {
     let shown = whenUnset
+    let isChanged = false
     const show = (value: T) => {
       shown = value
       trigger()
     }
-    void settings.get(name, whenUnset).then(show)
+    void settings.get(name, whenUnset).then((stored) => isChanged || show(stored))
     return {
       get() {
         track()
         return shown
       },
       set(value) {
+        isChanged = true
         show(value)
         settings.set(name, value).catch(() => {})
       },

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { findIcon } from './custom-icons'
 import { readCustomItems } from './custom-items'
 
 const lines = [
@@ -26,4 +27,19 @@ test.each([
 test('without the setting there are no items', () => {
   expect(readCustomItems(undefined, 'en')).toEqual([])
   expect(readCustomItems('', 'en')).toEqual([])
+})
+
+test.each([
+  ['ion-ios-book-outline', 'ion-book'],
+  ['ion-person-stalker', 'ion-people'],
+  ['ion-music-note', 'ion-musical-note'],
+  ['ion-stats-bars', 'ion-stats-chart'],
+  ['ion-key-2', 'ion-key'],
+])('%s is drawn as %s', (name, today) => {
+  expect(findIcon(name)).toBe(findIcon(today))
+  expect(findIcon(name)).not.toBe(findIcon('ion-link'))
+})
+
+test('an item with an unknown icon looks like a link', () => {
+  expect(findIcon('fa-unheard-of')).toBe(findIcon('ion-link'))
 })

@@ -19,7 +19,21 @@ export interface SideMenuEntry {
   loading?: boolean
 }
 
-/** Puts an entry into the side menu of the sites that can use it. */
+/**
+ * Puts an entry into the side menu of the sites that can use it:
+ *
+ *   sideMenuNav: SideMenuHandler = {
+ *     isEnabled: () => this.qx.$qxaMessages.isPluginEnabled(),
+ *     getController: () => (entry) => {
+ *       const { $qxEvents: events, $qxaMessages: messages } = this.qx
+ *       const count = async () => (entry.badge = await messages.countUnread())
+ *       Object.assign(entry, { icon: chatbubblesOutline, title: 'qxa.messages.messages', state: 'site.messages' })
+ *       void count()
+ *       const observer = events.on(qxaMessagesReadChangedEvent, count)
+ *       return () => observer.off()
+ *     },
+ *   }
+ */
 export interface SideMenuHandler extends Handler {
   getController(): EntryInitialiser<SideMenuEntry>
 }

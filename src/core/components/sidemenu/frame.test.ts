@@ -96,6 +96,7 @@ test('the menu stands beside the screens and shows what the site offers', async 
     'Library',
     'Canteen',
     'Biology',
+    'House rules',
     'College website',
     'Help',
     'Settings',
@@ -124,8 +125,11 @@ test('in a small window the menu opens from a button, where there is no way back
   await title('Course').toBeVisible()
   await expect.element(menu()).not.toBeInTheDocument()
 
+  await page.getByRole('button', { name: 'Toggle menu' }).click()
+  await expect.element(menu()).toBeVisible()
   await qx.$qxNavigation.go('site.essay')
   await title('Essay').toBeVisible()
+  await expect.element(menu()).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: 'Back' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Toggle menu' })).not.toBeInTheDocument()
 

@@ -10,6 +10,7 @@ import { signIn } from '@/testing/signed-in'
 import QxExternalImage from '../QxExternalImage.vue'
 import QxFormatText from '../QxFormatText.vue'
 import { holdExternalContent, showExternalContent } from '.'
+import { placeSubtitles } from './subtitles'
 
 const owner = { component: 'qxaModLabel', componentId: 116 }
 
@@ -140,4 +141,19 @@ test('a picture follows its address, and something else stands in until it is th
   expect(place.querySelector('img')!.naturalWidth).toBeGreaterThan(0)
   props.url = `${student.practice.url}/webservice/pluginfile.php/1/missing.jpg`
   await vi.waitFor(() => expect(place.innerText).toBe('Nothing yet'))
+})
+
+test.each([
+  [true, 80],
+  [false, 'auto'],
+])('on a phone: %s, subtitles stand at %s', (isPhone, line) => {
+  const qx = bootForTest()
+  vi.spyOn(qx.$qxApp, 'isDevice').mockReturnValue(isPhone)
+  const video = document.createElement('video')
+  const track = video.addTextTrack('subtitles')
+  const cue = new VTTCue(0, 1, 'Text')
+  track.addCue(cue)
+  placeSubtitles(qx, video)
+  track.dispatchEvent(new Event('cuechange'))
+  expect(cue.line).toBe(line)
 })

@@ -1,8 +1,12 @@
 import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
 
-/** Has the subtitles of a video stand at one height, clear of the player's controls. */
+/**
+ * Has the subtitles of a video stand where a phone's player does not cut them off. Other players move
+ * them out of the way of their controls, but only as long as nobody else places them.
+ */
 export function placeSubtitles({ $qxApp: app }: Services, { textTracks }: HTMLVideoElement) {
+  if (!app.isDevice()) return
   const line = app.isTablet() || isPlatform('android') ? 90 : 80
   const watch = (track: TextTrack) =>
     track.addEventListener('cuechange', () => placeCues(track, line), { once: true })

@@ -1,6 +1,5 @@
 import type { Services } from '@/kernel/services'
 import type { ExternalContentOptions } from '../external-content'
-import { openImageViewer } from '../image-viewer'
 
 /** What a text that has no width yet is taken for. */
 const assumedTextWidth = 100
@@ -69,7 +68,7 @@ function makeViewerLink(
   link.addEventListener('click', (event) => {
     event.preventDefault()
     event.stopPropagation()
-    void openImageViewer(address, options, description)
+    qx.$qxOverlays.showImage({ url: address, alt: description, ...options })
   })
   return link
 }

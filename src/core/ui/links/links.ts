@@ -31,16 +31,17 @@ export async function followLink(
   if (event.defaultPrevented || isRightButton || !address) return
   event.preventDefault()
   event.stopPropagation()
-  if (options.captureLink && (await qx.$qxContentLinksHelper.handleLink(address))) return
-  await openLink(qx, address, link, options)
+  await openLink(qx, address, options, link)
 }
 
-async function openLink(
+/** Opens an address in the way of the application. `link` tells on which screen it stands. */
+export async function openLink(
   qx: Services,
   address: string,
-  link: Element,
-  { inApp = false, autoLogin = 'check' }: LinkOptions,
+  { captureLink, inApp = false, autoLogin = 'check' }: LinkOptions = {},
+  link: Element = document.body,
 ): Promise<void> {
+  if (captureLink && (await qx.$qxContentLinksHelper.handleLink(address))) return
   const launchPrefix = `${qx.qxCoreConfigConstants.customurlscheme}://link=`
   if (isLocalFile(address)) {
     await qx.$qxUtil.openFile(address).catch((error) => qx.$qxUtil.showErrorModal(error))

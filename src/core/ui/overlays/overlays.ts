@@ -1,6 +1,7 @@
 import { shallowReactive, shallowRef, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import { maskTokens } from '@/core/util/tokens'
+import type { ExternalContentOptions } from '../external-content'
 import { Popup, type PopupContent } from './popup'
 
 export interface LoadingContent {
@@ -11,13 +12,20 @@ export interface LoadingContent {
   scope?: Record<string, unknown>
 }
 
+/** An image of a site, and what it shows. */
+export interface ImageContent extends ExternalContentOptions {
+  url: string
+  alt: string
+}
+
 /**
- * What lies above the screens and belongs to none of them: popups, one loading overlay and one
- * toast. `QxOverlays` shows them.
+ * What lies above the screens and belongs to none of them: popups, one loading overlay, one image and
+ * one toast. `QxOverlays` shows them.
  */
 export class Overlays {
   readonly popups: Popup[] = shallowReactive([])
   readonly loading = shallowRef<LoadingContent>()
+  readonly image = shallowRef<ImageContent>()
   readonly toast = shallowRef<{ text: string }>()
   #endToast = () => {}
 
@@ -41,6 +49,15 @@ export class Overlays {
 
   endLoading() {
     this.loading.value = undefined
+  }
+
+  /** Shows an image on the whole window, until the user closes it or another screen opens. */
+  showImage(content: ImageContent) {
+    this.image.value = content
+    const stopListening = this.qx.$qxNavigation.on('start', () => {
+      this.image.value = undefined
+      stopListening()
+    })
   }
 
   /** Shows a line of text for some milliseconds, at most until the screen changes. */

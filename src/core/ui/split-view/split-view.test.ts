@@ -2,6 +2,7 @@ import { defineComponent, h, ref } from 'vue'
 import { IonButton } from '@ionic/vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import '@/theme/theme.css'
 import { mount } from '@/application'
 import type { Services } from '@/kernel/services'
 import { useView } from '@/kernel/navigation/view'
@@ -45,14 +46,15 @@ const other = defineComponent(() => () => h(QxPage, { title: 'Other' }))
 /** What the user sees and can use, of the screens' titles, buttons and fields. */
 function inSight(selector: string): string[] {
   return [...document.querySelectorAll<HTMLElement>(selector)]
-    .filter((element) => !element.closest('[inert]') && element.checkVisibility({ visibilityProperty: true }))
+    .filter((element) => !element.closest('[inert], .qx-view-leave-active'))
+    .filter((element) => element.checkVisibility({ visibilityProperty: true }))
     .map((element) => element.ariaLabel || element.innerText)
 }
 const titles = () => inSight('ion-title')
 const open = () => inSight('input')
 const wide = () => page.viewport(1200, 700)
 const narrow = () => page.viewport(400, 700)
-const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
+const row = (name: string) => page.getByText(name, { exact: true })
 const note = () => document.querySelector<HTMLInputElement>('[name=note]')!
 
 beforeEach(async () => {
@@ -112,7 +114,7 @@ test('an open item stays as it is while the window changes', async () => {
   await narrow()
   expect(note().value).toBe('typed')
 
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: 'Back' }).last().click()
   await vi.waitFor(() => expect(titles()).toEqual(['List']))
   expect(open()).toEqual([])
   expect(mayLeave).toHaveBeenCalledTimes(1)
