@@ -8,6 +8,7 @@ export default mergeConfig(
   defineConfig({
     test: {
       globalSetup: ['practice-site/testing/global-setup.ts'],
+      silent: 'passed-only',
       projects: [
         {
           extends: true,

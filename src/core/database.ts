@@ -172,8 +172,9 @@ export class DBHandle {
     reverse = false,
     limit = Infinity,
   ): Promise<T[]> {
+    const isCutOff = limit < Infinity && !order && !reverse
     const records = await this.#run('query', (database) =>
-      this.#select(database.transaction(store).store, condition),
+      this.#select(database.transaction(store).store, condition, isCutOff ? limit : undefined),
     )
     if (order) records.sort((a, b) => compare(a[order], b[order]))
     if (reverse) records.reverse()
@@ -243,11 +244,16 @@ export class DBHandle {
     return this.schema.stores.find(({ name }) => name === store)
   }
 
-  async #select(store: ReadableStore, condition: Condition | []): Promise<StoredRecord[]> {
+  /** More than `enough` records may come where the browser cannot stop at them. */
+  async #select(
+    store: ReadableStore,
+    condition: Condition | [],
+    enough?: number,
+  ): Promise<StoredRecord[]> {
     if (!condition.length) return store.getAll()
     const index = condition[0]
     const range = toRange(condition)
-    if (range && store.indexNames.contains(index)) return store.index(index).getAll(range)
+    if (range && store.indexNames.contains(index)) return store.index(index).getAll(range, enough)
     const schema = this.#storeSchema(store.name)?.indexes?.find(({ name }) => name === index)
     const fields = [schema?.keyPath ?? index].flat()
     return (await store.getAll()).filter((record) => matches(record, fields, condition))

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Job } from '@/kernel/job'
 import { TransferError } from '@/core/components/emulator/carrier'
 import { qxCoreEventPackageStatusChanged, qxCoreEventQueueEmpty } from '@/core/events'
+import type { TransferProgress } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
 import { getOldFileId } from './ids'
 import { qxFilepoolLinksStore, qxFilepoolStore } from './records'
@@ -12,6 +13,17 @@ const component = 'qxaModPage'
 const qx = bootForTest()
 await qx.$qxApp.ready()
 const { $qxFilepool: pool, $qxFS: files } = qx
+
+const queueIsEmpty = () =>
+  new Promise<void>((resolve) => {
+    const observer = qx.$qxEvents.on(qxCoreEventQueueEmpty, () => {
+      observer.off()
+      resolve()
+    })
+  })
+
+// Tests start the queue themselves, so the start of its own has to be over.
+await queueIsEmpty()
 
 let student: Student
 let siteId: string
@@ -28,14 +40,6 @@ afterEach(() => {
 function goOffline() {
   return vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
 }
-
-const queueIsEmpty = () =>
-  new Promise<void>((resolve) => {
-    const observer = qx.$qxEvents.on(qxCoreEventQueueEmpty, () => {
-      observer.off()
-      resolve()
-    })
-  })
 
 test('a file that two screens want is downloaded once, and both hear how far it is', async () => {
   const { fileurl } = student.file('cells.jpg')
@@ -177,7 +181,7 @@ test('the queue brings the most urgent file first and is not held up by one that
 
 test('an aborted download waits for the next start of the queue', async () => {
   const { fileurl } = student.file('pond.jpg')
-  const aborted = new Job<never, never>(() =>
+  const aborted = new Job<never, TransferProgress>(() =>
     Promise.reject(new TransferError(TransferError.ABORT_ERR)),
   )
   vi.spyOn(qx.$qxWS, 'downloadFile').mockReturnValueOnce(aborted)
@@ -192,12 +196,16 @@ test('an aborted download waits for the next start of the queue', async () => {
 })
 
 test('a file that is queued at the very moment when the queue runs dry is not forgotten', async () => {
-  const { fileurl } = student.file('pond.jpg')
-  for (let pause = 0; pause < 15; pause += 0.5) {
-    await pool.addToQueueByUrl(siteId, fileurl)
-    const end = performance.now() + pause
-    while (performance.now() < end) await Promise.resolve()
-  }
+  const db = qx.$qxApp.getDB()
+  const query = db.query.bind(db)
+  const late = Promise.withResolvers<void>()
+  vi.spyOn(db, 'query').mockImplementation(async (...request) => {
+    const found = await query(...request)
+    if (!found.length) late.resolve(pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl))
+    return found as never[]
+  })
+  await pool.addToQueueByUrl(siteId, student.file('Checklist.pdf').fileurl)
+  await late.promise
   expect(await student.downloadsOf('pond.jpg')).toBe(1)
 })
 

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { getFileExtension, removeExtension } from '@/core/files/types'
 import type { ComponentFiles } from './component-files'
 import { getOldFileId } from './ids'
-import { qxFilepoolQueueStore } from './queue'
+import { order, qxFilepoolQueueStore } from './queue'
 import { qxFilepoolStore, type PoolRecords } from './records'
 import type { PoolEntry, PoolFile, QueueItem } from './types'
 
@@ -27,8 +27,8 @@ export class Migration {
     const items = await db.getAll<QueueItem>(qxFilepoolQueueStore)
     for (const item of items) {
       const fileId = removeExtension(item.fileId)
+      await db.insert(qxFilepoolQueueStore, order({ ...item, fileId }))
       if (fileId === item.fileId) continue
-      await db.insert(qxFilepoolQueueStore, { ...item, fileId })
       await db.remove(qxFilepoolQueueStore, [item.siteId, item.fileId])
     }
   }

@@ -16,12 +16,13 @@ export const queueStore: StoreSchema = {
   indexes: [{ name: 'sortorder' }],
 }
 
-/** Milliseconds between two files, in which the page can do something else. */
-const qxFilepoolQueueProcessInterval = 10
+/** Milliseconds between two files: the page gets a turn, and no more. */
+const qxFilepoolQueueProcessInterval = 0
 
 const abortedTransfer: typeof TransferError.ABORT_ERR = 4
 
 interface Waiter {
+  item: QueueItem
   outcome: Job<void, TransferProgress>
   report(progress: TransferProgress): void
   settle(success: boolean): void
@@ -29,7 +30,8 @@ interface Waiter {
 
 /**
  * Downloads files one after the other while there is a connection. What waits is stored, and so
- * survives the end of the application; who waits for it does not.
+ * survives the end of the application; who waits for it does not. All windows of the application work
+ * on the same queue, one at a time.
  */
 export class DownloadQueue {
   readonly #waiters = new Map<string, Waiter>()
@@ -60,7 +62,7 @@ export class DownloadQueue {
         ? mergeRequest(known, wanted, use, priority)
         : order({ ...wanted, added, priority, links: use ? [use] : [] })
       await this.#db.insert(qxFilepoolQueueStore, item)
-      return { waiter: this.#wait(wanted), isNew: !known }
+      return { waiter: this.#wait(item), isNew: !known }
     })
     if (isNew) {
       this.start()
@@ -82,15 +84,20 @@ export class DownloadQueue {
 
   /** Lets somebody hear of a download that others have asked for. */
   async follow(wanted: WantedFile, report: (progress: TransferProgress) => void): Promise<void> {
-    if (await this.find(wanted)) this.#wait(wanted).outcome.onProgress(report)
-    else this.downloads.findRunning(wanted, await this.records.find(wanted))?.onProgress(report)
+    const isQueued = await this.#inTurn(async () => {
+      const item = await this.find(wanted)
+      if (item) this.#wait(item).outcome.onProgress(report)
+      return !!item
+    })
+    if (isQueued) return
+    this.downloads.findRunning(wanted, await this.records.find(wanted))?.onProgress(report)
   }
 
   /** Begins to work unless the queue does so already or cannot. */
   start() {
     if (this.#isWorking || !this.#canWork()) return
     this.#isWorking = true
-    void this.#work()
+    void navigator.locks.request(qxFilepoolQueueStore, () => this.#work())
   }
 
   async #work(): Promise<void> {
@@ -101,6 +108,7 @@ export class DownloadQueue {
       if (!item || !(await this.#treat(item))) break
       await new Promise((resolve) => setTimeout(resolve, qxFilepoolQueueProcessInterval))
     }
+    await new Promise((r) => setTimeout(r, 20))
     this.#isWorking = false
     if (isEmpty) this.qx.$qxEvents.trigger(qxCoreEventQueueEmpty)
   }
@@ -110,14 +118,22 @@ export class DownloadQueue {
   }
 
   /**
-   * The first item of all. Read in turn: a file that is added while the queue turns out to be empty
-   * finds it at rest, and starts it again.
+   * The first item of all; in the end those that another window took out while somebody waits for them
+   * here. Read in turn: a file that is added while the queue turns out to be empty finds it at rest, and
+   * starts it again.
    */
-  async #next(): Promise<QueueItem | undefined> {
-    const [item] = await this.#inTurn(() =>
-      this.#db.query<QueueItem>(qxFilepoolQueueStore, [], 'sortorder', false, 1),
-    ).catch(() => [])
-    return item
+  #next(): Promise<QueueItem | undefined> {
+    return this.#inTurn(async () => {
+      const first = this.#db.query<QueueItem>(
+        qxFilepoolQueueStore,
+        ['sortorder', '>=', []],
+        undefined,
+        false,
+        1,
+      )
+      const [item] = await first.catch(() => [])
+      return item ?? this.#waiters.values().next().value?.item
+    })
   }
 
   /** Deals with one item; answers whether the queue can go on. */
@@ -163,9 +179,10 @@ export class DownloadQueue {
   }
 
   /** Everybody who waits for a file waits for the same. */
-  #wait(file: PoolFile): Waiter {
-    const waiter = this.#waiters.get(keyOf(file)) ?? makeWaiter()
-    this.#waiters.set(keyOf(file), waiter)
+  #wait(item: QueueItem): Waiter {
+    const waiter = this.#waiters.get(keyOf(item)) ?? makeWaiter(item)
+    waiter.item = item
+    this.#waiters.set(keyOf(item), waiter)
     return waiter
   }
 
@@ -181,14 +198,14 @@ export class DownloadQueue {
   }
 }
 
-function makeWaiter(): Waiter {
+function makeWaiter(item: QueueItem): Waiter {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   let report: Waiter['report'] = () => {}
   const outcome = new Job<void, TransferProgress>((tell) => {
     report = tell
     return promise
   })
-  return { outcome, report, settle: (success) => (success ? resolve() : reject()) }
+  return { item, outcome, report, settle: (success) => (success ? resolve() : reject()) }
 }
 
 function keyOf({ siteId, fileId }: PoolFile): string {
@@ -196,7 +213,7 @@ function keyOf({ siteId, fileId }: PoolFile): string {
 }
 
 /** The item with its place in the queue: more urgent ones first, then older ones. */
-function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
+export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
   return { ...item, sortorder: [-item.priority, item.added] }
 }
 

@@ -1,4 +1,4 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { signInStudent } from './testing'
 
@@ -9,35 +9,51 @@ const page = `<script type="module">
   window.qx = bootForTest()
 </script>`
 
-/** The application in a window that can be loaded anew. */
-const frame = document.body.appendChild(document.createElement('iframe'))
-frame.srcdoc = page
+/** A window of the application that can be loaded anew. */
+function openWindow(): AppWindow {
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  onTestFinished(() => frame.remove())
+  frame.srcdoc = page
+  return frame.contentWindow as AppWindow
+}
 
-async function isRunning(): Promise<Services> {
-  const qx = await vi.waitUntil(() => (frame.contentWindow as AppWindow).qx, 20000)
+async function servicesOf(window: AppWindow): Promise<Services> {
+  const qx = await vi.waitUntil(() => window.qx, 20_000)
   await qx.$qxApp.ready()
   return qx
 }
 
-afterAll(() => frame.remove())
+vi.setConfig({ testTimeout: 40_000 })
 
 test('downloads that wait go on after a reload in the middle of one, one after the other', async () => {
-  let qx = await isRunning()
+  const window = openWindow()
+  let qx = await servicesOf(window)
   const { practice, siteId, file, downloadsOf } = await signInStudent(qx)
-  const names = ['Checklist.pdf', 'pond.mp3', 'cells.jpg']
   await practice.fault({ on: 'pluginfile', delay: 300 })
-  for (const name of names) {
+  for (const name of ['Checklist.pdf', 'pond.mp3', 'cells.jpg']) {
     void qx.$qxFilepool.addToQueueByUrl(siteId, file(name).fileurl, 'qxaModPage', 1)
   }
   await vi.waitFor(async () => expect(await downloadsOf('pond.mp3')).toBe(1))
-  delete (frame.contentWindow as AppWindow).qx
-  frame.contentWindow?.location.reload()
+  delete window.qx
+  window.location.reload()
 
-  qx = await isRunning()
+  qx = await servicesOf(window)
   const areThere = (count: number) => async () =>
     expect(await qx.$qxFilepool.getFilesByComponent(siteId, 'qxaModPage', 1)).toHaveLength(count)
   await vi.waitFor(async () => expect(await downloadsOf('pond.mp3')).toBe(2), 5000)
   await areThere(1)()
   expect(await downloadsOf('cells.jpg')).toBe(0)
   await vi.waitFor(areThere(3), 5000)
-}, 40000)
+})
+
+test('two windows share the queue, and each hears of what it waits for', async () => {
+  const [one, other] = await Promise.all([openWindow(), openWindow()].map(servicesOf))
+  const { practice, siteId, file, downloadsOf } = await signInStudent(one)
+  await practice.fault({ on: 'pluginfile', delay: 100 })
+  const names = ['Checklist.pdf', 'pond.mp3', 'cells.jpg']
+  const arrived = names.flatMap((name) =>
+    [one, other].map(({ $qxFilepool: pool }) => pool.addToQueueByUrl(siteId, file(name).fileurl)),
+  )
+  await Promise.all(arrived)
+  expect(await Promise.all(names.map(downloadsOf))).toEqual([1, 1, 1])
+})

@@ -33,7 +33,10 @@ export function useSiteMenu() {
       hasHelp: !site.isFeatureDisabled('$qxSideMenuDelegate_help'),
       mustSignInAgain: site.getStoredConfig('tool_mobile_forcelogout') === '1',
     }
-    const items = await sideMenu.getCustomMenuItems(siteId).then(withIcons)
+    const items = await sideMenu
+      .getCustomMenuItems(siteId)
+      .then(withIcons)
+      .catch(() => [])
     const url = await site.getDocsUrl()
     if (!sites.isCurrentSite(siteId)) return
     customItems.value = items

@@ -25,15 +25,17 @@ export async function chooseAddress(
   options: ExternalContentOptions = {},
 ): Promise<string | undefined> {
   if (!isOnlineAddress(address)) return address
+  const log = qx.$qxLog.getInstance('qxExternalContent')
   try {
     const site = await qx.$qxSitesManager.getSite(options.siteId)
     if (isPluginFileUrl(address) && !site.canDownloadFiles()) return undefined
     const chosen = await askPool(qx, site, address, use, options)
     // A token must not get into the log.
     const names = [chosen, address].map(removeUrlParams).join(' for ')
-    qx.$qxLog.getInstance('qxExternalContent').debug(`Using URL ${names}`)
+    log.debug(`Using URL ${names}`)
     return chosen
-  } catch {
+  } catch (error) {
+    log.debug('The pool cannot help with a file.', error)
     return address
   }
 }
@@ -56,11 +58,15 @@ async function askPool(
 
 /** Has the device get a file that is being used online, whatever its size, unless that costs money. */
 export async function keepFile(
-  qx: Services,
+  { $qxApp: app, $qxFilepool: pool, $qxSitesManager: sites }: Services,
   address: string,
   { siteId, component, componentId }: ExternalContentOptions,
 ): Promise<void> {
-  if (qx.$qxApp.isNetworkAccessLimited()) return
-  const site = await qx.$qxSitesManager.getSite(siteId)
-  await qx.$qxFilepool.getUrlByUrl(site.getId(), address, component, componentId, 0, false)
+  if (app.isNetworkAccessLimited()) return
+  try {
+    const site = await sites.getSite(siteId)
+    await pool.getUrlByUrl(site.getId(), address, component, componentId, 0, false)
+  } catch {
+    // The file is being used all the same.
+  }
 }
