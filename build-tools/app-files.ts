@@ -20,29 +20,25 @@ export function appFiles(root: string): Plugin {
         const language = address.match(languageAddress)?.[1]
         if (!language) return next()
         const texts = await joinTexts(join(languageFolder, language))
-        answer.statusCode = texts ? 200 : 404
         answer.setHeader('Content-Type', 'application/json')
-        answer.end(texts ?? '{}')
+        answer.end(texts)
       })
     },
     async generateBundle() {
-      this.emitFile({
-        type: 'asset',
-        fileName: configFile,
-        source: await readFile(join(root, configFile)),
-      })
-      for (const language of await readdir(languageFolder)) {
+      const configuration = await readFile(join(root, configFile), 'utf8')
+      this.emitFile({ type: 'asset', fileName: configFile, source: configuration })
+      // Also for those without texts yet, so that no start looks for a file in vain.
+      const offered = Object.keys(JSON.parse(configuration).languages)
+      for (const language of new Set([...offered, ...(await readdir(languageFolder))])) {
         const source = await joinTexts(join(languageFolder, language))
-        if (source)
-          this.emitFile({ type: 'asset', fileName: `build/lang/${language}.json`, source })
+        this.emitFile({ type: 'asset', fileName: `build/lang/${language}.json`, source })
       }
     },
   }
 }
 
-async function joinTexts(folder: string): Promise<string | undefined> {
-  const files = await readdir(folder).catch(() => undefined)
-  if (!files) return undefined
+async function joinTexts(folder: string): Promise<string> {
+  const files = await readdir(folder).catch(() => [])
   const parts = await Promise.all(
     files.sort().map(async (file) => JSON.parse(await readFile(join(folder, file), 'utf8'))),
   )

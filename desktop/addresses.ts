@@ -6,7 +6,7 @@ export const pageHost = 'variruzududa.localhost'
 export const pageOrigin = `http://${pageHost}`
 
 /** Another site in the browser's eyes: its pages run in a process of their own and share no cookies. */
-const contentHost = 'variruzududa-content.localhost'
+export const contentHost = 'variruzududa-content.localhost'
 
 export function resolverRules(port: number): string {
   return [pageHost, `*.${pageHost}`, `*.${contentHost}`]

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Channels } from './channels.ts'
@@ -45,11 +46,12 @@ export async function startHost(options: HostOptions) {
   const operations = makeOperations({
     ...{ appId, folder, files, content, secretKey, system, launch, shell },
   })
+  const frameScript = await readFile(join(pageFolder, 'frame-script.js'), 'utf8')
   const server = new HostServer({ pageFolder, files: folder, content, channels, operations })
   return {
     port: await server.listen(),
     cookie: { name: filesCookie, value: server.cookie },
-    introduction: introduce({ secret: server.secret, facts }),
+    introduction: introduce({ secret: server.secret, facts }, frameScript),
     system,
     close: () => server.close(),
   }

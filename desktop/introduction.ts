@@ -1,4 +1,4 @@
-import { pageOrigin } from './addresses.ts'
+import { contentHost, pageOrigin } from './addresses.ts'
 import type { HostFacts } from './host-api.ts'
 
 /** The least width and height of the main window. */
@@ -6,9 +6,13 @@ const leastSize = 400
 
 /**
  * Runs in the main window before the page's own scripts: it hands over what the page needs to call, and
- * gives the window what the browser has no setting for. Frames and other documents get nothing.
+ * gives the window what the browser has no setting for. Of its frames only those with downloaded pages
+ * get something: the page's own script for them.
  */
-export function introduce(introduction: { secret: string; facts: HostFacts }): string {
+export function introduce(
+  introduction: { secret: string; facts: HostFacts },
+  frameScript: string,
+): string {
   return `if (window === top && location.origin === '${pageOrigin}') {
     window.qxHost = ${JSON.stringify(introduction)}
 
@@ -21,5 +25,7 @@ export function introduce(introduction: { secret: string; facts: HostFacts }): s
       const height = Math.max(outerHeight, ${leastSize})
       if (width !== outerWidth || height !== outerHeight) resizeTo(width, height)
     })
+  } else if (location.hostname.endsWith('.${contentHost}')) {
+    ${frameScript}
   }`
 }

@@ -1,7 +1,5 @@
 import { mkdirSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -11,6 +9,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild, pageFolder } from '../scripts/build.mjs'
 import { startProgram } from './main.ts'
+import { serve } from './testing/serve.ts'
 import { temporaryFolder } from './testing/temporary-folder.ts'
 
 // Browsers start and pages are built.
@@ -146,7 +145,7 @@ test('a later start hands its address over, and other windows and frames get not
     if (request.url === '/end') answer.writeHead(302, { Location: 'variruzududa://token=1' }).end()
     else answer.setHeader('Content-Type', 'text/html').end('<title>A site</title>')
   })
-  const { run, context } = await startRunning(barePage)
+  const { run, context, page: window } = await startRunning(barePage)
   await run(`window.heard = [], host.on('qxAppLaunched', (url) => heard.push(url))
     host.on('window', ({ name, url }) => heard.push(name + ' ' + url.replace('${site}', '')))`)
   const heard = () => run<string[]>('heard.splice(0)')
@@ -168,7 +167,8 @@ test('a later start hands its address over, and other windows and frames get not
   )
   expect(context.pages()).toHaveLength(1)
 
-  const page = `<script>parent.postMessage([typeof qxHost, location.origin], '*')</script>`
+  const page = `<script>parent.postMessage([typeof qxHost, location.origin], '*')</script>
+    <a href="https://a.org/">Away</a>`
   const frame = `host.call('writeFile', { path: 'p/index.html' }, { body: ${JSON.stringify(page)} })
     .then(() => host.call('contentAddress', 'p'))
     .then((address) => new Promise((resolve) => {
@@ -178,6 +178,9 @@ test('a later start hands its address over, and other windows and frames get not
   const [secrets, origin] = await run<string[]>(frame)
   expect(secrets).toBe('undefined')
   expect(origin).not.toBe(await run('location.origin'))
+  const asked = run('new Promise((resolve) => (onmessage = ({ data }) => resolve(data)))')
+  await window.frameLocator('iframe').getByText('Away').click()
+  expect(await asked).toEqual({ qxFrame: { link: 'https://a.org/' } })
 })
 
 test('files lie in the user’s folder and show on the page after a restart', async () => {
@@ -199,14 +202,3 @@ test('files lie in the user’s folder and show on the page after a restart', as
   })()`
   expect(await second.run(width)).toBe(64)
 })
-
-/** A site that sends no cross-origin headers. */
-async function serve(listener: RequestListener): Promise<string> {
-  const server = createServer(listener).listen(0, '127.0.0.1')
-  await new Promise((resolve) => server.once('listening', resolve))
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-}

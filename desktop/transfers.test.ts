@@ -1,30 +1,19 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { RequestListener } from 'node:http'
 import { text } from 'node:stream/consumers'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Call } from './calls.ts'
 import { readAll } from './exchange.ts'
 import { Files } from './files.ts'
 import { Folder } from './folder.ts'
+import { serve } from './testing/serve.ts'
 import { temporaryFolder } from './testing/temporary-folder.ts'
 import { Transfers } from './transfers.ts'
 
 async function setUp(site: RequestListener) {
-  const server = createServer(site).listen(0, '127.0.0.1')
-  await new Promise((resolve) => server.once('listening', resolve))
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
   const root = await temporaryFolder()
   const folder = new Folder(root)
-  const { port } = server.address() as AddressInfo
-  return {
-    root,
-    url: `http://127.0.0.1:${port}`,
-    transfers: new Transfers(folder, new Files(folder)),
-  }
+  return { root, url: await serve(site), transfers: new Transfers(folder, new Files(folder)) }
 }
 
 async function* noContent() {}

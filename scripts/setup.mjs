@@ -32,7 +32,7 @@ export function ensurePackages() {
   const mark = `${root}node_modules/.installed`
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
   console.log('Installing packages ...')
-  if (!run('npm', ['ci', '--no-audit', '--no-fund'])) {
+  if (!run('npm', ['ci', '--loglevel', 'error'])) {
     giveUp('The packages could not be installed. Is the package registry reachable?')
   }
   writeFileSync(mark, lock)

@@ -96,6 +96,7 @@ async function openDesktop(folder) {
   await build({
     root: fileURLToPath(new URL('desktop', import.meta.url)),
     configFile: join(root, 'vite.config.ts'),
+    publicDir: join(root, 'public'),
     logLevel: 'error',
     build: { outDir: pageFolder },
   })

@@ -42,6 +42,14 @@ test('a second record of the same key takes the place of the first', async () =>
   expect(await db.count('tracks')).toBe(4)
 })
 
+test('a record that has changed since it was read is not removed', async () => {
+  const { db, records } = await openWithTracks()
+  await db.insert('tracks', { ...records[0], score: 31 })
+  const removed = await Promise.all(records.map((read) => db.removeUnchanged('tracks', read)))
+  expect(removed).toEqual([false, true, true, true])
+  expect(await db.getAll('tracks')).toEqual([{ ...records[0], score: 31 }])
+})
+
 test('an empty store is an empty list, and removing what is not there is no failure', async () => {
   const { db } = openDatabase()
   expect(await db.getAll('tracks')).toEqual([])

@@ -160,6 +160,21 @@ export class DBHandle {
     await this.#run('remove', (database) => database.delete(store, key as IDBValidKey))
   }
 
+  /** Removes a record that still is as the caller read it; tells whether it was. */
+  removeUnchanged(store: string, record: object): Promise<boolean> {
+    return this.#run('remove', async (database) => {
+      const transaction = database.transaction(store, 'readwrite')
+      const { keyPath } = transaction.store
+      const valueOf = (field: string): IDBValidKey => Reflect.get(record, field)
+      const key = Array.isArray(keyPath) ? keyPath.map(valueOf) : valueOf(String(keyPath))
+      const stored = await transaction.store.get(key)
+      const isUnchanged = JSON.stringify(stored) === JSON.stringify(record)
+      if (isUnchanged) await transaction.store.delete(key)
+      await transaction.done
+      return isUnchanged
+    })
+  }
+
   async removeAll(store: string): Promise<void> {
     await this.#run('clear', (database) => database.clear(store))
   }

@@ -61,7 +61,7 @@ test('a key that the language lacks shows in English, an unknown one as itself',
 
 test('a failure waits for the texts, so that it never carries a bare key', async () => {
   const { language } = makeLanguage('es')
-  await expect(language.translateAndReject('back')).rejects.toBe('Back')
+  await expect(language.translateAndReject('back')).rejects.toBe('Volver')
 })
 
 test("a site's own texts are shown as they are, in their language only", async () => {

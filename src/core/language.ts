@@ -45,10 +45,10 @@ export class Language {
   }
 
   /** The text of a key once its files are read; rejects when there is none. */
-  async translate(key: string, params?: TextParams, language = this.#used.value): Promise<string> {
-    await Promise.all([this.#load(language), this.#load(fallbackLanguage)])
-    const text = this.#find(key, params, language)
-    return text ?? Promise.reject(key)
+  async translate(key: string, params?: TextParams, language?: string): Promise<string> {
+    const wanted = language ?? (await this.getCurrentLanguage())
+    await Promise.all([this.#load(wanted), this.#load(fallbackLanguage)])
+    return this.#find(key, params, wanted) ?? Promise.reject(key)
   }
 
   /** Fails with the text of a key, or with the key itself when it has none. */

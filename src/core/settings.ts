@@ -13,7 +13,7 @@ export class Settings {
   constructor(private readonly qx: Services) {}
 
   /** Rejects with nothing when the setting is absent and no default is given. */
-  async get<T>(name: string, ...[fallback]: [fallback?: T]): Promise<T> {
+  async get<T>(name: string, fallback?: T): Promise<T> {
     try {
       const setting = await this.qx.$qxApp.getDB().get<{ value: T }>(qxCoreConfigStore, name)
       return setting.value

@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { qxCoreNotDownloaded } from '@/core/constants'
 import { isOnlineAddress } from '@/core/files/addresses'
-import { allPromises } from '@/core/util/promises'
+import { allPromises, within } from '@/core/util/promises'
 import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
 
 export const qxaRemoteStylesComponent = 'qxaRemoteStyles'
@@ -62,9 +62,11 @@ export class RemoteStyles {
     return { file, styles: await this.#read(address, file) }
   }
 
+  /** Switches those of all other sites off; the temporary ones stay until their screen closes. */
   enable(siteId = this.#currentSite()) {
-    const element = this.#elements.get(siteId)
-    if (element) element.disabled = false
+    for (const [key, element] of this.#elements) {
+      if (key !== temporary) element.disabled = key !== siteId
+    }
   }
 
   /** Switches off the styles of all sites. */
@@ -104,7 +106,7 @@ export class RemoteStyles {
         const place = address.match(/#.*/)?.[0] ?? ''
         copies.set(address, copy + place)
       } catch (error) {
-        log.getInstance('$qxaRemoteStyles').warn(`${address} cannot be kept.`, error)
+        log.getInstance('$qxaRemoteStyles').warn(`${address.split('?')[0]} cannot be kept.`, error)
       }
     }
     const addresses = new Set(extractUrlsFromCSS(cssCode).filter(isOnlineAddress))
@@ -120,8 +122,7 @@ export class RemoteStyles {
 
   async _preloadCurrentSite(): Promise<void> {
     const siteId = await this.qx.$qxSitesManager.getStoredCurrentSiteId()
-    const patience = new Promise<void>((resolve) => setTimeout(resolve, startPatience))
-    await Promise.race([this.addSite(siteId), patience])
+    await within(startPatience, this.addSite(siteId))
   }
 
   async _preloadSites(): Promise<void> {

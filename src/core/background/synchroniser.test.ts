@@ -5,44 +5,62 @@ import { Synchroniser, type SyncResult } from './synchroniser'
 
 const minute = 60000
 
+const store = 'posts'
+
 interface StoredPost {
   id: number
   name: string
+  text?: string
 }
 
-/** Sends posts that wait in memory. */
+/** Sends the posts that wait in a site's database. */
 class PostSync extends Synchroniser {
   override readonly component = 'qxaModPost'
   protected override readonly moduleName = 'forum'
-  readonly stored = new Map<number, StoredPost>()
-  readonly sendOnline = vi.fn<(post: StoredPost, siteId: string) => Promise<unknown>>()
+  readonly sendOnline = vi.fn<(post: StoredPost, siteId: string) => Promise<unknown>>(
+    async () => {},
+  )
+  readonly clean = vi.fn(async () => {})
 
   syncAll(siteId?: string) {
     return this.onEachSite(siteId, (id) => this.ifNeeded(5, id, () => this.syncPosts(5, id)))
   }
 
   syncPosts(forumId: number, siteId?: string, ignoreBlock = false): Promise<SyncResult> {
-    const sendStored = async (site: string) => {
-      const result: SyncResult = { warnings: [], updated: false }
-      const waiting = [...this.stored.values()].map((post) => ({
-        name: post.name,
-        send: () => this.sendOnline(post, site),
-        remove: async () => this.stored.delete(post.id),
-      }))
-      await this.send(result, waiting)
-      return result
+    const sendStored = async (site: string, warnings: string[]) => {
+      const updated = await this.send(site, warnings, {
+        store,
+        records: await this.stored(site),
+        nameOf: ({ name }) => name,
+        send: (post) => this.sendOnline(post, site),
+        clean: this.clean,
+      })
+      return { warnings, updated }
     }
     return this.synchronise(forumId, siteId, sendStored, { ignoreBlock })
   }
+
+  async stored(siteId = 'current'): Promise<StoredPost[]> {
+    return (await this.qx.$qxSitesManager.getSiteDb(siteId)).getAll(store)
+  }
+
+  async keep(...posts: StoredPost[]) {
+    const database = await this.qx.$qxSitesManager.getSiteDb('current')
+    for (const post of posts) await database.insert(store, post)
+  }
 }
 
-function begin(posts: StoredPost[] = []) {
-  const machine = makeMachine()
+/** Opens the application; on a machine that is given, in one more window. */
+function begin(machine = makeMachine()) {
   const qx: Services = startOn(machine)
-  const sync = new PostSync(qx)
-  for (const post of posts) sync.stored.set(post.id, post)
-  return { machine, qx, sync, clock: machine.clock }
+  qx.$qxSitesFactory.registerStores([{ name: store, keyPath: 'id' }])
+  vi.spyOn(qx.$qxLang, 'instant').mockImplementation((_, params) => String(params?.name ?? ''))
+  return { machine, qx, sync: new PostSync(qx), clock: machine.clock }
 }
+
+const news = { id: 1, name: 'News' }
+const refuse = () => Promise.reject({ error: 'Closed', wserror: true })
+const lose = () => Promise.reject({ error: 'No connection', wserror: false })
 
 test('an item is due again five minutes after its last synchronisation', async () => {
   const { sync, clock } = begin()
@@ -56,7 +74,8 @@ test('an item is due again five minutes after its last synchronisation', async (
 })
 
 test('who asks while a synchronisation runs gets its outcome, for the same item and site only', async () => {
-  const { sync } = begin([{ id: 1, name: 'News' }])
+  const { sync } = begin()
+  await sync.keep(news)
   const answer = Promise.withResolvers<void>()
   sync.sendOnline.mockReturnValue(answer.promise)
   const first = sync.syncPosts(5)
@@ -67,8 +86,21 @@ test('who asks while a synchronisation runs gets its outcome, for the same item 
   answer.resolve()
   expect(await joined).toBe(await first)
   expect(await elsewhere).not.toBe(await first)
-  expect(sync.sendOnline.mock.calls.map(([, siteId]) => siteId)).toEqual(['current', 'other'])
+  expect(sync.sendOnline).toHaveBeenCalledExactlyOnceWith(news, 'current')
   expect(sync.isSyncing(5)).toBe(false)
+})
+
+test('two windows of the application send a record once', async () => {
+  const { machine, sync } = begin()
+  const other = begin(machine).sync
+  await sync.keep(news)
+  const answer = Promise.withResolvers<void>()
+  sync.sendOnline.mockReturnValue(answer.promise)
+  const both = [sync.syncPosts(5), other.syncPosts(5)]
+  await vi.waitFor(() => expect(sync.sendOnline).toHaveBeenCalled())
+  answer.resolve()
+  expect((await Promise.all(both)).map(({ updated }) => updated)).toEqual([true, false])
+  expect(other.sendOnline).not.toHaveBeenCalled()
 })
 
 test('the end of an older synchronisation leaves a newer one in place', async () => {
@@ -88,49 +120,84 @@ test('the end of an older synchronisation leaves a newer one in place', async ()
 })
 
 test('an item is left alone while the user works on it', async () => {
-  const { qx, sync } = begin([{ id: 1, name: 'News' }])
+  const { qx, sync } = begin()
+  await sync.keep(news)
   vi.spyOn(qx.$qxLang, 'translateAndReject').mockImplementation((key) => Promise.reject(key))
   qx.$qxSyncBlock.blockOperation('qxaModPost', 5)
   await expect(sync.syncPosts(5)).rejects.toBe('qx.core.errorsyncblocked')
-  expect(sync.sendOnline).not.toHaveBeenCalled()
   await sync.syncPosts(5, 'other')
+  expect(sync.sendOnline).not.toHaveBeenCalled()
   await sync.syncPosts(5, undefined, true)
   expect(sync.sendOnline).toHaveBeenCalledOnce()
 })
 
 test('what the site took or refused is gone, what got lost on the way stays', async () => {
-  const posts = ['Taken', 'Refused', 'Lost'].map((name, id) => ({ id, name }))
-  const { sync } = begin(posts)
-  const outcomes: Record<string, () => Promise<unknown>> = {
-    Taken: () => Promise.resolve(),
-    Refused: () => Promise.reject({ error: 'Closed', wserror: true }),
-    Lost: () => Promise.reject({ error: 'No connection', wserror: false }),
-  }
-  sync.sendOnline.mockImplementation(({ name }) => outcomes[name]())
+  const { sync } = begin()
+  const [taken, refused, lost] = ['Taken', 'Refused', 'Lost'].map((name, id) => ({ id, name }))
+  await sync.keep(taken, refused, lost)
+  sync.sendOnline.mockImplementation(async ({ name }) => {
+    if (name === 'Refused') return refuse()
+    if (name === 'Lost') return lose()
+  })
   await expect(sync.syncPosts(5)).rejects.toBe('No connection')
-  expect([...sync.stored.values()]).toEqual([posts[2]])
+  expect(await sync.stored()).toEqual([lost])
+  expect(sync.clean.mock.calls).toEqual([[taken], [refused]])
   expect(await sync.getSyncTime(5)).toBe(0)
 
-  sync.stored.set(1, posts[1])
-  outcomes.Lost = outcomes.Taken
-  const warning = vi.spyOn(sync['qx'].$qxLang, 'instant').mockReturnValue('Deleted')
-  expect(await sync.syncPosts(5)).toEqual({ updated: true, warnings: ['Deleted'] })
-  expect(warning).toHaveBeenCalledWith(
-    'qx.core.warningofflinedatadeleted',
-    expect.objectContaining({ name: 'Refused', error: 'Closed' }),
-  )
-  expect(sync.stored.size).toBe(0)
+  // Nobody has heard of the refusal yet.
+  sync.sendOnline.mockResolvedValue(undefined)
+  expect(await sync.syncPosts(5)).toEqual({ updated: true, warnings: ['Refused'] })
+  expect(await sync.stored()).toEqual([])
+  expect(await sync.syncPosts(5)).toEqual({ updated: false, warnings: [] })
 })
 
+test.each([
+  ['took', async () => {}],
+  ['refused', refuse],
+])(
+  'what the user writes anew while the site looks at it stays, when it %s the former',
+  async (_, answer) => {
+    const { sync } = begin()
+    await sync.keep({ ...news, text: 'first' })
+    sync.sendOnline.mockImplementationOnce(async (post) => {
+      Object.assign(post, { attachments: 'uploaded' })
+      await sync.keep({ ...news, text: 'second' })
+      return answer()
+    })
+    expect((await sync.syncPosts(5)).warnings).toEqual([])
+    expect(await sync.stored()).toEqual([{ ...news, text: 'second' }])
+    expect(sync.clean).not.toHaveBeenCalled()
+
+    sync.sendOnline.mockImplementationOnce(
+      async (post) => void Object.assign(post, { attachments: 'uploaded' }),
+    )
+    await sync.syncPosts(5)
+    expect(await sync.stored()).toEqual([])
+  },
+)
+
 test('the schedule covers every stored site, each only when it is due', async () => {
-  const { machine, sync } = begin([{ id: 1, name: 'News' }])
-  sync.sendOnline.mockRejectedValue({ wserror: false })
+  const { machine, sync } = begin()
+  await sync.keep(news)
+  sync.sendOnline.mockImplementation(lose)
   await sync.setSyncTime(5, 'other')
   await expect(sync.syncAll()).rejects.toBeUndefined()
-  expect(sync.sendOnline.mock.calls.map(([, siteId]) => siteId)).toEqual(['current'])
+  expect(sync.sendOnline).toHaveBeenCalledExactlyOnceWith(news, 'current')
   machine.isOnline = false
   await expect(sync.syncAll('current')).rejects.toBeUndefined()
+  await expect(sync.syncPosts(5)).rejects.toBeUndefined()
   expect(sync.sendOnline).toHaveBeenCalledOnce()
+})
+
+test('what the schedule had to give up is told when the user comes', async () => {
+  const { sync, clock } = begin()
+  await sync.keep(news)
+  sync.sendOnline.mockImplementation(refuse)
+  await sync.syncAll()
+  await clock.advance(10 * minute)
+  await sync.syncAll()
+  expect((await sync.syncPosts(5)).warnings).toEqual(['News'])
+  expect((await sync.syncPosts(5)).warnings).toEqual([])
 })
 
 test('warnings wait for the screen that shows them', async () => {

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { allPromises } from '../util/promises'
+import { sendWaiting, type WaitingRecords } from './waiting-records'
 
 export const qxCoreSynchronizationStore = 'sync'
 export const qxCoreSynchronizationWarningsStore = 'sync_warnings'
@@ -16,26 +17,8 @@ export interface SyncResult {
   updated: boolean
 }
 
-/** How a write to a site fails: refused by the site itself (`wserror`), or lost on the way. */
-export interface WriteFailure {
-  error?: string
-  wserror: boolean
-}
-
-/** A record that waits on the device. */
-export interface WaitingRecord {
-  /** The name of the activity that it belongs to. */
-  name: string
-  send(): Promise<unknown>
-  remove(): Promise<unknown>
-}
-
 export function isSyncDue(lastTime: number, interval: number, now: number): boolean {
   return now - interval >= lastTime
-}
-
-function isWriteFailure(failure: unknown): failure is WriteFailure {
-  return typeof failure === 'object' && failure !== null && 'wserror' in failure
 }
 
 /**
@@ -108,12 +91,13 @@ export class Synchroniser {
   /**
    * Synchronises one item: joins a run that is under way, refuses while the user works on the item,
    * and notes the time when the work has succeeded. The work gets the site's id, since another site
-   * may become the current one meanwhile.
+   * may become the current one meanwhile, and the list for its warnings, which begins with those that
+   * nobody has been told yet.
    */
   protected async synchronise<T>(
     id: SyncItemId,
     siteId: string | undefined,
-    work: (siteId: string) => Promise<T>,
+    work: (siteId: string, warnings: string[]) => Promise<T>,
     { ignoreBlock = false } = {},
   ): Promise<T> {
     const site = this.#site(siteId)
@@ -124,21 +108,54 @@ export class Synchroniser {
         $a: this.translatedModuleName(),
       })
     }
-    const workAndNoteTime = async () => {
-      const result = await work(site)
-      await this.setSyncTime(id, site).catch(() => {})
-      return result
-    }
-    return this.addOngoingSync(id, workAndNoteTime(), site)
+    // The application may be open in another window, too, which must not send the same once more.
+    const run = navigator.locks.request(this.#key(id, site), () => this.#run(id, site, work))
+    return this.addOngoingSync(id, run, site)
   }
 
-  /** Synchronises an item only when its last synchronisation is old enough. */
-  protected async ifNeeded<T>(
+  async #run<T>(
+    id: SyncItemId,
+    siteId: string,
+    work: (siteId: string, warnings: string[]) => Promise<T>,
+  ): Promise<T> {
+    const untold = await this.getSyncWarnings(id, siteId)
+    const warnings = [...untold]
+    try {
+      const result = await work(siteId, warnings)
+      if (untold.length) await this.setSyncWarnings(id, [], siteId).catch(() => {})
+      await this.setSyncTime(id, siteId).catch(() => {})
+      return result
+    } catch (failure) {
+      const isNew = warnings.length > untold.length
+      if (isNew) await this.setSyncWarnings(id, warnings, siteId).catch(() => {})
+      return Promise.reject(failure)
+    }
+  }
+
+  /** Synchronises an item on the schedule, when its last synchronisation is old enough. */
+  protected async ifNeeded<T extends Pick<SyncResult, 'warnings'>>(
     id: SyncItemId,
     siteId: string | undefined,
     synchronise: () => Promise<T>,
   ): Promise<T | undefined> {
-    return (await this.isSyncNeeded(id, siteId)) ? synchronise() : undefined
+    return (await this.isSyncNeeded(id, siteId))
+      ? this.unattended(id, siteId, synchronise)
+      : undefined
+  }
+
+  /**
+   * Synchronises an item while nobody may be there to read the warnings: they come again with the
+   * next synchronisation, which is that of the item's screen when the user opens it.
+   */
+  protected async unattended<T extends Pick<SyncResult, 'warnings'>>(
+    id: SyncItemId,
+    siteId: string | undefined,
+    synchronise: () => Promise<T>,
+  ): Promise<T> {
+    const result = await synchronise()
+    const { warnings } = result
+    if (warnings.length) await this.setSyncWarnings(id, warnings, siteId).catch(() => {})
+    return result
   }
 
   /** Does the work of a periodic task on one site or, when none is named, on every stored one. */
@@ -152,28 +169,19 @@ export class Synchroniser {
   }
 
   /**
-   * Sends records, all at once, and removes each once the site has taken or refused it; the user is
-   * warned of a refusal. Any other failure keeps the record for the next run. When all have ended,
-   * the first such failure rejects with its text, if it has any.
+   * Sends records that wait on the device; a refusal by the site adds a warning. Answers whether there
+   * were any, and rejects with a text, if there is one, when some have to wait for the next run.
    */
-  protected async send(result: SyncResult, records: WaitingRecord[]): Promise<void> {
-    const outcomes = await Promise.allSettled(records.map((record) => this.#send(result, record)))
-    const failed = outcomes.find((outcome) => outcome.status === 'rejected')
-    if (failed) return Promise.reject(failed.reason)
-  }
-
-  async #send(result: SyncResult, { name, send, remove }: WaitingRecord): Promise<void> {
-    let refusal: WriteFailure | undefined
-    try {
-      await send()
-    } catch (failure) {
-      if (!isWriteFailure(failure)) return Promise.reject()
-      if (!failure.wserror) return Promise.reject(failure.error)
-      refusal = failure
-    }
-    result.updated = true
-    await remove()
-    if (refusal) result.warnings.push(this.deletedWarning(name, refusal.error))
+  protected async send<R extends object>(
+    siteId: string,
+    warnings: string[],
+    waiting: WaitingRecords<R>,
+  ): Promise<boolean> {
+    if (!waiting.records.length) return false
+    await sendWaiting(this.qx, siteId, waiting, (record, error) => {
+      warnings.push(this.deletedWarning(waiting.nameOf(record), error))
+    })
+    return true
   }
 
   /** Tells the user that data of an activity is gone, and why. */

@@ -46,8 +46,8 @@ export class Downloads {
     const id = this.#downloadId(wanted, path)
     const running = this.#running.get(id)
     if (running) return running
-    const download: Download = new Job((report, signal) =>
-      this.#transfer(wanted, path, report, signal).finally(() => this.#running.delete(id)),
+    const download: Download = new Job((report) =>
+      this.#transfer(wanted, path, report).finally(() => this.#running.delete(id)),
     )
     this.#running.set(id, download)
     return download
@@ -62,16 +62,13 @@ export class Downloads {
     wanted: WantedFile,
     path: string,
     report: (progress: TransferProgress) => void,
-    signal: AbortSignal,
   ): Promise<string> {
     const { siteId, fileId, url, revision, timemodified, isexternalfile, repositorytype } = wanted
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const address = site.fixPluginfileURL(url)
     if (!site.canDownloadFiles() || !address) return Promise.reject()
-    const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path)
-    signal.addEventListener('abort', () => transfer.abort())
-    const file = await transfer.onProgress(report)
-    await this.records.save(siteId, {
+    const file = await this.qx.$qxWS.downloadFile(address, path, !wanted.path).onProgress(report)
+    const entry = {
       fileId,
       url,
       downloaded: Date.now(),
@@ -82,7 +79,14 @@ export class Downloads {
       repositorytype,
       path: file.path,
       extension: file.extension ?? '',
-    })
+    }
+    try {
+      await this.records.save(siteId, entry)
+    } catch (error) {
+      // Such as for a site that was removed meanwhile: nobody would ever find the file again.
+      await this.qx.$qxFS.removeFile(file.path).catch(() => {})
+      throw error
+    }
     return file.toURL()
   }
 

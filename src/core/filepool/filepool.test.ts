@@ -44,16 +44,19 @@ function goOffline() {
 test('a file that two screens want is downloaded once, and both hear how far it is', async () => {
   const { fileurl } = student.file('cells.jpg')
   await student.practice.fault({ on: 'cells.jpg', speed: 100_000 })
-  const heard = [vi.fn(), vi.fn()]
+  const heard = [vi.fn(), vi.fn(), vi.fn()]
   const first = pool.downloadUrl(siteId, fileurl).onProgress(heard[0])
   await vi.waitFor(() => expect(heard[0]).toHaveBeenCalled())
   const second = pool.addToQueueByUrl(siteId, fileurl).onProgress(heard[1])
   await vi.waitFor(() => expect(heard[1]).toHaveBeenCalled())
+  await pool.followDownloadByUrl(siteId, fileurl, heard[2])
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloading')
 
   await second
   const { size } = await files.getMetadataFromPath(await first)
-  expect(heard[1]).toHaveBeenLastCalledWith({ loaded: size, total: size, lengthComputable: true })
+  for (const listener of heard) {
+    expect(listener).toHaveBeenLastCalledWith({ loaded: size, total: size, lengthComputable: true })
+  }
   expect(await student.downloadsOf('cells.jpg')).toBe(1)
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
 })
@@ -152,7 +155,7 @@ test('the queue brings the most urgent file first and is not held up by one that
     siteId,
     student.file('cells.jpg').fileurl,
     component,
-    '2',
+    '12abc',
     0,
     '',
     9,
@@ -176,7 +179,7 @@ test('the queue brings the most urgent file first and is not held up by one that
   )
   expect(asked).toEqual(['cells.jpg', 'Lost homework.pdf', 'pond.jpg', 'Checklist.pdf'])
   expect(await pool.getFilesByComponent(siteId, component, 1)).toHaveLength(3)
-  expect(await pool.getFilesByComponent(siteId, component, 2)).toHaveLength(1)
+  expect(await pool.getFilesByComponent(siteId, component, 12)).toHaveLength(1)
 })
 
 test('an aborted download waits for the next start of the queue', async () => {
@@ -319,6 +322,21 @@ test.each([
   if (how.size > 0) expect(asked).toHaveBeenCalledTimes(1)
 })
 
+test.each([
+  ['film.webm', 0, 'resolved'],
+  ['film.webm', -1, 'rejected'],
+  ['song.mp3', 9 * megabyte, 'rejected'],
+  ['book.pdf', 9 * megabyte, 'resolved'],
+])('%s of %i bytes, downloaded before it is opened: %s', async (name, size, expected) => {
+  const download = pool.shouldDownloadBeforeOpen(`https://school.org/${name}`, size)
+  expect(
+    await download.then(
+      () => 'resolved',
+      () => 'rejected',
+    ),
+  ).toBe(expected)
+})
+
 test('a pooled film plays from any place', async () => {
   const film = document.createElement('video')
   film.src = await pool.downloadUrl(siteId, student.file('paramecium.webm').fileurl)
@@ -355,4 +373,14 @@ test('files of older versions are found again', async () => {
     { path, extension: 'jpg' },
   ])
   expect(await files.getDirectoryContents(pool.getFilepoolFolderPath(siteId))).toHaveLength(1)
+})
+
+test('a download that outlasts its account leaves nothing behind', async () => {
+  await student.practice.fault({ on: 'pond.jpg', delay: 300 })
+  const arrived = pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
+  await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
+  await qx.$qxSitesManager.deleteSite(siteId)
+  await expect(arrived).rejects.toBeUndefined()
+  const left = await files.getDirectorySize(files.getSiteFolder(siteId)).catch(() => 0)
+  expect(left).toBe(0)
 })

@@ -180,26 +180,8 @@ export class Filepool extends PackageStatuses {
    * the online one. The file is queued for the next time then, as far as its size and the connection
    * allow; a file of unknown size only with `downloadUnknown`.
    */
-  getSrcByUrl(
-    siteId: string,
-    url: string,
-    component?: string,
-    componentId?: ComponentId,
-    timemodified = 0,
-    checkSize = true,
-    downloadUnknown = false,
-    options: FileOptions = {},
-  ): Promise<string> {
-    return this.getUrlByUrl(
-      siteId,
-      url,
-      component,
-      componentId,
-      timemodified,
-      checkSize,
-      downloadUnknown,
-      options,
-    )
+  getSrcByUrl(...request: Parameters<Filepool['getUrlByUrl']>): Promise<string> {
+    return this.getUrlByUrl(...request)
   }
 
   /** The same for what is opened or linked. */
@@ -258,11 +240,11 @@ export class Filepool extends PackageStatuses {
     component?: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    return allPromises(
-      files.map((file) =>
-        this.#getContentFile(file, { siteId, component, componentId, prefetch, ignoreStale }),
-      ),
-    )
+    const request = { siteId, component, componentId, prefetch, ignoreStale }
+    const arrived = allPromises(files.map((file) => this.#getContentFile(file, request)))
+    // Not everybody who asks for files waits for them.
+    arrived.catch(() => {})
+    return arrived
   }
 
   /** Starts the queue when it can work and does not yet. */
@@ -342,35 +324,13 @@ export class Filepool extends PackageStatuses {
    * file fails, the package goes back to its earlier status; the next try needs only what is missing.
    * A download of the package that is under way is joined.
    */
-  downloadPackage(
-    siteId: string,
-    files: ContentFile[],
-    component: string,
-    componentId?: ComponentId,
-    revision?: number | string,
-    timemodified?: number,
-    dirPath?: string,
-  ): Job<void, PackageProgress> {
-    const request = { siteId, component, componentId, files, revision, timemodified, dirPath }
-    return this.#packages.start(request, (file, path) =>
-      this.#getContentFile(file, { siteId, component, componentId, path }),
-    )
+  downloadPackage(...request: PackageParams): Job<void, PackageProgress> {
+    return this.#getPackage(false, ...request)
   }
 
   /** The same through the queue. */
-  prefetchPackage(
-    siteId: string,
-    files: ContentFile[],
-    component: string,
-    componentId?: ComponentId,
-    revision?: number | string,
-    timemodified?: number,
-    dirPath?: string,
-  ): Job<void, PackageProgress> {
-    const request = { siteId, component, componentId, files, revision, timemodified, dirPath }
-    return this.#packages.start(request, (file, path) =>
-      this.#getContentFile(file, { siteId, component, componentId, path, prefetch: true }),
-    )
+  prefetchPackage(...request: PackageParams): Job<void, PackageProgress> {
+    return this.#getPackage(true, ...request)
   }
 
   /** The download of a package that is under way, if any. */
@@ -382,31 +342,40 @@ export class Filepool extends PackageStatuses {
     return this.#packages.find(siteId, component, componentId)
   }
 
-  #getContentFile(
-    file: ContentFile,
-    { siteId, component, componentId, path, prefetch, ignoreStale }: ContentFileRequest,
-  ): Job<unknown, TransferProgress> {
-    const address = ids.addressOf(file)
-    const { timemodified } = file
+  #getPackage(
+    prefetch: boolean,
+    ...[siteId, files, component, componentId, revision, timemodified, dirPath]: PackageParams
+  ): Job<void, PackageProgress> {
+    const request = { siteId, files, component, componentId, revision, timemodified, dirPath }
+    return this.#packages.start(request, (file, path) =>
+      this.#getContentFile(file, { siteId, component, componentId, path, prefetch }),
+    )
+  }
+
+  #getContentFile(file: ContentFile, request: ContentFileRequest): Job<unknown, TransferProgress> {
+    const { siteId, component, componentId, path, prefetch, ignoreStale } = request
+    const url = ids.addressOf(file)
+    const use = [component, componentId, file.timemodified, path] as const
     return prefetch
-      ? this.addToQueueByUrl(siteId, address, component, componentId, timemodified, path, 0, file)
-      : this.downloadUrl(
-          siteId,
-          address,
-          ignoreStale,
-          component,
-          componentId,
-          timemodified,
-          path,
-          file,
-        )
+      ? this.addToQueueByUrl(siteId, url, ...use, 0, file)
+      : this.downloadUrl(siteId, url, ignoreStale, ...use, file)
   }
 }
+
+type PackageParams = [
+  siteId: string,
+  files: ContentFile[],
+  component: string,
+  componentId?: ComponentId,
+  revision?: number | string,
+  timemodified?: number,
+  dirPath?: string,
+]
 
 interface ContentFileRequest extends Partial<FileUse> {
   siteId: string
   path?: string
-  prefetch?: boolean
+  prefetch: boolean
   ignoreStale?: boolean
 }
 

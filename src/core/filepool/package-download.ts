@@ -52,18 +52,17 @@ export class PackageDownloads {
     const { pool } = this
     const revision = request.revision || getRevisionFromFileList(files)
     const timemodified = request.timemodified || getTimemodifiedFromFileList(files)
-    const store = (...status: [PackageRecord['status'], typeof revision?, number?]) =>
-      pool.storePackageStatus(siteId, component, componentId, ...status)
     const count = countTogether(report)
-    await store(qxCoreDownloading)
+    const owner = [siteId, component, componentId] as const
+    await pool.storePackageStatus(...owner, qxCoreDownloading)
     try {
       // The files that are under way when one fails arrive all the same, and the next try finds them.
       await Promise.all(
         files.map(async (file) => getFile(file, placeOf(file, dirPath)).onProgress(count())),
       )
-      await store(qxCoreDownloaded, revision, timemodified)
+      await pool.storePackageStatus(...owner, qxCoreDownloaded, revision, timemodified)
     } catch {
-      await pool.setPackagePreviousStatus(siteId, component, componentId)
+      await pool.setPackagePreviousStatus(...owner)
       return Promise.reject()
     }
   }

@@ -16,11 +16,13 @@ export const queueStore: StoreSchema = {
   indexes: [{ name: 'sortorder' }],
 }
 
-/** Milliseconds between two files: the page gets a turn, and no more. */
+/** Milliseconds between two files. Whatever else the page has to do gets its turn even so. */
 const qxFilepoolQueueProcessInterval = 0
 
+/** How a transfer ends that was stopped rather than failed. */
 const abortedTransfer: typeof TransferError.ABORT_ERR = 4
 
+/** What everybody hears who waits for one file. */
 interface Waiter {
   item: QueueItem
   outcome: Job<void, TransferProgress>
@@ -108,7 +110,6 @@ export class DownloadQueue {
       if (!item || !(await this.#treat(item))) break
       await new Promise((resolve) => setTimeout(resolve, qxFilepoolQueueProcessInterval))
     }
-    await new Promise((r) => setTimeout(r, 20))
     this.#isWorking = false
     if (isEmpty) this.qx.$qxEvents.trigger(qxCoreEventQueueEmpty)
   }
@@ -178,7 +179,6 @@ export class DownloadQueue {
     this.records.tell(item, { action: 'download', success })
   }
 
-  /** Everybody who waits for a file waits for the same. */
   #wait(item: QueueItem): Waiter {
     const waiter = this.#waiters.get(keyOf(item)) ?? makeWaiter(item)
     waiter.item = item

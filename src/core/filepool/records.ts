@@ -118,9 +118,9 @@ export class PoolRecords {
   }
 }
 
-/** Whether the site has a newer version than the one that was downloaded. */
+/** Whether the site has a newer version than the one that was downloaded, as far as anybody knows. */
 export function isOutdated(
-  { stale, revision = 0, timemodified = 0 }: PoolEntry,
+  { stale, revision = Infinity, timemodified = Infinity }: PoolEntry,
   wanted: Pick<WantedFile, 'revision' | 'timemodified'>,
 ): boolean {
   return stale || wanted.revision > revision || wanted.timemodified > timemodified

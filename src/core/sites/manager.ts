@@ -9,7 +9,7 @@ import {
   qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '../events'
-import { allPromises } from '../util/promises'
+import { allPromises, within } from '../util/promises'
 import { isAbsoluteURL, isValidURL } from '../util/urls'
 import { findOwners, isValidKelvraVersion } from './accounts'
 import type { Site } from './site'
@@ -26,7 +26,7 @@ export const qxCoreCurrentSiteStore = 'current_site'
 const currentSiteKey = 1
 
 /** Milliseconds that opening a site waits for what the site says of its plug-in. */
-const followUpPatience = 3000
+const followUpPatience = 1000
 
 /** A stored account in short, as lists show it. */
 export interface SiteSummary {
@@ -125,7 +125,7 @@ export class SitesManager {
       () => void this.updateSiteInfo(siteId).catch(() => {}),
     )
     // A site that is slow to answer must not keep people from what their device holds.
-    await Promise.race([followUp, new Promise((resolve) => setTimeout(resolve, followUpPatience))])
+    await within(followUpPatience, followUp)
   }
 
   getCurrentSite(): Site | undefined {
@@ -134,15 +134,17 @@ export class SitesManager {
 
   /** Removes an account with everything that the device keeps of it. */
   async deleteSite(siteId: string): Promise<void> {
-    if (this.isCurrentSite(siteId) && this.#current) await this.logout().catch(() => {})
+    // Without an id `getSite` would give the current site.
+    if (!siteId) return Promise.reject()
     const site = await this.getSite(siteId)
-    await site.deleteDB()
-    this.#sites.delete(siteId)
-    const removed = this.#stored.remove(siteId)
-    await removed.catch(() => {})
-    // A download that was under way may have put a file back meanwhile.
-    await site.deleteFolder().catch(() => site.deleteFolder())
-    await removed
+    const isCurrent = site === this.#current
+    if (isCurrent) await this.#leave(site).catch(() => {})
+    try {
+      await this.#remove(site)
+    } finally {
+      // The page may load anew as soon as this is heard.
+      if (isCurrent) this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
+    }
     this.qx.$qxEvents.trigger(qxCoreEventSiteDeleted, site)
   }
 
@@ -205,17 +207,11 @@ export class SitesManager {
 
   async logout(): Promise<void> {
     const site = this.#current
-    const siteId = site?.getId()
-    if (!site || !siteId) return
-    this.#current = undefined
-    const mustSignInAgain = site.getStoredConfig('tool_mobile_forcelogout') === '1'
+    if (!site) return
     try {
-      await allPromises([
-        mustSignInAgain && this.setSiteLoggedOut(siteId, true),
-        this.qx.$qxApp.getDB().remove(qxCoreCurrentSiteStore, currentSiteKey),
-      ])
+      await this.#leave(site)
     } finally {
-      this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
+      this.qx.$qxEvents.trigger(qxCoreEventLogout, site.getId())
     }
   }
 
@@ -229,7 +225,7 @@ export class SitesManager {
   async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
     const site = await this.getSite(siteId)
     site.setLoggedOut(loggedOut)
-    await this.#stored.update(site)
+    await this.#save(site)
   }
 
   updateSiteToken(
@@ -252,7 +248,7 @@ export class SitesManager {
     if (siteUrl) site.setURL(siteUrl)
     site.setToken(token, privateToken)
     site.setLoggedOut(false)
-    await this.#stored.update(site)
+    await this.#save(site)
   }
 
   /** Reads site information and configuration anew. */
@@ -262,7 +258,7 @@ export class SitesManager {
     const known = site.getStoredConfig() as SiteConfig | undefined
     site.setConfig(await readConfig(site).catch(() => known))
     try {
-      await this.#stored.update(site)
+      await this.#save(site)
     } finally {
       this.qx.$qxEvents.trigger(qxCoreEventSiteUpdated, siteId)
     }
@@ -327,6 +323,31 @@ export class SitesManager {
     // One that was known before still has the old token.
     this.#sites.set(siteId, Promise.resolve(site))
     return site
+  }
+
+  /** Stores the present state of an account, unless a newer sign-in has taken its place. */
+  async #save(site: Site): Promise<void> {
+    if ((await this.getSite(site.getId())) === site) await this.#stored.update(site)
+  }
+
+  /** Forgets that the site is the current one, also for the next start. */
+  async #leave(site: Site): Promise<void> {
+    this.#current = undefined
+    const mustSignInAgain = site.getStoredConfig('tool_mobile_forcelogout') === '1'
+    await allPromises([
+      mustSignInAgain && this.setSiteLoggedOut(site.getId(), true),
+      this.qx.$qxApp.getDB().remove(qxCoreCurrentSiteStore, currentSiteKey),
+    ])
+  }
+
+  async #remove(site: Site): Promise<void> {
+    await site.deleteDB()
+    this.#sites.delete(site.getId())
+    const removed = this.#stored.remove(site.getId())
+    await removed.catch(() => {})
+    // A download that was under way may have put a file back meanwhile.
+    await site.deleteFolder().catch(() => site.deleteFolder())
+    await removed
   }
 
   async #rememberCurrent(siteId: string): Promise<void> {

@@ -71,10 +71,10 @@ test('only the user marks what is theirs to mark, and a refusal is told', async 
   const rowTapped = vi.fn()
   const host = show(() =>
     h('div', { onClick: rowTapped }, [
-      h(QxCompletion, { completion, afterChange, moduleName: '<b>Quiz</b>' }),
+      h(QxCompletion, { completion, afterChange, moduleName: `<b>Quiz</b> ${'x'.repeat(50)}` }),
     ]),
   )
-  await page.getByRole('img', { name: 'Completed: Quiz', exact: true }).click()
+  await page.getByRole('img', { name: 'Completed: Quiz…', exact: true }).click()
   expect([rowTapped.mock.calls.length, write.mock.calls.length]).toEqual([1, 0])
 
   completion.tracking = 1

@@ -140,7 +140,7 @@ export function removeElement(element: Element | null | undefined, selector: str
 export function replaceClassesInElement(element: Element, names: Record<string, string>) {
   for (const [name, newName] of Object.entries(names)) {
     for (const found of [...element.getElementsByClassName(name)]) {
-      found.setAttribute('class', found.className.replace(name, newName))
+      found.setAttribute('class', found.classList.value.replace(name, newName))
     }
   }
 }

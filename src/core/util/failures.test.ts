@@ -20,6 +20,11 @@ test.each<[string, () => unknown, boolean]>([
   ['a lost connection', () => text('qx.core.networkerrormsg'), false],
   ['a lost connection in a record', () => ({ message: text('qx.core.serverconnection') }), false],
   ['an expired session', () => text('qx.core.lostconnection'), false],
+  [
+    'an upload without a connection',
+    () => text('qx.fileuploader.errormustbeonlinetoupload'),
+    false,
+  ],
   ['an account that is not set up', () => text('qx.core.usernotfullysetup'), false],
   ['a policy to agree to', () => text('qx.login.sitepolicynotagreederror'), false],
   ['a key whose text was not there yet', () => 'qx.core.networkerrormsg', false],
@@ -27,7 +32,9 @@ test.each<[string, () => unknown, boolean]>([
   ['a full disk', () => new DOMException('Full', 'QuotaExceededError'), false],
   ['a failed file operation', () => ({ code: 1 }), false],
   ['a failed transfer', () => ({ code: 3, source: 'a', target: 'b', http_status: 500 }), false],
+  ['a lost main process', () => ({ code: 'CONNECTION', message: 'Failed to fetch' }), false],
   ['a request without an answer', () => ({ status: 0, statusText: '', data: '' }), false],
+  ['a server that is busy', () => ({ status: 503, statusText: '', data: '<html>' }), false],
 ])('%s: refused by the site or not', (_, failure, isRefused) => {
   expect(qx.$qxUtil.isWebServiceError(failure())).toBe(isRefused)
 })

@@ -15,6 +15,7 @@ const localFailures = [
   'qx.core.unicodenotsupported',
   'qx.core.usernotfullysetup',
   'qx.login.sitepolicynotagreederror',
+  'qx.fileuploader.errormustbeonlinetoupload',
 ]
 
 const textFields = ['content', 'body', 'message', 'error']
@@ -43,9 +44,12 @@ export function isRefusal(failure: unknown, language: Language): boolean {
   return isRefusalText(textOfFailure(failure), language)
 }
 
-/** Failed file operations and transfers have a number for a code, answers that never came the status 0. */
+/**
+ * Failed file operations and transfers have a `code`, requests that came to nothing the number of an
+ * HTTP status. Refusals of a site have neither.
+ */
 function isFromDevice(failure: object): boolean {
-  return typeof Reflect.get(failure, 'code') === 'number' || Reflect.get(failure, 'status') === 0
+  return 'code' in failure || typeof Reflect.get(failure, 'status') === 'number'
 }
 
 function isRefusalText(text: string, language: Language): boolean {

@@ -20,6 +20,12 @@ export async function promiseFails(promise: PromiseLike<unknown>): Promise<boole
   return !(await promiseWorks(promise))
 }
 
+/** What the promise comes to, or nothing once some milliseconds are over. */
+export function within<T>(milliseconds: number, promise: PromiseLike<T>): Promise<T | undefined> {
+  const end = new Promise<undefined>((resolve) => setTimeout(resolve, milliseconds))
+  return Promise.race([promise, end])
+}
+
 export interface OrderedStep {
   func: Resolvable<(...params: never[]) => unknown>
   params?: unknown[]

@@ -1,6 +1,7 @@
 interface Entry {
   visit: string
-  position: number
+  /** The browser's key of the application's first entry, to be found again after a reload. */
+  start: string
 }
 
 /**
@@ -8,44 +9,44 @@ interface Entry {
  * order asked for and are not reported; those of the user are.
  */
 export class BrowserHistory {
-  readonly #positions = new Map<string, number>()
-  #position = (history.state as Entry | null)?.position ?? 0
+  /** The browser's keys. Counting steps would go wrong: pages in frames have entries in between. */
+  readonly #entries = new Map<string, string>()
+  readonly #start = (history.state as Entry | null)?.start ?? navigation.currentEntry!.key
   #turn: Promise<unknown> = Promise.resolve()
-  #ownStep: (() => void) | undefined
+  /** Called when the browser tells of a step that the application takes. */
+  #endStep: (() => void) | undefined
 
   /** `onStep` hears the visit that the user went to, or nothing for an address that was typed. */
   constructor(onStep: (visit: string | undefined) => void) {
     // There is one history and one application on the page.
     window.onpopstate = () => {
-      const entry = history.state as Entry | null
-      this.#position = entry?.position ?? this.#position + 1
-      if (this.#ownStep) this.#ownStep()
-      else onStep(entry?.visit)
+      if (this.#endStep) this.#endStep()
+      else onStep((history.state as Entry | null)?.visit)
     }
   }
 
   push(visit: string, address: string) {
     this.#then(() => {
-      this.#positions.set(visit, ++this.#position)
-      history.pushState({ visit, position: this.#position }, '', address)
+      history.pushState(this.#makeEntry(visit), '', address)
+      this.#entries.set(visit, navigation.currentEntry!.key)
     })
   }
 
   replace(visit: string, address: string) {
     this.#then(() => {
-      this.#positions.set(visit, this.#position)
-      history.replaceState({ visit, position: this.#position }, '', address)
+      history.replaceState(this.#makeEntry(visit), '', address)
+      this.#entries.set(visit, navigation.currentEntry!.key)
     })
   }
 
   /** Goes to the entry of a visit. */
   goTo(visit: string) {
-    this.#then(() => this.#step((this.#positions.get(visit) ?? this.#position) - this.#position))
+    this.#then(() => this.#step(this.#entries.get(visit)))
   }
 
   /** Goes to the application's first entry. */
   goToStart() {
-    this.#then(() => this.#step(-this.#position))
+    this.#then(() => this.#step(this.#start))
   }
 
   /** Resolves when the browser has followed. */
@@ -57,12 +58,19 @@ export class BrowserHistory {
     this.#turn = this.#turn.then(step)
   }
 
-  async #step(delta: number) {
-    if (!delta) return
-    await new Promise<void>((resolve) => {
-      this.#ownStep = resolve
-      history.go(delta)
-    })
-    this.#ownStep = undefined
+  #makeEntry(visit: string): Entry {
+    return { visit, start: this.#start }
+  }
+
+  async #step(entry: string | undefined) {
+    if (!entry || entry === navigation.currentEntry?.key) return
+    const isTold = new Promise<void>((resolve) => (this.#endStep = resolve))
+    try {
+      await navigation.traverseTo(entry).finished
+      await isTold
+    } catch {
+      // The browser has forgotten the entry, as it does when there are very many.
+    }
+    this.#endStep = undefined
   }
 }

@@ -65,7 +65,10 @@ beforeEach(async () => {
   await qx.$qxNavigation.start('start')
 })
 
-afterEach(() => unmount())
+afterEach(async () => {
+  await qx.$qxNavigation.settled()
+  unmount()
+})
 
 test('a screen below keeps its state, and the one on top is destroyed on the way back', async () => {
   const { $qxNavigation: navigation } = qx
@@ -114,6 +117,26 @@ test('the browser goes back only when the screen on top lets go', async () => {
   await browserBack()
   await vi.waitFor(() => expect(shown()).toEqual(['a']))
   expect(ask).toHaveBeenCalledTimes(2)
+})
+
+test('pages that were opened in a frame do not stand in the way back', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  await navigation.go('site.b')
+  await navigation.settled()
+  const frame = document.createElement('iframe')
+  frame.src = URL.createObjectURL(new Blob(['A page'], { type: 'text/html' }))
+  const loaded = new Promise((resolve) => (frame.onload = resolve))
+  document.body.append(frame)
+  await loaded
+  const entries = history.length
+  for (const place of ['#1', '#2']) frame.contentWindow!.location.hash = place
+  await vi.waitFor(() => expect(history.length).toBe(entries + 2))
+
+  await navigation.back()
+  await navigation.settled()
+  expect(location.hash).toBe('#/site/a')
+  frame.remove()
 })
 
 test('guards turn changes to other screens, also those of typed addresses', async () => {

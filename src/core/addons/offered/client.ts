@@ -1,3 +1,5 @@
+// What add-ons of sites can import from "kelvra-client", beside "vue". They rely on these names.
+
 export { useView } from '@/kernel/navigation/view'
 export { useServices } from '@/kernel/vue'
 export { default as QxEmptyBox } from '@/core/ui/QxEmptyBox.vue'

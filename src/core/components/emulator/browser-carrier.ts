@@ -14,8 +14,8 @@ export class BrowserCarrier implements Carrier {
   constructor(private readonly files: FileSystem) {}
 
   async receive({ url, headers, path }: FileRequest, { report, signal }: Listener): Promise<void> {
-    // What the browser keeps may be older than the file that is asked for.
-    const request = fetch(url, { headers, signal, cache: 'no-cache' })
+    // What the browser keeps may be old, and would lie on the disk with the token in its address.
+    const request = fetch(url, { headers, signal, cache: 'no-store' })
     const answer = await request.catch(() => fail(signal))
     if (!answer.ok) throw refusedAnswer(answer.status, answer.statusText)
     const content = await count(answer, report).catch(() => fail(signal))

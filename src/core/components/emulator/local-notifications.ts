@@ -182,7 +182,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     const shown = new Notification(title, { body: text, silent: sound === undefined })
     shown.onclick = () => {
       this.#tell('click', notification)
-      void this.qx.$qxHost.call('focusApp')
+      this.qx.$qxHost.call('focusApp').catch(() => {})
     }
   }
 

@@ -101,7 +101,6 @@ export class AccountEvents {
 
   async #offerBrowser(site: Site, check: SiteCheck, expiry: Expiry): Promise<void> {
     const { $qxApp: app, $qxLang: language, $qxLoginHelper: login, $qxUtil: util } = this.qx
-    const { $qxNavigation: navigation } = this.qx
     if (app.isSSOAuthenticationOngoing() || this.isWaitingForBrowser) return
     const { siteurl, code, service, config } = check
     if (login.shouldShowSSOConfirm(code)) {
@@ -110,8 +109,7 @@ export class AccountEvents {
         util.showConfirm(language.instant(`qx.login.${question}`)),
       )
       // Nobody loses what they are writing by saying no; the next call asks again.
-      const hasWork = navigation.visits.some(({ isHeld }) => isHeld)
-      if (!isAgreed) return hasWork ? undefined : login.logoutToSites()
+      if (!isAgreed) return login.hasOpenWork() ? undefined : login.logoutToSites()
     }
     this.isWaitingForBrowser = true
     const { statename, stateparams } = expiry
@@ -135,11 +133,13 @@ export class AccountEvents {
   }
 
   #showPolicy(siteId: string | undefined) {
-    const { $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
+    const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
     const site = sites.getCurrentSite()
     if (!site || !sites.isCurrentSite(siteId)) return
     if (!site.wsAvailable('core_user_agree_site_policy')) return
     if (navigation.current?.name === 'qx_login.sitepolicy') return
-    void navigation.go('qx_login.sitepolicy', { siteid: site.getId() }, { root: true })
+    // Open work stays below, to be sent once the user has agreed.
+    const root = !login.hasOpenWork()
+    void navigation.go('qx_login.sitepolicy', { siteid: site.getId() }, { root })
   }
 }

@@ -7,7 +7,7 @@ import { qxCoreEventSessionExpired } from '@/core/events'
 import type { TokenAnswer } from '@/core/sites/manager'
 import type { Site } from '@/core/sites/site'
 import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
-import { promiseWorks } from '@/core/util/promises'
+import { promiseWorks, within } from '@/core/util/promises'
 import { extractUrlParams, isWithinSite } from '@/core/util/urls'
 import {
   checkAnswer,
@@ -21,6 +21,9 @@ import { chooseInitialPage, profileState } from './initial-page'
 /** Login types of a site: its login page in the system's browser, or in the in-app browser. */
 export const qxLoginSSOCode = 2
 export const qxLoginSSOInAppCode = 3
+
+/** Milliseconds for which the first page waits to hear whether the site has a home page to show. */
+const siteHomePatience = 3000
 
 /** The setting that remembers a browser login under way. */
 export const qxLoginLaunchData = 'qxLoginLaunchData'
@@ -174,21 +177,23 @@ export class LoginHelper {
     if (!isSameSite(siteUrl, current.getURL())) {
       return sites.storeNewSite(siteUrl, token, privateToken)
     }
-    await this.renewToken(current, { siteurl: siteUrl, token, privatetoken: privateToken })
-    return current.getId()
+    const answer = { siteurl: siteUrl, token, privatetoken: privateToken }
+    const isRenewed = await this.renewToken(current, answer)
+    return isRenewed
+      ? current.getId()
+      : this.qx.$qxLang.translateAndReject('qx.login.errorupdatesite')
   }
 
-  /** Gives an account a new token. That of another user is not stored; fails with a text then. */
-  async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<void> {
-    const { $qxLang: language, $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
-    try {
-      const { userid } = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
-      if (userid !== account.getUserId()) throw new Error('The token belongs to another user.')
-      await sites.updateSiteTokenBySiteId(account.getId(), token, privatetoken, siteurl)
-    } catch {
-      return language.translateAndReject('qx.login.errorupdatesite')
-    }
-    sites.updateSiteInfo(account.getId()).catch(() => {})
+  /** Gives an account a new token. Answers false when it is another user's or cannot be stored. */
+  async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<boolean> {
+    const { $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
+    const { userid } = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
+    if (userid !== account.getUserId()) return false
+    const siteId = account.getId()
+    const storing = sites.updateSiteTokenBySiteId(siteId, token, privatetoken, siteurl)
+    if (!(await promiseWorks(storing))) return false
+    sites.updateSiteInfo(siteId).catch(() => {})
+    return true
   }
 
   /** The providers that the site itself runs. */
@@ -253,6 +258,18 @@ export class LoginHelper {
       stateparams: stateParams,
     })
     return true
+  }
+
+  /** Whether a screen holds work that would be lost with it. */
+  hasOpenWork(): boolean {
+    return this.qx.$qxNavigation.visits.some(({ isHeld }) => isHeld)
+  }
+
+  /** Leaves the site of a user who does not want to do what it asks for, unless work would be lost. */
+  async cancel(): Promise<void> {
+    const question = this.qx.$qxLang.instant('qx.core.confirmcanceledit')
+    const isAgreed = !this.hasOpenWork() || promiseWorks(this.qx.$qxUtil.showConfirm(question))
+    if (await isAgreed) await this.logoutToSites()
   }
 
   /** Signs the current site out and shows the accounts. */
@@ -342,8 +359,10 @@ export class LoginHelper {
       prefersSiteHome: this.qx.$qxSite.getInfo()?.userhomepage === 0,
       hasDashboard: !!(await dashboard?.isSideMenuAvailable()),
       hasCourseList: !!courses && !courses.isMyCoursesDisabledInSite(),
-      hasSiteHome: async () =>
-        !!siteHome && !siteHome.isDisabledInSite() && promiseWorks(siteHome.isFrontpageAvailable()),
+      hasSiteHome: async () => {
+        if (!siteHome || siteHome.isDisabledInSite()) return false
+        return !!(await within(siteHomePatience, promiseWorks(siteHome.isFrontpageAvailable())))
+      },
     })
   }
 

@@ -1,4 +1,4 @@
-import { reactive, shallowRef } from 'vue'
+import { reactive, shallowRef, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
@@ -23,7 +23,10 @@ interface SignupAnswer {
   warnings?: { message: string }[]
 }
 
-interface ProfileFields {
+/** What `$qxUserProfileFieldsDelegate` does for the sign-up. */
+export interface ProfileFields {
+  /** The control of one field. Takes `field`, `model`, `edit`, `signup` and `registerAuth`. */
+  fieldComponent: Component
   getDataForFields(
     fields: SignupProfileField[],
     signup: boolean,
@@ -92,6 +95,7 @@ export function toSignupRequest(
 /** Creates an account on a site: what the sign-up screen knows and does. */
 export function useSignup(qx: Services, siteurl: string) {
   const { $qxLang: language, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = qx
+  const profileFields = qx.$qxAddonManager.get<ProfileFields>('$qxUserProfileFieldsDelegate')
   const config = shallowRef<PublicConfig>()
   const settings = shallowRef<SignupSettings>()
   const values = reactive(emptyValues())
@@ -156,7 +160,6 @@ export function useSignup(qx: Services, siteurl: string) {
 
   /** Answers why there is no account, perhaps with an empty text; nothing when there is one. */
   async function send(known: SignupSettings): Promise<string | undefined> {
-    const profileFields = qx.$qxAddonManager.get<ProfileFields>('$qxUserProfileFieldsDelegate')
     const fields = known.profilefields ?? []
     const launchPage = config.value?.launchurl
     try {
@@ -175,5 +178,6 @@ export function useSignup(qx: Services, siteurl: string) {
     }
   }
 
-  return { config, settings, values, load, requestCaptcha, create }
+  const ProfileField = profileFields?.fieldComponent
+  return { config, settings, values, ProfileField, load, requestCaptcha, create }
 }

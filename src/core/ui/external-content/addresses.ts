@@ -12,7 +12,8 @@ export interface ExternalContentOptions {
   componentId?: ComponentId
 }
 
-export type FileUse = 'image' | 'link' | 'medium' | 'subtitles'
+/** Images show as they come, pictures once they are there whole. */
+export type FileUse = 'image' | 'link' | 'medium' | 'picture' | 'subtitles'
 
 /**
  * The address from which a file is to be shown or opened; none when its site does not give it away.
@@ -48,10 +49,11 @@ async function askPool(
   { component, componentId }: ExternalContentOptions,
 ): Promise<string> {
   const siteId = site.getId()
-  if (use !== 'subtitles') {
+  if (use !== 'subtitles' && use !== 'picture') {
     return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, use === 'image')
   }
-  // Players take subtitles from nowhere but the application itself.
+  // Players take subtitles from nowhere but the application itself. Pictures come with one request
+  // then, and leave no address with a token in the browser's cache.
   const download = pool.downloadUrl(siteId, address, false, component, componentId)
   return download.catch(() => site.fixPluginfileURL(address))
 }

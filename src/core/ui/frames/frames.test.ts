@@ -1,5 +1,5 @@
-import { h, ref } from 'vue'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { h } from 'vue'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
@@ -10,38 +10,44 @@ import QxFrame from './QxFrame.vue'
 let qx: Services
 let folder: string
 
-/** What the page can do, written down where people can read it. */
+/** Tells the application's page what a downloaded one can do. */
 const report = `addEventListener('load', () => {
   const attempt = (name, action) => {
     try { action(); return name } catch { return 'no ' + name }
   }
-  const lines = [
+  parent.postMessage([
+    document.title,
     getComputedStyle(document.body).backgroundColor,
-    document.images[0].naturalWidth + ' pixels',
+    document.images[0]?.naturalWidth,
     attempt('parent', () => parent.document.body),
     attempt('storage', () => localStorage.length),
-  ]
-  document.querySelector('output').textContent = lines.join(', ')
+  ], '*')
 })`
 
 const files = {
-  'index.html': `<!doctype html><link rel="stylesheet" href="css/page.css"><script src="run.js"></script>
-    <output></output><div class="picture"></div><img src="img/a%20dot.svg" srcset="img/none.png 2x">
-    <iframe src="inner.html"></iframe>
-    <a href="more/next.html#end">Next</a> <a href="#end">End</a> <a href="https://a.org/b">Web</a>
-    <a href="notes.txt" target="_blank">Notes</a> <button onclick="open('notes.txt')">Open</button>`,
-  'inner.html': '<!doctype html><a href="https://inner.org/">Inner</a><iframe src="index.html"></iframe>',
-  'more/next.html': '<!doctype html><p>Second page</p><a href="../index.html">Back</a>',
-  'css/page.css': '@import url(base.css); .picture { background: url("../img/a dot.svg") }',
-  'css/base.css': 'body { background: rgb(1, 2, 3) }',
+  'index.html': `<!doctype html><title>First</title>
+    <link rel="stylesheet" href="css/page.css"><script src="run.js"></script>
+    <a href="https://a.org/b">Web</a> <a href="#end">End</a> <a href="more/next.html#end">Next</a>
+    <a href="notes.txt" target="_blank">Notes</a> <button onclick="window.open('notes.txt')">Open</button>
+    <img src="img/a%20dot.svg" srcset="img/none.png 2x">`,
+  'more/next.html': `<title>Second</title><script src="../run.js"></script>
+    <iframe src="../inner.html"></iframe>`,
+  'inner.html': `<a href="https://in.org/">Inner</a><iframe src="more/next.html"></iframe>
+    <script>document.links[0].click()</script>`,
+  'css/page.css': '@import url(base.css);',
+  'css/base.css': 'body { background: rgb(1, 2, 3) url("../img/a dot.svg") }',
   'img/a dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>',
   'run.js': report,
   'notes.txt': 'Notes',
+  'pushy.html': `<title>Pushy</title><script src="run.js"></script><script>
+    window.open('https://a.org/advertisement')
+  </script>`,
 }
 
 beforeEach(async () => {
+  // Clicks into frames miss their target where the test's own page is scaled to fit.
+  await page.viewport(600, 600)
   qx = bootForTest()
-  await qx.$qxLang.start()
   await qx.$qxEmulatorFile.load()
   folder = `${qx.$qxFilepool.getFilepoolFolderPath('frames')}/package`
   await Promise.all(
@@ -49,30 +55,40 @@ beforeEach(async () => {
   )
 })
 
-async function show(path: string) {
-  const src = ref((await qx.$qxFS.getFile(path)).toURL())
-  mountForTest(qx, () => h(QxFrame, { src: src.value }))
-  return { src, frame: page.frameLocator(page.elementLocator(await findFrame())) }
+/** Shows an address. `next` gives what the page in the frame reports when it has loaded. */
+function show(src: string) {
+  const reports: unknown[][] = []
+  const hear = ({ data }: MessageEvent) => Array.isArray(data) && reports.push(data)
+  addEventListener('message', hear)
+  onTestFinished(() => removeEventListener('message', hear))
+  const root = mountForTest(qx, () => h(QxFrame, { src, title: 'Page', height: 500 }))
+  const next = () =>
+    vi.waitFor(() => {
+      expect(reports).not.toEqual([])
+      return reports.shift()!
+    })
+  return { root, next, frame: page.frameLocator(page.getByTitle('Page')) }
 }
 
-async function findFrame(): Promise<HTMLIFrameElement> {
-  return vi.waitFor(() => {
-    const frame = document.querySelector('iframe')
-    expect(frame).not.toBeNull()
-    return frame!
-  })
-}
+const addressOf = async (path: string) => (await qx.$qxFS.getFile(path)).toURL()
 
-test('a downloaded package is shown whole and reaches nothing of the application', async () => {
-  const { frame } = await show(`${folder}/index.html`)
-  const lines = 'rgb(1, 2, 3), 7 pixels, no parent, no storage'
-  await expect.element(frame.getByText('pixels')).toHaveTextContent(lines)
+test('a downloaded page comes with its files and reaches nothing of the application', async () => {
+  const { next } = show(await addressOf(`${folder}/index.html`))
+  expect(await next()).toEqual(['First', 'rgb(1, 2, 3)', 7, 'no parent', 'no storage'])
 })
 
-test('links stay in the package, or open as links of the application do', async () => {
+test('nothing opens that no user asked for', async () => {
+  const handleLink = vi.spyOn(qx.$qxContentLinksHelper, 'handleLink').mockResolvedValue(true)
+  const { next } = show(await addressOf(`${folder}/pushy.html`))
+  await next()
+  expect(handleLink).not.toHaveBeenCalled()
+})
+
+test('its links stay in the package, or open as all links do', async () => {
   const handleLink = vi.spyOn(qx.$qxContentLinksHelper, 'handleLink').mockResolvedValue(true)
   const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
-  const { frame } = await show(`${folder}/index.html`)
+  const { next, frame } = show(await addressOf(`${folder}/index.html`))
+  await next()
   await frame.getByText('Web').click()
   await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://a.org/b'))
   await frame.getByText('Notes').click()
@@ -81,7 +97,33 @@ test('links stay in the package, or open as links of the application do', async 
   await vi.waitFor(() => expect(openFile).toHaveBeenCalledTimes(2))
   await frame.getByText('End').click()
   await frame.getByText('Next').click()
-  const next = page.frameLocator(page.elementLocator(await findFrame()))
-  await expect.element(next.getByText('Second page')).toBeVisible()
-  expect(handleLink).toHaveBeenCalledTimes(1)
+  expect((await next())[0]).toBe('Second')
+  await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://in.org/'))
+  expect(handleLink).toHaveBeenCalledTimes(2)
+})
+
+test('a page of the web shows once it is there, or when the user has waited long enough', async () => {
+  const spinner = () => document.querySelector('.qx-frame ion-spinner')
+  const address = `${practiceSite.url}/info/library.html`
+  await practiceSite.fault({ on: 'library.html', delay: 300, times: 1 })
+  show(address)
+  await vi.waitFor(() => expect(document.querySelector('iframe')?.src).toBe(address))
+  expect(spinner()).not.toBeNull()
+  await vi.waitFor(() => expect(spinner()).toBeNull())
+  document.body.replaceChildren()
+
+  await practiceSite.fault({ on: 'library.html', delay: 5000 })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  show(address.replace('http:', 'HTTP:'))
+  await vi.advanceTimersByTimeAsync(14_900)
+  expect(spinner()).not.toBeNull()
+  await vi.advanceTimersByTimeAsync(200)
+  expect(spinner()).toBeNull()
+})
+
+test('a file that is missing is told to the user', async () => {
+  const tell = vi.spyOn(qx.$qxUtil, 'showErrorModal')
+  show((await addressOf(`${folder}/index.html`)).replace('index', 'none'))
+  await vi.waitFor(() => expect(tell).toHaveBeenCalledWith('qx.core.errorloadingcontent', true))
 })

@@ -195,6 +195,27 @@ test('a guarded screen is asked once, whichever way the user goes back', async (
   await vi.waitFor(() => expect(shownScreen()).toBe(0))
 })
 
+test('the key that asks to leave does not answer the question, too', async () => {
+  await openScreen(1)
+  qx.$qxUtil.blockLeaveView(views[1], () => qx.$qxUtil.showConfirm('Leave it?'))
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('alertdialog', { name: 'Leave it?' })).toBeVisible()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await vi.waitFor(() => expect(shownScreen()).toBe(0))
+})
+
+test('the window does not close over a guarded screen without a question', async () => {
+  vi.spyOn(qx.$qxSite, 'isLoggedIn').mockReturnValue(true)
+  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await openScreen(1)
+  expect(closesAtOnce()).toBe(true)
+  const guard = qx.$qxUtil.blockLeaveView(views[1], async () => {})
+  await openScreen(2)
+  expect(closesAtOnce()).toBe(false)
+  guard.unblock()
+  expect(closesAtOnce()).toBe(true)
+})
+
 test('of two guards the newer one asks, until it is taken away', async () => {
   await openScreen(1)
   const older = vi.fn(() => Promise.reject())

@@ -1,5 +1,5 @@
 import { onUnmounted } from 'vue'
-import type { Navigation } from '@/kernel/navigation/navigation'
+import type { Services } from '@/kernel/services'
 
 /** What the component library opens above the screens: the events that tell of it, and its way out. */
 const libraryOverlays = [
@@ -13,9 +13,10 @@ const libraryOverlays = [
 
 /**
  * Leads every way back of the user through the navigation: Escape, a phone's back button, and what
- * the component library has open, which the browser's own back closes like everything else.
+ * the component library has open, which the browser's own back closes like everything else. The
+ * browser itself asks before the window closes over a screen that holds the user back.
  */
-export function useWayBack(navigation: Navigation) {
+export function useWayBack({ $qxNavigation: navigation, $qxSite: site }: Services) {
   const ended = new AbortController()
   const { signal } = ended
   onUnmounted(() => ended.abort())
@@ -43,8 +44,17 @@ export function useWayBack(navigation: Navigation) {
   const goBackByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.repeat || event.defaultPrevented) return
     // The library's overlays hear the key themselves.
-    if (!open.size && !isTyping(event)) void navigation.goBack()
+    if (open.size || isTyping(event)) return
+    // Else the browser has the same key close the question that a screen asks now.
+    event.preventDefault()
+    void navigation.goBack()
   }
+  const holdWindow = (event: Event) => {
+    // Once the user has signed out, the application may begin anew by itself.
+    const hasWork = site.isLoggedIn() && navigation.visits.some(({ isHeld }) => isHeld)
+    if (hasWork) event.preventDefault()
+  }
+  window.addEventListener('beforeunload', holdWindow, { signal })
   document.addEventListener('backbutton', () => void navigation.goBack(), { signal })
   window.addEventListener('keydown', goBackByKey, { signal })
 }
