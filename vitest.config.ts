@@ -15,6 +15,7 @@ export default mergeConfig(
           test: {
             name: 'page',
             include: ['src/**/*.test.ts'],
+            setupFiles: ['src/testing/clean-storage.ts'],
             browser: {
               enabled: true,
               headless: true,

@@ -52,6 +52,8 @@ export class ChromiumShell implements Shell {
         `--app=${pageOrigin}/`,
         `--host-resolver-rules=${resolverRules(options.port)}`,
         '--start-maximized',
+        // Addresses of files hold the user's token, which would lie on the disk with what they gave.
+        '--disk-cache-size=1',
         // Keeps warnings about the flags above away, and offers to restore earlier pages.
         '--test-type',
         '--hide-crash-restore-bubble',

@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -201,4 +201,20 @@ test('files lie in the user’s folder and show on the page after a restart', as
     return image.naturalWidth
   })()`
   expect(await second.run(width)).toBe(64)
+})
+
+test('the address of a picture, with the token in it, does not stay on the disk', async () => {
+  const home = await newUser()
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" />'
+  const site = await serve((_, answer) => {
+    answer.writeHead(200, { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'max-age=600' })
+    answer.end(picture)
+  })
+  const { run, close } = await startRunning(barePage)
+  await run(`Object.assign(new Image(), { src: '${site}/a.svg?token=q1w2e3r4' }).decode()`)
+  await close()
+  const entries = await readdir(home, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile())
+  const texts = files.map(({ parentPath, name }) => readFile(join(parentPath, name), 'latin1'))
+  expect((await Promise.all(texts)).some((text) => text.includes('q1w2e3r4'))).toBe(false)
 })

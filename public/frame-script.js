@@ -35,9 +35,9 @@
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url || url.protocol === 'javascript:') return
     const isElsewhere = /^_(blank|parent|top)$/i.test(link.target)
-    // The browser follows these by itself.
+    // The browser follows these by itself, but shows no such documents to pages without rights.
     const isEasy = place === undefined ? isOwn(url) : address.startsWith('#')
-    if (isEasy && !isElsewhere) return
+    if (isEasy && !isElsewhere && !/\.pdf$/i.test(url.pathname)) return
     event.preventDefault()
     open(url, isElsewhere)
   })

@@ -59,6 +59,15 @@ test('a task runs at once, then an interval after each success, and goes on afte
   expect(again.runs).toEqual([180])
 })
 
+test('a time that cannot be stored does not end the schedule', async () => {
+  const { clock, makeTask, qx } = begin()
+  vi.spyOn(qx.$qxApp.getDB(), 'insert').mockReturnValue(Promise.reject())
+  const task = makeTask()
+  qx.$qxCronDelegate.register('task', task)
+  await clock.advance(60 * minute)
+  expect(task.runs).toEqual([0, 60])
+})
+
 test('nothing runs before the application is ready', async () => {
   const { machine, clock, makeTask } = begin()
   const ready = Promise.withResolvers<void>()

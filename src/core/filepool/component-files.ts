@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { Condition } from '@/core/database'
-import { FileError } from '@/core/files/errors'
+import { ignoreMissing } from '@/core/files/errors'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
 import { uniqueArray } from '@/core/util/records'
 import { fixComponentId } from './ids'
@@ -103,14 +103,8 @@ export class ComponentFiles {
     const siteFolder = `${this.qx.$qxFS.getSiteFolder(file.siteId)}/`
     const paths = [this.records.poolPath(file, entry?.extension), entry?.path ?? '']
     const own = uniqueArray(paths).filter((path) => path.startsWith(siteFolder))
-    await Promise.all(own.map((path) => this.#removeFile(path)))
+    await Promise.all(own.map((path) => this.qx.$qxFS.removeFile(path).catch(ignoreMissing)))
     if (entry?.path.startsWith(siteFolder)) await this.#removeEmptyFolders(file.siteId, entry.path)
-  }
-
-  async #removeFile(path: string): Promise<void> {
-    await this.qx.$qxFS.removeFile(path).catch((error: FileError) => {
-      if (error.code !== FileError.NOT_FOUND_ERR) throw error
-    })
   }
 
   /** A package's folder goes with its last file. One that still holds something cannot be removed. */

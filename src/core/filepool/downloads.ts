@@ -1,16 +1,23 @@
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import { guessExtensionFromUrl } from '@/core/files/types'
+import type { DownloadedFile } from '@/core/sites/transfers'
 import type { TransferProgress } from '@/core/sites/types'
+import { limitTo } from '@/core/util/promises'
 import { getFileDownloadId } from './ids'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolEntry, WantedFile } from './types'
 
 type Download = Job<string, TransferProgress>
+type Report = (progress: TransferProgress) => void
+
+/** Browsers open six connections to a site. Some have to be left for its other answers. */
+const mostTransfers = 4
 
 /** Brings files from the sites into the pool. No file comes twice at the same time. */
 export class Downloads {
   readonly #running = new Map<string, Download>()
+  readonly #inTurn = limitTo(mostTransfers)
 
   constructor(
     private readonly qx: Services,
@@ -22,7 +29,7 @@ export class Downloads {
     wanted: WantedFile,
     use: FileUse | undefined,
     ignoreStale: boolean,
-    report: (progress: TransferProgress) => void,
+    report: Report,
   ): Promise<string> {
     const entry = await this.records.find(wanted)
     const mayBeOld = ignoreStale || !this.qx.$qxApp.isOnline()
@@ -47,7 +54,7 @@ export class Downloads {
     const running = this.#running.get(id)
     if (running) return running
     const download: Download = new Job((report) =>
-      this.#transfer(wanted, path, report).finally(() => this.#running.delete(id)),
+      this.#inTurn(() => this.#bring(wanted, path, report)).finally(() => this.#running.delete(id)),
     )
     this.#running.set(id, download)
     return download
@@ -58,16 +65,9 @@ export class Downloads {
     return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))
   }
 
-  async #transfer(
-    wanted: WantedFile,
-    path: string,
-    report: (progress: TransferProgress) => void,
-  ): Promise<string> {
+  async #bring(wanted: WantedFile, path: string, report: Report): Promise<string> {
     const { siteId, fileId, url, revision, timemodified, isexternalfile, repositorytype } = wanted
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const address = site.fixPluginfileURL(url)
-    if (!site.canDownloadFiles() || !address) return Promise.reject()
-    const file = await this.qx.$qxWS.downloadFile(address, path, !wanted.path).onProgress(report)
+    const file = await this.#transfer(wanted, path, report)
     const entry = {
       fileId,
       url,
@@ -84,10 +84,35 @@ export class Downloads {
       await this.records.save(siteId, entry)
     } catch (error) {
       // Such as for a site that was removed meanwhile: nobody would ever find the file again.
-      await this.qx.$qxFS.removeFile(file.path).catch(() => {})
+      const isKnown = await this.records.find(wanted).catch(() => undefined)
+      if (!isKnown) await this.qx.$qxFS.removeFile(file.path).catch(() => {})
       throw error
     }
     return file.toURL()
+  }
+
+  async #transfer(wanted: WantedFile, path: string, report: Report): Promise<DownloadedFile> {
+    const address = await this.#findAddress(wanted)
+    const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path)
+    // Else it might hang for minutes, even when the connection has long been back.
+    const end = () => transfer.abort()
+    addEventListener('offline', end)
+    try {
+      return await transfer.onProgress(report)
+    } catch (error) {
+      // Somebody may have signed in again while the old token was on its way.
+      const latest = await this.#findAddress(wanted).catch(() => address)
+      return latest === address ? Promise.reject(error) : this.#transfer(wanted, path, report)
+    } finally {
+      removeEventListener('offline', end)
+    }
+  }
+
+  /** From where the site gives a file at this moment. */
+  async #findAddress({ siteId, url }: WantedFile): Promise<string> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const address = site.fixPluginfileURL(url)
+    return site.canDownloadFiles() && address ? address : Promise.reject()
   }
 
   #target(wanted: WantedFile, entry: PoolEntry | undefined): string {

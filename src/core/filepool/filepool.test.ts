@@ -84,6 +84,47 @@ test('the pool and the queue outlive a sign-in', async () => {
   ])
 })
 
+test('a new sign-in in the middle of a download does no harm', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const signInAgain = async () => {
+    const { token } = await student.practice.signIn()
+    await qx.$qxSitesManager.updateSiteTokenBySiteId(siteId, token)
+  }
+  await student.practice.fault({ on: 'pond.jpg', delay: 300, times: 1 })
+  const arrived = pool.downloadUrl(siteId, fileurl)
+  await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
+  await student.practice.expireTokens()
+  await signInAgain()
+  await arrived
+
+  await student.practice.expireTokens()
+  const waiting = ['cells.jpg', 'pond.mp3'].map((name) =>
+    pool.addToQueueByUrl(siteId, student.file(name).fileurl),
+  )
+  await vi.waitFor(async () => expect(await student.downloadsOf('cells.jpg')).toBe(1))
+  await signInAgain()
+  await qx.$qxSitesManager.updateSiteInfo(siteId)
+  await Promise.all(waiting)
+  await student.practice.fault({ on: 'Checklist.pdf', status: 403 })
+  const refused = pool.addToQueueByUrl(siteId, student.file('Checklist.pdf').fileurl)
+  await expect(refused).rejects.toBeUndefined()
+})
+
+test('a download whose connection breaks goes on when there is one again', async () => {
+  const { fileurl } = student.file('cells.jpg')
+  await student.practice.fault({ on: 'cells.jpg', speed: 1000, times: 1 })
+  const heard = await follow(qx, siteId, fileurl)
+  const arrived = pool.addToQueueByUrl(siteId, fileurl)
+  await vi.waitFor(async () => expect(await student.downloadsOf('cells.jpg')).toBe(1))
+  const offline = goOffline()
+  dispatchEvent(new Event('offline'))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  offline.mockRestore()
+  pool.checkQueueProcessing()
+  await arrived
+  expect(heard).toEqual(['downloading', 'download'])
+})
+
 test('an outdated file is downloaded again, but will do without a connection', async () => {
   const { fileurl } = student.file('pond.jpg')
   const get = () => pool.downloadUrl(siteId, fileurl)
@@ -141,6 +182,27 @@ test('a file that vanished from the disk comes again, however it is asked for', 
       await pool.getInternalUrlByUrl(siteId, fileurl),
     )
   })
+})
+
+test('a file is not given up because the disk cannot be asked', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const address = await pool.downloadUrl(siteId, fileurl)
+  vi.spyOn(files, 'getFile').mockRejectedValueOnce(new Error('Not now'))
+  await expect(pool.getUrlByUrl(siteId, fileurl)).rejects.toThrow('Not now')
+  goOffline()
+  expect(await pool.getUrlByUrl(siteId, fileurl)).toBe(address)
+})
+
+test('the queue rests when it cannot take out what it has done', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const remove = vi.spyOn(qx.$qxApp.getDB(), 'remove').mockRejectedValue(undefined)
+  await pool.addToQueueByUrl(siteId, fileurl)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(remove).toHaveBeenCalledTimes(1)
+  remove.mockRestore()
+  const empty = queueIsEmpty()
+  pool.checkQueueProcessing()
+  await empty
 })
 
 test('the queue brings the most urgent file first and is not held up by one that fails', async () => {

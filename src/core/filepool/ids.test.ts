@@ -10,10 +10,11 @@ import {
 
 const file = 'https://school.org/webservice/pluginfile.php/10112/mod_page/content/4/Pond%20life.pdf'
 
-test('a file has one id, whatever its revision, its spelling and who asks', () => {
+test('a file has one id, whatever its revision, its spelling, who asks and how', () => {
   const spellings = [
     file,
     file.replace('/content/4/', '/content/17/'),
+    file.replace('https:', 'http:'),
     file.replace('%20', ' '),
     `${file}?token=abc&offline=1`,
     `${file}?forcedownload=1&token=def&offline=1`,
@@ -21,7 +22,7 @@ test('a file has one id, whatever its revision, its spelling and who asks', () =
   ]
   expect(new Set(spellings.map(getFileId)).size).toBe(1)
   expect(getFileId(file)).toMatch(/^Pond_life_[0-9a-f]{32}$/)
-  expect(new Set(spellings.slice(0, 2).map(getOldFileId)).size).toBe(1)
+  expect(new Set(spellings.slice(0, 3).map(getOldFileId)).size).toBe(1)
   expect(getOldFileId(`${file}?token=abc&offline=1`)).toMatch(/^[0-9a-f]{32}\.pdf$/)
 })
 

@@ -51,14 +51,14 @@ export function withoutToken(url: string): string {
 
 /** One id for every revision and spelling of an address, whoever asks. Usable as a file name. */
 export function getFileId(url: string): string {
-  const decoded = decodeHTML(safeDecodeURIComponent(withoutRevision(url)))
+  const decoded = decodeHTML(safeDecodeURIComponent(toLasting(url)))
   const text = isTokenFile(decoded) ? removeParams(decoded, passingParams) : decoded
   return `${guessFilename(text)}_${md5(`url:${text}`)}`
 }
 
 /** The id that older versions gave. Folders of unpacked packages still go by it. */
 export function getOldFileId(url: string): string {
-  const address = withoutRevision(url)
+  const address = toLasting(url)
   if (!isTokenFile(address)) return md5(`url:${address}`)
   const text = removeParams(address, passingParams)
   const extension = guessExtensionFromUrl(text)
@@ -68,15 +68,16 @@ export function getOldFileId(url: string): string {
 
 /** Names the download of a file to a path; two revisions at once would be in each other's way. */
 export function getFileDownloadId(url: string, path: string): string {
-  return md5(`${withoutRevision(url)}###${path}`)
+  return md5(`${toLasting(url)}###${path}`)
 }
 
 export function getFileEventName(siteId: string, fileId: string): FileEventName {
   return `qxFilepoolFile:${siteId}:${fileId}`
 }
 
-function withoutRevision(url: string): string {
-  return url.replace(revisionPattern, '/content/0/')
+/** What stays of an address when the file changes, and when its site moves to https. */
+function toLasting(url: string): string {
+  return url.replace(revisionPattern, '/content/0/').replace(/^http:/i, 'https:')
 }
 
 function isTokenFile(url: string): boolean {

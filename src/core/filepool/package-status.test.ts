@@ -37,6 +37,10 @@ test('a download that fails gives back the status and the time of the one before
   expect(heard.mock.calls).toEqual([[event]])
   const stored = await pool.getPackageData(siteId, component, 5)
   expect(stored).toMatchObject({ revision: 3, downloadtime: 10, updated: 30_000 })
+
+  await store(50, 'downloading')
+  await store(60, 'notdownloaded')
+  expect(await pool.setPackagePreviousStatus(siteId, component, 5)).toBe('notdownloaded')
 })
 
 test.each<[PackageStatus[], PackageStatus]>([

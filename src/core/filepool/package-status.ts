@@ -90,18 +90,20 @@ export class PackageStatuses {
     return status
   }
 
-  /** Goes back to what was before a download that failed, and answers it. */
+  /**
+   * Goes back to what was before a download that failed, and answers it. A status that somebody has
+   * stored since the download began stays.
+   */
   async setPackagePreviousStatus(
     siteId: string,
     component: string,
     componentId?: ComponentId,
   ): Promise<PackageStatus> {
-    const { status } = await this.#change(siteId, component, componentId, (record) => ({
-      ...record,
-      status: record.previous ?? qxCoreNotDownloaded,
-      downloadtime:
-        record.status === qxCoreDownloading ? record.previousdownloadtime : record.downloadtime,
-    }))
+    const { status } = await this.#change(siteId, component, componentId, (record) => {
+      if (record.status !== qxCoreDownloading) return record
+      const { previous = qxCoreNotDownloaded, previousdownloadtime } = record
+      return { ...record, status: previous, downloadtime: previousdownloadtime }
+    })
     return status
   }
 

@@ -2,8 +2,9 @@ import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { TransferError } from '@/core/components/emulator/carrier'
 import type { StoreSchema } from '@/core/database'
-import { qxCoreEventQueueEmpty } from '@/core/events'
+import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
 import type { TransferProgress } from '@/core/sites/types'
+import { promiseWorks } from '@/core/util/promises'
 import type { Downloads } from './downloads'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
@@ -16,11 +17,11 @@ export const queueStore: StoreSchema = {
   indexes: [{ name: 'sortorder' }],
 }
 
-/** Milliseconds between two files. Whatever else the page has to do gets its turn even so. */
-const qxFilepoolQueueProcessInterval = 0
-
 /** How a transfer ends that was stopped rather than failed. */
 const abortedTransfer: typeof TransferError.ABORT_ERR = 4
+
+/** The status with which a site refuses somebody a file. */
+const refusal = 403
 
 /** What everybody hears who waits for one file. */
 interface Waiter {
@@ -33,10 +34,13 @@ interface Waiter {
 /**
  * Downloads files one after the other while there is a connection. What waits is stored, and so
  * survives the end of the application; who waits for it does not. All windows of the application work
- * on the same queue, one at a time.
+ * on the same queue, one at a time. There is no pause between files: it would last a second in a page
+ * that is out of sight.
  */
 export class DownloadQueue {
   readonly #waiters = new Map<string, Waiter>()
+  /** Sites that give no files until their user has signed in again. */
+  readonly #closedSites = new Set<string>()
   #isWorking = false
   #latestAdded = 0
   #latestTurn: Promise<unknown> = Promise.resolve()
@@ -108,7 +112,6 @@ export class DownloadQueue {
       const item = await this.#next()
       isEmpty = !item
       if (!item || !(await this.#treat(item))) break
-      await new Promise((resolve) => setTimeout(resolve, qxFilepoolQueueProcessInterval))
     }
     this.#isWorking = false
     if (isEmpty) this.qx.$qxEvents.trigger(qxCoreEventQueueEmpty)
@@ -119,21 +122,23 @@ export class DownloadQueue {
   }
 
   /**
-   * The first item of all; in the end those that another window took out while somebody waits for them
-   * here. Read in turn: a file that is added while the queue turns out to be empty finds it at rest, and
-   * starts it again.
+   * The first item that can be had; in the end those that another window took out while somebody waits
+   * for them here. Read in turn: a file that is added while the queue turns out to be empty finds it at
+   * rest, and starts it again.
    */
   #next(): Promise<QueueItem | undefined> {
     return this.#inTurn(async () => {
+      const limit = this.#closedSites.size ? undefined : 1
       const first = this.#db.query<QueueItem>(
         qxFilepoolQueueStore,
         ['sortorder', '>=', []],
         undefined,
         false,
-        1,
+        limit,
       )
-      const [item] = await first.catch(() => [])
-      return item ?? this.#waiters.values().next().value?.item
+      const isOpen = ({ siteId }: QueueItem) => !this.#closedSites.has(siteId)
+      const item = (await first.catch(() => [])).find(isOpen)
+      return item ?? [...this.#waiters.values()].map(({ item }) => item).find(isOpen)
     })
   }
 
@@ -141,14 +146,31 @@ export class DownloadQueue {
   async #treat(item: QueueItem): Promise<boolean> {
     try {
       await this.#bring(item)
-      await this.#finish(item, true)
     } catch (error) {
-      if ((error as Partial<TransferError> | undefined)?.code === abortedTransfer) {
-        this.#announce(item, false)
-        return false
-      }
-      await this.#finish(item, false)
+      // Nothing is wrong with the file: it waits for a connection like all that come after it.
+      if (!this.#canWork()) return false
+      const { code, http_status } = (error ?? {}) as Partial<TransferError>
+      if (http_status === refusal && (await this.#needsSignIn(item.siteId))) return true
+      if (code !== abortedTransfer) return this.#finish(item, false)
+      this.#announce(item, false)
+      return false
     }
+    return this.#finish(item, true)
+  }
+
+  /** Whether a site refuses everything, not one file. It is left alone then until the user is back. */
+  async #needsSignIn(siteId: string): Promise<boolean> {
+    const { $qxEvents: events, $qxSitesManager: sites } = this.qx
+    const site = await sites.getSite(siteId).catch(() => undefined)
+    // The question also has the application ask the user.
+    if (!site || (await promiseWorks(site.fetchSiteInfo()))) return false
+    this.#closedSites.add(siteId)
+    const observer = events.on(qxCoreEventSiteUpdated, (updated) => {
+      if (updated !== siteId) return
+      observer.off()
+      this.#closedSites.delete(siteId)
+      this.start()
+    })
     return true
   }
 
@@ -162,14 +184,19 @@ export class DownloadQueue {
       .onProgress((progress) => this.#waiters.get(keyOf(item))?.report(progress))
   }
 
-  /** Takes an item out, unless somebody wants something else of the file by now. */
-  #finish(item: QueueItem, success: boolean): Promise<void> {
+  /**
+   * Takes an item out, unless somebody wants something else of the file by now. Answers false when it
+   * cannot be taken out, and would be the next one for ever.
+   */
+  #finish(item: QueueItem, success: boolean): Promise<boolean> {
     return this.#inTurn(async () => {
       const latest = (await this.find(item)) ?? item
-      if (!isSameDownload(latest, item)) return
+      if (!isSameDownload(latest, item)) return true
       if (success) await this.records.link(item, latest.links).catch(() => {})
-      await this.#db.remove(qxFilepoolQueueStore, [item.siteId, item.fileId]).catch(() => {})
+      const removal = this.#db.remove(qxFilepoolQueueStore, [item.siteId, item.fileId])
+      const isRemoved = await promiseWorks(removal)
       this.#announce(item, success)
+      return isRemoved
     })
   }
 

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import type { FileEntry } from '@/core/files/entries'
+import { ignoreMissing } from '@/core/files/errors'
 import { getFileEventName, getFileId, getRevisionFromUrl, withoutToken } from './ids'
 import type { FileEvent, FileOptions, FileUse, PoolEntry, PoolFile, WantedFile } from './types'
 
@@ -110,7 +111,8 @@ export class PoolRecords {
   /** The file of a record, unless it has gone or lies elsewhere than it is wanted. */
   async findOnDisk(entry: PoolEntry, wantedPath = entry.path): Promise<FileEntry | undefined> {
     if (wantedPath !== entry.path) return undefined
-    return this.qx.$qxFS.getFile(entry.path).catch(() => undefined)
+    // Any other failure says nothing about the file, which must not count as lost then.
+    return this.qx.$qxFS.getFile(entry.path).catch(ignoreMissing)
   }
 
   tell({ siteId, fileId }: FileKey, event: FileEvent) {

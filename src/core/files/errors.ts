@@ -11,3 +11,9 @@ export class FileError extends Error {
     super(message)
   }
 }
+
+/** For `catch`, where it does no harm that something is not there. */
+export function ignoreMissing(error: unknown): undefined {
+  const isMissing = error instanceof FileError && error.code === FileError.NOT_FOUND_ERR
+  if (!isMissing) throw error
+}

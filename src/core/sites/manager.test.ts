@@ -63,6 +63,15 @@ test('a record of an older version, with plain tokens, is read and protected whe
   expect(record.token).not.toBe(token)
 })
 
+test('a site that says nothing keeps nobody from what the device holds', async () => {
+  const { id } = await signIn()
+  await practiceSite.fault({ delay: 10_000 })
+  const beginning = performance.now()
+  await start()
+  expect(performance.now() - beginning).toBeLessThan(4000)
+  expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(id)
+})
+
 test('an account whose tokens cannot be read any more asks for a new sign-in', async () => {
   const { id } = await signIn()
   const lost = { iv: new Uint8Array(12), text: new ArrayBuffer(48) }
@@ -81,6 +90,19 @@ test('a second sign-in replaces the token that the first one left in memory', as
   const { token } = await signIn()
   await qx.$qxSitesManager.logout()
   expect((await qx.$qxSitesManager.getSite(id)).getToken()).toBe(token)
+})
+
+test('a refresh that began before a second sign-in does not bring the first token back', async () => {
+  const { id } = await signIn()
+  const configCalls = () => practiceSite.requests('tool_mobile_get_config')
+  await practiceSite.fault({ on: 'tool_mobile_get_config', delay: 500, times: 1 })
+  const refresh = qx.$qxSitesManager.updateSiteInfo(id)
+  await vi.waitFor(async () => expect(await configCalls()).toHaveLength(2))
+  await practiceSite.expireTokens()
+  const { token } = await signIn()
+  await refresh
+  await start()
+  expect(qx.$qxSitesManager.getCurrentSite()?.getToken()).toBe(token)
 })
 
 test('the application hears of a new account before it hears of its sign-in', async () => {
@@ -104,7 +126,13 @@ test('a sign-in that cannot be stored fails and signs nobody in', async () => {
 test('a deleted account is gone whole, and a late refresh does not bring it back', async () => {
   const { id } = await signIn()
   const heard: string[] = []
-  qx.$qxEvents.on(qxCoreEventLogout, () => heard.push('logout'))
+  // The page may load anew at this moment.
+  const atLogout = new Promise((resolve) => {
+    qx.$qxEvents.on(qxCoreEventLogout, () => {
+      heard.push('logout')
+      resolve(qx.$qxSitesManager.getSitesIds())
+    })
+  })
   qx.$qxEvents.on(qxCoreEventSiteDeleted, (site) => heard.push(`deleted ${site.getId()}`))
   await practiceSite.fault({ on: 'core_site_get_info', delay: 300 })
   const refresh = qx.$qxSitesManager.updateSiteInfo(id)
@@ -112,6 +140,7 @@ test('a deleted account is gone whole, and a late refresh does not bring it back
   await qx.$qxSitesManager.deleteSite(id)
   await refresh.catch(() => {})
   expect(heard).toEqual(['logout', `deleted ${id}`])
+  expect(await atLogout).toEqual([])
   expect(await qx.$qxSitesManager.getSitesIds()).toEqual([])
   const databases = (await indexedDB.databases()).map(({ name }) => name)
   expect(databases.filter((name) => name?.includes(id))).toEqual([])

@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import type { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
-import { FileError } from '@/core/files/errors'
+import { ignoreMissing } from '@/core/files/errors'
 import { fixPluginfileURL, isWithinSite } from '@/core/util/urls'
 import { isTrueOrOne } from '@/core/util/records'
 import { AutoLogin, type InAppOptions } from './auto-login'
@@ -252,9 +252,10 @@ export class Site {
 
   /** The address at which a file of this site can be downloaded; other addresses stay. */
   fixPluginfileURL(url: string | undefined): string {
-    const reported = this.#infos?.siteurl
-    const isReported = !!url && !!reported && isWithinSite(url, reported)
-    return fixPluginfileURL(url, this.#token, isReported ? reported : this.#url)
+    const known = [this.#url, this.#infos?.siteurl ?? '']
+    const own = known.filter((address) => url && isWithinSite(url, address))
+    const secure = own.find((address) => address.startsWith('https:'))
+    return fixPluginfileURL(url, this.#token, secure ?? own[0] ?? this.#url)
   }
 
   /** Whether an address is a page of this site. */
@@ -280,9 +281,7 @@ export class Site {
   async deleteFolder(): Promise<void> {
     const { $qxFS: files } = this.#qx
     if (!files.isAvailable()) return
-    await files.removeDir(files.getSiteFolder(this.#id)).catch((error: FileError) => {
-      if (error.code !== FileError.NOT_FOUND_ERR) return Promise.reject(error)
-    })
+    await files.removeDir(files.getSiteFolder(this.#id)).catch(ignoreMissing)
   }
 
   /**

@@ -9,7 +9,7 @@ interface TextFile {
 /** The address under which the files of a text lie; false when there are none. */
 export function getTextPluginfileUrl(files: TextFile[] | undefined): string | false {
   const first = files?.[0]
-  const url = first?.url ?? first?.fileurl
+  const url = first?.url || first?.fileurl
   if (!url) return false
   return url.slice(0, Math.max(url.lastIndexOf('/'), url.lastIndexOf('%2F')))
 }

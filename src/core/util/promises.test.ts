@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
-import { allPromises, executeOrderedPromises, filterEnabledSites } from './promises'
+import { allPromises, executeOrderedPromises, filterEnabledSites, limitTo } from './promises'
 
 const error = vi.fn()
 const qx = { $qxLog: { getInstance: () => ({ error }) } } as unknown as Services
@@ -15,6 +15,24 @@ test('waits for all promises and then tells that one failed', async () => {
   late.resolve()
   await expect(all).rejects.toBeUndefined()
   await expect(allPromises()).resolves.toBeUndefined()
+})
+
+test('some works run at a time, and the latest waits least', async () => {
+  const started: number[] = []
+  const ends = Array.from({ length: 5 }, () => Promise.withResolvers<void>())
+  const inTurn = limitTo(2)
+  const works = ends.map(({ promise }, number) =>
+    inTurn(() => {
+      started.push(number)
+      return promise
+    }),
+  )
+  ends[0].reject()
+  await expect(works[0]).rejects.toBeUndefined()
+  expect(started).toEqual([0, 1, 4])
+  for (const { resolve } of ends) resolve()
+  await allPromises(works.slice(1))
+  expect(started).toEqual([0, 1, 4, 3, 2])
 })
 
 test('a blocking step holds back what comes after it, also when it fails', async () => {

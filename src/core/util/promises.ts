@@ -26,6 +26,26 @@ export function within<T>(milliseconds: number, promise: PromiseLike<T>): Promis
   return Promise.race([promise, end])
 }
 
+/**
+ * Lets some works run at a time and has the others wait. The latest goes first: somebody may be looking
+ * at it.
+ */
+export function limitTo(most: number) {
+  const waiting: (() => void)[] = []
+  let free = most
+  return async <T>(work: () => Promise<T>): Promise<T> => {
+    if (free) free--
+    else await new Promise<void>((go) => waiting.push(go))
+    try {
+      return await work()
+    } finally {
+      const next = waiting.pop()
+      if (next) next()
+      else free++
+    }
+  }
+}
+
 export interface OrderedStep {
   func: Resolvable<(...params: never[]) => unknown>
   params?: unknown[]

@@ -50,7 +50,10 @@ function parse(url: string): { host: string; pathname: string } | undefined {
   return { host: host.replace(/^www\./, ''), pathname }
 }
 
-/** The address at which a site file can be downloaded. Files of other sites never get the token. */
+/**
+ * The address at which a site file can be downloaded. Files of other sites never get the token, and it
+ * never travels in the clear to a site that has moved to https.
+ */
 export function fixPluginfileURL(
   url: string | undefined,
   token: string | undefined,
@@ -60,7 +63,8 @@ export function fixPluginfileURL(
   if (url.includes('token=') || !url.includes('pluginfile')) return url
   if (!isWithinSite(url, siteUrl)) return url
   if (!token) return ''
-  const withToken = `${url}${url.includes('?') ? '&' : '?'}token=${token}&offline=1`
+  const address = siteUrl.startsWith('https:') ? url.replace(/^http:/i, 'https:') : url
+  const withToken = `${address}${url.includes('?') ? '&' : '?'}token=${token}&offline=1`
   return withToken.includes('/webservice/pluginfile')
     ? withToken
     : withToken.replace('/pluginfile', '/webservice/pluginfile')

@@ -129,9 +129,7 @@ test('pages that were opened in a frame do not stand in the way back', async () 
   const loaded = new Promise((resolve) => (frame.onload = resolve))
   document.body.append(frame)
   await loaded
-  const entries = history.length
-  for (const place of ['#1', '#2']) frame.contentWindow!.location.hash = place
-  await vi.waitFor(() => expect(history.length).toBe(entries + 2))
+  for (const page of [1, 2]) frame.contentWindow!.history.pushState(page, '')
 
   await navigation.back()
   await navigation.settled()

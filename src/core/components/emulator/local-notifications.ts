@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { NotificationCentre } from '@/core/background/local-notifications'
 import { qxCoreSecondsDay, qxCoreSecondsHour } from '@/core/constants'
+import { drawNotificationIcon } from './notification-icon'
 import {
   notificationDefaults,
   repeatInterval,
@@ -38,12 +39,14 @@ export class EmulatorLocalNotifications implements NotificationCentre {
   readonly #entries = new Map<number, Entry>()
   readonly #defaults = { ...notificationDefaults }
   readonly #listeners = new Map<string, Listener<never>[]>()
+  #icon: string | undefined
 
   constructor(private readonly qx: Services) {}
 
   async load(): Promise<void> {
     if (!this.qx.$qxApp.isDesktop()) return
     this.qx.$qxLocalNotifications.useCentre(this)
+    this.#icon = await drawNotificationIcon().catch(() => undefined)
     await this.#restore()
   }
 
@@ -179,7 +182,8 @@ export class EmulatorLocalNotifications implements NotificationCentre {
 
   #show(notification: NotificationRecord) {
     const { title, text, sound } = notification
-    const shown = new Notification(title, { body: text, silent: sound === undefined })
+    const silent = sound === undefined
+    const shown = new Notification(title, { body: text, icon: this.#icon, silent })
     shown.onclick = () => {
       this.#tell('click', notification)
       this.qx.$qxHost.call('focusApp').catch(() => {})

@@ -6,6 +6,8 @@ import { mount } from '@/application'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
+import type { SignupProfileField } from './helper'
+import type { ProfileFields } from './signup'
 
 let qx: Services
 let app: App | undefined
@@ -14,7 +16,7 @@ let app: App | undefined
 async function start() {
   stop()
   history.replaceState(null, '', '#')
-  qx = bootForTest()
+  qx = bootForTest({ services: { $qxUserProfileFieldsDelegate: profileFields } })
   qx.$qxNavigation.states.add({ name: 'site.essay', path: '/essay', screen: async () => essay })
   const { $qxContentLinkHandlerFactory: factory, $qxContentLinksHelper: links } = qx
   const essays = factory.createChild('/essay', '', true, {
@@ -32,6 +34,27 @@ function stop() {
 }
 
 const essay = { default: defineComponent(() => () => h('textarea', { 'aria-label': 'Essay' })) }
+
+type Values = Record<string, unknown>
+
+/** Stands in for what the application knows of custom profile fields: a text for each. */
+const profileFields: ProfileFields = {
+  fieldComponent: ({ field, model }: { field: SignupProfileField; model: Values }) =>
+    h('input', {
+      'aria-label': field.name,
+      onInput: ({ target }: InputEvent) => {
+        model[field.shortname] = (target as HTMLInputElement).value
+      },
+    }),
+  getDataForFields: async (fields, _signup, _registerAuth, model: Values) =>
+    fields
+      .filter(({ shortname }) => model[shortname])
+      .map(({ shortname }) => ({
+        type: 'text',
+        name: `profile_field_${shortname}`,
+        value: model[shortname],
+      })),
+}
 
 const heading = (name: string) => expect.element(page.getByRole('heading', { name, exact: true }))
 
@@ -67,6 +90,18 @@ test('a new user signs in by keyboard, and is back after a restart without a con
   await heading('Maya Lindqvist').toBeVisible()
 })
 
+test('a search for a site that says nothing can be given up', async () => {
+  await heading('Connect to Kelvra').toBeVisible()
+  await practiceSite.fault({ delay: 10_000, times: 1 })
+  await userEvent.keyboard(`${practiceSite.url}/my/{Enter}`)
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByLabelText('Site address')).toHaveFocus()
+  // The address of a page will do.
+  await userEvent.keyboard('{Enter}')
+  await heading('Log in').toBeVisible()
+})
+
 test('many calls with a worthless token ask once, and the user goes on where they were', async () => {
   await signIn('student')
   await heading('Maya Lindqvist').toBeVisible()
@@ -93,6 +128,20 @@ test('many calls with a worthless token ask once, and the user goes on where the
   await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')
   await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('site.essay'))
   await expect(qx.$qxSite.write('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
+})
+
+test('another person cannot renew the sign-in of an account', async () => {
+  await signIn('student')
+  await heading('Maya Lindqvist').toBeVisible()
+  await practiceSite.expireTokens()
+  await qx.$qxSite.write('core_course_get_contents', { courseid: 2 }).catch(() => {})
+  await openScreen('qx_login.reconnect')
+  await page.getByLabelText('Username').fill('teacher')
+  await page.getByLabelText('Password').fill('practice')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('while updating the site')).toBeVisible()
+  await openScreen('qx_login.sites')
+  expect(await qx.$qxSitesManager.getSites()).toMatchObject([{ fullname: 'Maya Lindqvist' }])
 })
 
 test('with two accounts on a site, a link asks whose it is, and one can go without the other', async () => {
@@ -145,10 +194,14 @@ test('a refused sign-up keeps what was typed, and a good one waits for the lette
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await field('Username').fill(' Nora ')
+  await field('House').fill('Rowan')
   await userEvent.keyboard('{Enter}')
   await heading('Success').toBeVisible()
   await openScreen('qx_login.credentials')
-  expect((await practiceSite.state()).users.at(-1)).toMatchObject({ username: 'nora' })
+  expect((await practiceSite.state()).users.at(-1)).toMatchObject({
+    username: 'nora',
+    customfields: { house: 'Rowan' },
+  })
 })
 
 test('whoever has not agreed to the policy is asked before they go on', async () => {
@@ -158,4 +211,16 @@ test('whoever has not agreed to the policy is asked before they go on', async ()
   await page.getByRole('button', { name: 'I understand and agree' }).click()
   await openScreen('site.welcome')
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
+})
+
+test('open work waits below the policy until it can be sent', async () => {
+  await signIn('leila')
+  await heading('Leila Haddad').toBeVisible()
+  await qx.$qxNavigation.go('site.essay')
+  await page.getByLabelText('Essay').fill('Ponds in winter')
+  qx.$qxNavigation.current!.hold(() => Promise.reject())
+  await qx.$qxSite.write('core_course_get_contents', { courseid: 2 }).catch(() => {})
+  await page.getByRole('button', { name: 'I understand and agree' }).click()
+  await openScreen('site.essay')
+  await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')
 })

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { qxFsSitesFolder } from '@/core/files'
-import { encodePath } from '@/core/files/addresses'
+import { encodePath, isOnlineAddress } from '@/core/files/addresses'
 import { getFileExtension, getMimeType, guessExtensionFromUrl } from '@/core/files/types'
 import { qxFilepoolFolder } from '@/core/filepool/records'
 import { PackagePage } from './package-page'
@@ -59,6 +59,8 @@ export function isPage(path: string): boolean {
 }
 
 function webSource(address: string): FrameSource {
+  // Anything else, such as a script, would run in the name of the application.
+  if (!isOnlineAddress(address)) throw new Error('A frame shows pages and files.')
   // The browser shows these only without a sandbox.
   const isPdf = guessExtensionFromUrl(address) === 'pdf'
   return { address, sandbox: isPdf ? undefined : webRights }

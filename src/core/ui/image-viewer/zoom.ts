@@ -49,5 +49,9 @@ export function measureFingers(fingers: Point[]): Point & { spread: number } {
   const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
   const x = mean(fingers.map((finger) => finger.x))
   const y = mean(fingers.map((finger) => finger.y))
-  return { x, y, spread: mean(fingers.map((finger) => Math.hypot(finger.x - x, finger.y - y))) || 1 }
+  return {
+    x,
+    y,
+    spread: mean(fingers.map((finger) => Math.hypot(finger.x - x, finger.y - y))) || 1,
+  }
 }

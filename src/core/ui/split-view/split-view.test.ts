@@ -26,7 +26,9 @@ const list = defineComponent(() => () => {
   const slots = {
     end: () => button('Sort'),
     default: () =>
-      names.value.map((n) => h(QxSplitViewLink, { key: n, state: 'test.item', params: { n } }, () => n)),
+      names.value.map((n) =>
+        h(QxSplitViewLink, { key: n, state: 'test.item', params: { n } }, () => n),
+      ),
   }
   return h(QxSplitView, { title: 'List', load: load.value, loadWhen: isRead.value }, slots)
 })
@@ -88,7 +90,9 @@ test('an item opens beside its list, under its name, with its buttons in the one
   const { $qxNavigation: navigation } = qx
   expect(navigation.current?.name).toBe('test.list.item')
   expect(titles()).toEqual(['List'])
-  await vi.waitFor(() => expect(inSight('ion-header ion-button')).toEqual(['Back', 'Sort', 'Print Ash']))
+  await vi.waitFor(() =>
+    expect(inSight('ion-header ion-button')).toEqual(['Back', 'Sort', 'Print Ash']),
+  )
 
   await row('Cedar').click()
   await vi.waitFor(() => expect(open()).toEqual(['Cedar']))
