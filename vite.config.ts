@@ -3,6 +3,7 @@ import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { appFiles } from './build-tools/app-files.ts'
 import { offeredModules } from './build-tools/offered-modules.ts'
+import { pageCopy } from './build-tools/page-copy.ts'
 
 const root = fileURLToPath(new URL('.', import.meta.url))
 
@@ -16,7 +17,7 @@ export default defineConfig({
   root,
   // The same files work under any address, also from the desktop program's own server.
   base: './',
-  plugins: [vue(), appFiles(root), offeredModules(root, offered)],
+  plugins: [vue(), appFiles(root), offeredModules(root, offered), pageCopy(root)],
   resolve: { alias: { '@': `${root}src` } },
   // Found late, a package would have the page load anew in the middle of a test.
   optimizeDeps: {

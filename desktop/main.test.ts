@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
 import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +10,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild, pageFolder } from '../scripts/build.mjs'
 import { startProgram } from './main.ts'
+import { servePage } from './page-server.ts'
 import { serve } from './testing/serve.ts'
 import { temporaryFolder } from './testing/temporary-folder.ts'
 
@@ -217,4 +219,22 @@ test('the address of a picture, with the token in it, does not stay on the disk'
   const files = entries.filter((entry) => entry.isFile())
   const texts = files.map(({ parentPath, name }) => readFile(join(parentPath, name), 'latin1'))
   expect((await Promise.all(texts)).some((text) => text.includes('q1w2e3r4'))).toBe(false)
+})
+
+test('a plain browser opens the page and each of its screens without the server', async () => {
+  ensureBuild()
+  const server = await servePage(pageFolder, 0)
+  const { port } = server.address() as AddressInfo
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  await page.goto(`http://localhost:${port}`)
+  await page.waitForFunction('!!navigator.serviceWorker.controller')
+
+  server.closeAllConnections()
+  server.close()
+  await page.reload()
+  await page.getByRole('textbox').waitFor()
+  await page.evaluate(`location.hash = '#/qx_login/cred?siteurl=http%3A%2F%2F127.0.0.1%3A9'`)
+  await page.getByRole('textbox', { name: 'Password' }).waitFor()
 })

@@ -22,7 +22,9 @@ export function ensureBuild() {
   if (newest(sources.map((name) => join(root, name))) < lastChange(join(pageFolder, 'index.html')))
     return
   console.log('Building the application ...')
-  if (!run('npx', ['vite', 'build', '--logLevel', 'error'])) {
+  // Tests run in an environment of their own, but what they build is kept for everybody.
+  const env = { ...process.env, NODE_ENV: 'production' }
+  if (!run('npx', ['vite', 'build', '--logLevel', 'error'], { env })) {
     giveUp('The application could not be built; the lines above tell why.')
   }
 }

@@ -128,16 +128,27 @@ export class DBHandle {
     key: unknown,
     change: (record: T) => T,
   ): Promise<T> {
-    const changed = await this.#run('put', async (database) => {
+    const [changed] = await this.changeEach(store, [key], change)
+    return changed ?? Promise.reject()
+  }
+
+  /** The same for several records; answers those that exist. */
+  changeEach<T extends object>(
+    store: string,
+    keys: unknown[],
+    change: (record: T) => T,
+  ): Promise<T[]> {
+    return this.#run('put', async (database) => {
       const transaction = database.transaction(store, 'readwrite')
-      const record = await transaction.store.get(key as IDBValidKey)
-      if (record === undefined) return undefined
-      const next = copy(change(record))
-      await transaction.store.put(next)
-      await transaction.done
-      return next
+      const read = keys.map((key) => transaction.store.get(key as IDBValidKey))
+      const found = (await Promise.all(read)).filter((record) => record !== undefined)
+      const changed = found.map((record) => copy(change(record)))
+      await Promise.all([
+        ...changed.map((record) => transaction.store.put(record)),
+        transaction.done,
+      ])
+      return changed
     })
-    return changed === undefined ? Promise.reject() : changed
   }
 
   /** Changes the matching records in one step; those that come back as they were are not written. */

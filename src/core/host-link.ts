@@ -1,4 +1,5 @@
 import type { HostFacts, HostProgress } from '../../desktop/host-api.ts'
+import { limitTo } from './util/promises'
 
 /**
  * What the main process puts into its own window's document before the page is read. Whoever knows the
@@ -33,15 +34,25 @@ interface Line {
 const namesForLongCalls = 12
 const longCalls = new Set(['download', 'http', 'listen', 'unzip', 'upload'])
 
+/** The browser refuses requests when more than some hundred wait. */
+const mostCalls = 100
+
 const lineFeed = 10
 
 /** Carries calls to the main process. */
 export class HostLink {
+  readonly #longInTurn = limitTo(mostCalls)
+  readonly #inTurn = limitTo(mostCalls)
   #turn = 0
 
   constructor(private readonly secret: string) {}
 
-  async call(operation: string, input: unknown, options: HostCallOptions = {}): Promise<unknown> {
+  call(operation: string, input: unknown, options?: HostCallOptions): Promise<unknown> {
+    const inTurn = longCalls.has(operation) ? this.#longInTurn : this.#inTurn
+    return inTurn(() => this.#call(operation, input, options))
+  }
+
+  async #call(operation: string, input: unknown, options: HostCallOptions = {}): Promise<unknown> {
     const { body, signal, onProgress } = options
     try {
       const answer = await fetch(this.#address(operation), {

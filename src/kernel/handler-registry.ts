@@ -73,8 +73,8 @@ export abstract class HandlerRegistry<H extends Handler> {
     const enabled = !!site && (await this.#isUsable(key, site))
     const isCurrent = run === this.#newest && site && this.site()?.id === site.id
     if (!isCurrent) return
-    const handler = this.getRegistered(key)
-    if (enabled && handler) {
+    const handler = enabled && this.getRegistered(key)
+    if (handler) {
       this.#enabled.set(key, { key, handler, priority: this.#registrations.get(key)!.priority })
     } else {
       this.#enabled.delete(key)

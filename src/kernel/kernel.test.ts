@@ -61,6 +61,7 @@ test('a registry keeps what the current site can use, highest priority first', a
   registry.register('high', () => ({}), 900)
   registry.register('off', { isEnabled: asked })
   registry.register('failing', { isEnabled: () => Promise.reject() })
+  registry.register('unknown', '$missing.handler')
   expect(registry.register('low', {})).toBe(false)
   await registry.update()
   expect(registry.keys()).toEqual(['high', 'low'])

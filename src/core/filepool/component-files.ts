@@ -64,27 +64,27 @@ export class ComponentFiles {
     this.records.tell(file, { action: 'deleted' })
   }
 
-  /** Has one file count as outdated, if there is a record of it. */
-  async invalidate({ siteId, fileId }: FileKey): Promise<void> {
+  /** Has files count as outdated, as far as there are records of them. */
+  async invalidate(siteId: string, fileIds: string[]): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    const changed = db.change<PoolEntry>(qxFilepoolStore, fileId, outdate)
-    const isKnown = await changed.then(() => true).catch(() => false)
-    if (isKnown) this.records.tell({ siteId, fileId }, { action: 'outdated' })
+    const outdated = await db.changeEach<PoolEntry>(qxFilepoolStore, fileIds, (entry) => ({
+      ...entry,
+      stale: true,
+    }))
+    for (const { fileId } of outdated) this.records.tell({ siteId, fileId }, { action: 'outdated' })
   }
 
   async invalidateAll(siteId: string, component: string, componentId?: ComponentId): Promise<void> {
-    const fileIds = await this.#fileIds(siteId, component, componentId)
-    await Promise.all(fileIds.map((fileId) => this.invalidate({ siteId, fileId })))
+    await this.invalidate(siteId, await this.#fileIds(siteId, component, componentId))
   }
 
   async invalidateSite(siteId: string): Promise<void> {
-    const outdated: string[] = []
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    await db.changeAll<PoolEntry>(qxFilepoolStore, [], (entry) => {
-      outdated.push(entry.fileId)
-      return outdate(entry)
-    })
-    for (const fileId of outdated) this.records.tell({ siteId, fileId }, { action: 'outdated' })
+    const entries = await db.getAll<PoolEntry>(qxFilepoolStore)
+    await this.invalidate(
+      siteId,
+      entries.map(({ fileId }) => fileId),
+    )
   }
 
   async #fileIds(siteId: string, component: string, componentId?: ComponentId): Promise<string[]> {
@@ -120,10 +120,6 @@ export class ComponentFiles {
       directory = getFileAndDirectoryFromPath(directory).directory
     }
   }
-}
-
-function outdate(entry: PoolEntry): PoolEntry {
-  return { ...entry, stale: true }
 }
 
 /** Whether nothing can tell that the site has a newer version. */

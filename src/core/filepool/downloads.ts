@@ -17,7 +17,8 @@ const mostTransfers = 4
 /** Brings files from the sites into the pool. No file comes twice at the same time. */
 export class Downloads {
   readonly #running = new Map<string, Download>()
-  readonly #inTurn = limitTo(mostTransfers)
+  /** The latest goes first: somebody may be waiting for it, while packages take long anyway. */
+  readonly #inTurn = limitTo(mostTransfers, 'latest')
 
   constructor(
     private readonly qx: Services,

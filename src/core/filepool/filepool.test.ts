@@ -90,7 +90,7 @@ test('a new sign-in in the middle of a download does no harm', async () => {
     const { token } = await student.practice.signIn()
     await qx.$qxSitesManager.updateSiteTokenBySiteId(siteId, token)
   }
-  await student.practice.fault({ on: 'pond.jpg', delay: 300, times: 1 })
+  await student.practice.fault({ on: 'pond.jpg', delay: 1000, times: 1 })
   const arrived = pool.downloadUrl(siteId, fileurl)
   await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
   await student.practice.expireTokens()

@@ -289,7 +289,8 @@ export class Filepool extends PackageStatuses {
 
   /** Has a file count as outdated, so that it is downloaded again when it is next needed. */
   async invalidateFileByUrl(siteId: string, url: string): Promise<void> {
-    await this.#files.invalidate(await this.#records.identify(siteId, url))
+    const file = await this.#records.identify(siteId, url)
+    await this.#files.invalidate(file.siteId, [file.fileId])
   }
 
   invalidateFilesByComponent(

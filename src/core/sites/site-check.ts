@@ -127,7 +127,7 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
   }
   const obstacle = findObstacle(config)
   if (!obstacle) return config
-  const error = qx.$qxLang.instant(obstacle.key) + (obstacle.words ?? '')
+  const error = [qx.$qxLang.instant(obstacle.key), obstacle.words].filter(Boolean).join('\n')
   throw { error, critical: true } satisfies Failure
 }
 

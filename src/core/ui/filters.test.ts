@@ -1,6 +1,8 @@
+import { defineComponent, h } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
 import * as filters from './filters'
 
 let qx: Services
@@ -52,6 +54,21 @@ test('lengths of time are worded or counted', () => {
   ])
   expect(filters.qxTimeAgo(seconds(2026, 11, 26, 12, 0))).toBe('3 hours ago')
   expect(filters.qxTimeAgo(seconds(2026, 11, 26, 15, 2))).toBe('a few seconds ago')
+})
+
+test('what a screen shows of a length of time follows the language', async () => {
+  vi.useRealTimers()
+  const host = mountForTest(
+    qx,
+    defineComponent(() => {
+      const { qxDuration } = filters.useFilters()
+      return () => h('p', qxDuration(600))
+    }),
+  )
+  expect(host.textContent).toBe('10 minutes')
+  await qx.$qxLang.changeCurrentLanguage('es')
+  await vi.waitFor(() => expect(host.textContent).toBe('10 minutos'))
+  await qx.$qxLang.changeCurrentLanguage('en')
 })
 
 test.each([

@@ -64,14 +64,21 @@ export function qxCreateLinks(text: string): string {
 /** The display filters for a template. */
 export function useFilters() {
   const qx = useServices()
+  /** The date library words these; reading the language has the screen follow it all the same. */
+  const following =
+    <Given extends unknown[]>(filter: (...given: Given) => string) =>
+    (...given: Given) => {
+      void qx.$qxLang.shown
+      return filter(...given)
+    }
   return {
     qxBytesToSize: (bytes: number) => qxBytesToSize(qx, bytes),
     qxCreateLinks,
     qxDateDayOrTime: (seconds: number) => qxDateDayOrTime(qx, seconds),
-    qxDuration,
+    qxDuration: following(qxDuration),
     qxFormatDate: (time: number, format: DateFormat) => qxFormatDate(qx, time, format),
     qxSecondsToHMS,
-    qxTimeAgo,
-    qxToLocaleString,
+    qxTimeAgo: following(qxTimeAgo),
+    qxToLocaleString: following(qxToLocaleString),
   }
 }

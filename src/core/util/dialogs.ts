@@ -12,7 +12,10 @@ export interface LoadingHandle {
 }
 
 export interface LeaveGuard {
-  /** Leaves the screen without asking, as after a successful save. */
+  /**
+   * Leaves the screen without asking, as after a successful save. Answers false where it stays, such as
+   * beside a list.
+   */
   back(): Promise<boolean>
   unblock(): void
 }
@@ -131,7 +134,8 @@ export class Dialogs {
   ): LeaveGuard {
     const unblock = visit.hold(() => canLeave())
     view.onDestroyed(unblock)
-    return { back: () => this.qx.$qxNavigation.back(1, { force: true }), unblock }
+    const back = async () => !visit.outer && this.qx.$qxNavigation.back(1, { force: true })
+    return { back, unblock }
   }
 }
 

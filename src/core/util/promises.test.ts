@@ -17,10 +17,13 @@ test('waits for all promises and then tells that one failed', async () => {
   await expect(allPromises()).resolves.toBeUndefined()
 })
 
-test('some works run at a time, and the latest waits least', async () => {
+test.each([
+  ['oldest', [0, 1, 2, 3, 4]],
+  ['latest', [0, 1, 4, 3, 2]],
+] as const)('two works run at a time, and then the %s', async (next, order) => {
   const started: number[] = []
   const ends = Array.from({ length: 5 }, () => Promise.withResolvers<void>())
-  const inTurn = limitTo(2)
+  const inTurn = limitTo(2, next)
   const works = ends.map(({ promise }, number) =>
     inTurn(() => {
       started.push(number)
@@ -29,10 +32,10 @@ test('some works run at a time, and the latest waits least', async () => {
   )
   ends[0].reject()
   await expect(works[0]).rejects.toBeUndefined()
-  expect(started).toEqual([0, 1, 4])
+  expect(started).toEqual(order.slice(0, 3))
   for (const { resolve } of ends) resolve()
   await allPromises(works.slice(1))
-  expect(started).toEqual([0, 1, 4, 3, 2])
+  expect(started).toEqual(order)
 })
 
 test('a blocking step holds back what comes after it, also when it fails', async () => {

@@ -26,11 +26,8 @@ export function within<T>(milliseconds: number, promise: PromiseLike<T>): Promis
   return Promise.race([promise, end])
 }
 
-/**
- * Lets some works run at a time and has the others wait. The latest goes first: somebody may be looking
- * at it.
- */
-export function limitTo(most: number) {
+/** Lets some works run at a time and has the others wait; `next` tells which of them goes on. */
+export function limitTo(most: number, next: 'oldest' | 'latest' = 'oldest') {
   const waiting: (() => void)[] = []
   let free = most
   return async <T>(work: () => Promise<T>): Promise<T> => {
@@ -39,8 +36,8 @@ export function limitTo(most: number) {
     try {
       return await work()
     } finally {
-      const next = waiting.pop()
-      if (next) next()
+      const go = next === 'oldest' ? waiting.shift() : waiting.pop()
+      if (go) go()
       else free++
     }
   }

@@ -103,6 +103,20 @@ test('the way back ends where the signed-in screens begin', async () => {
   expect(navigation.visits.map(({ name }) => name)).toEqual(['site.b'])
 })
 
+test('a screen that is still being loaded does not open once the user has gone back', async () => {
+  const { $qxNavigation: navigation } = qx
+  const loading = Promise.withResolvers<void>()
+  const load = () => loading.promise.then(screen('slow'))
+  navigation.states.add({ name: 'site.slow', path: '/slow', screen: load })
+  await navigation.go('site.a')
+  await navigation.go('site.b')
+  const opening = navigation.go('site.slow', {}, { replace: true })
+  await navigation.back()
+  loading.resolve()
+  expect(await opening).toBe(false)
+  expect(shown()).toEqual(['a'])
+})
+
 test('the browser goes back only when the screen on top lets go', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')

@@ -274,6 +274,8 @@ export class Navigation {
   }
 
   async #dropAbove(length: number): Promise<void> {
+    // Whatever is still being loaded was to open above what the user leaves.
+    this.#latestChange++
     const from = this.visits.at(-1)
     const to = this.visits[length - 1]
     const passage = { other: to.target, back: true }

@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { qxCoreNoSiteId } from '@/core/constants'
 import { getUsernameFromUrl } from '@/core/text/addresses'
 import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { promiseWorks } from '@/core/util/promises'
 
 /** A page of a site that was asked for from outside the application. */
 export interface LaunchLink {
@@ -71,8 +72,5 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
 /** Asks before a link takes the user to another account. */
 export function confirmOtherSite(qx: Services): Promise<boolean> {
   const question = qx.$qxLang.instant('qx.contentlinks.confirmurlothersite')
-  return qx.$qxUtil.showConfirm(question).then(
-    () => true,
-    () => false,
-  )
+  return promiseWorks(qx.$qxUtil.showConfirm(question))
 }

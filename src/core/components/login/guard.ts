@@ -38,3 +38,16 @@ export function makeGuard(qx: Services): Guard {
     return startScreen
   }
 }
+
+/**
+ * Shows a plain page in place of a site's screens that the application does not have, such as one of
+ * an add-on that the site no longer brings.
+ */
+export function replaceMissing(qx: Services): Guard {
+  return (change) => {
+    const { state } = change
+    if (!state.startsWith('site.') || qx.$qxNavigation.states.get(state)?.screen) return undefined
+    qx.$qxLog.getInstance('qxLogin').warn(`State doesn't exist: ${state}`)
+    return { ...change, state: 'site.welcome', params: {} }
+  }
+}

@@ -112,11 +112,7 @@ export class LoginHelper {
   ): Promise<void> {
     if (this.shouldShowSSOConfirm(typeOfLogin)) {
       const question = this.qx.$qxLang.instant('qx.login.logininsiterequired')
-      const isAgreed = await this.qx.$qxUtil.showConfirm(question).then(
-        () => true,
-        () => false,
-      )
-      if (!isAgreed) return
+      if (!(await promiseWorks(this.qx.$qxUtil.showConfirm(question)))) return
     }
     this.openBrowserForSSOLogin(siteUrl, typeOfLogin, service, launchUrl)
   }
@@ -209,14 +205,9 @@ export class LoginHelper {
 
   /** Opens the first page of the signed-in site, leaving no way back. */
   async goToSiteInitialPage({ animate = true } = {}): Promise<boolean> {
-    const { $qxNavigation: navigation } = this.qx
     const state = await this.#findInitialPage()
     const params = state === profileState ? { userid: this.qx.$qxSite.getUserId() } : {}
-    const isThere = !!navigation.states.get(state)
-    return navigation.go(isThere ? state : 'site.welcome', isThere ? params : {}, {
-      root: true,
-      animate,
-    })
+    return this.qx.$qxNavigation.go(state, params, { root: true, animate })
   }
 
   /** Opens a screen of the signed-in site, its first page when none is named; leaves no way back. */

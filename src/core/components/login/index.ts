@@ -2,7 +2,7 @@ import type { Module } from '@/kernel/module'
 import { qxInitDelegateMaxAddonPriority } from '@/core/start'
 import { AccountEvents } from './account-events'
 import { BrowserEvents } from './browser-events'
-import { makeGuard } from './guard'
+import { makeGuard, replaceMissing } from './guard'
 import { LoginHelper } from './helper'
 
 /** How people add sites and sign in. */
@@ -52,5 +52,6 @@ export const login: Module = {
     account.listen()
     new BrowserEvents(qx, account).listen()
     qx.$qxNavigation.guard(makeGuard(qx))
+    qx.$qxNavigation.guard(replaceMissing(qx))
   },
 }

@@ -1,7 +1,8 @@
-import { onUnmounted, ref, shallowRef } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventLanguageChanged, qxCoreEventLogin, qxCoreEventSiteUpdated } from '@/core/events'
 import type { SiteInfo } from '@/core/sites/types'
+import { useEvent } from '@/core/ui/events'
 import type { CustomMenuItem } from './custom-items'
 
 /** The signed-in user and what their site wants of the menu. */
@@ -16,7 +17,7 @@ export interface Account {
 
 /** What the menu shows of the current site, read anew whenever the site or the language changes. */
 export function useSiteMenu() {
-  const { $qxEvents: events, $qxSideMenu: sideMenu, $qxSitesManager: sites } = useServices()
+  const { $qxSideMenu: sideMenu, $qxSitesManager: sites } = useServices()
   const account = shallowRef<Account>()
   const helpUrl = ref<string>()
   const customItems = shallowRef<CustomMenuItem[]>([])
@@ -44,12 +45,9 @@ export function useSiteMenu() {
   }
 
   void read()
-  const observers = [
-    events.on(qxCoreEventLogin, read),
-    events.on(qxCoreEventLanguageChanged, read),
-    events.on(qxCoreEventSiteUpdated, (siteId) => void (sites.isCurrentSite(siteId) && read())),
-  ]
-  onUnmounted(() => observers.forEach((observer) => observer.off()))
+  useEvent(qxCoreEventLogin, read)
+  useEvent(qxCoreEventLanguageChanged, read)
+  useEvent(qxCoreEventSiteUpdated, (siteId) => void (sites.isCurrentSite(siteId) && read()))
 
   return { account, helpUrl, customItems }
 }

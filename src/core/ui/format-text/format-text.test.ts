@@ -280,6 +280,4 @@ test('a text in several languages follows the language of the application', asyn
   expect(content.textContent).toBe('Hello')
   await qx.$qxLang.changeCurrentLanguage('es')
   await vi.waitFor(() => expect(content.textContent).toBe('Hola'))
-  // Other tests share the stored settings.
-  await qx.$qxConfig.delete('current_language')
 })

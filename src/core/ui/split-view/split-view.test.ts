@@ -1,4 +1,4 @@
-import { defineComponent, h, ref } from 'vue'
+import { defineComponent, h, ref, type Component } from 'vue'
 import { IonButton } from '@ionic/vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
@@ -18,17 +18,18 @@ let unmount: () => void
 const names = ref<string[]>([])
 const isRead = ref(true)
 const load = ref(1)
+const canAdd = ref(false)
 const mayLeave = vi.fn<() => Promise<unknown>>()
 
 const button = (name: string) => h(IonButton, () => name)
 
+const link = (n: string, is?: Component) =>
+  h(QxSplitViewLink, { key: n, state: 'test.item', params: { n }, is }, () => n)
+
 const list = defineComponent(() => () => {
   const slots = {
-    end: () => button('Sort'),
-    default: () =>
-      names.value.map((n) =>
-        h(QxSplitViewLink, { key: n, state: 'test.item', params: { n } }, () => n),
-      ),
+    end: () => [canAdd.value && link('New', IonButton), button('Sort')],
+    default: () => names.value.map((name) => link(name)),
   }
   return h(QxSplitView, { title: 'List', load: load.value, loadWhen: isRead.value }, slots)
 })
@@ -63,6 +64,7 @@ beforeEach(async () => {
   names.value = ['Ash', 'Birch', 'Cedar']
   isRead.value = true
   load.value = 1
+  canAdd.value = false
   mayLeave.mockReset().mockResolvedValue(undefined)
   await wide()
   qx = bootForTest({ modules: modules.filter(({ name }) => name !== 'qx.core.login') })
@@ -167,13 +169,18 @@ test.each([
   { position: 4, opened: ['Ash'] },
   { position: 0, opened: ['Ash'] },
   { position: -1, opened: [] },
-])('position $position opens $opened once the list is read', async ({ position, opened }) => {
+  { position: 2, opened: ['Ash'], hasButton: true },
+])('position $position opens $opened once the list is read', async (example) => {
+  const { position, opened, hasButton = false } = example
   await vi.waitFor(() => expect(open()).toEqual(['Ash']))
   await qx.$qxNavigation.back()
   isRead.value = false
+  names.value = []
+  canAdd.value = hasButton
   await qx.$qxNavigation.go('test.list')
   expect(open()).toEqual([])
   load.value = position
+  names.value = ['Ash', 'Birch', 'Cedar']
   isRead.value = true
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(open()).toEqual(opened)
