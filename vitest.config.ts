@@ -15,7 +15,11 @@ export default mergeConfig(
           test: {
             name: 'page',
             include: ['src/**/*.test.ts'],
-            setupFiles: ['src/testing/clean-storage.ts'],
+            setupFiles: [
+              'src/testing/clean-storage.ts',
+              'src/testing/online.ts',
+              'src/testing/patience.ts',
+            ],
             browser: {
               enabled: true,
               headless: true,

@@ -15,13 +15,14 @@ export function appFiles(root: string): Plugin {
   return {
     name: 'app-files',
     configureServer(server) {
-      server.middlewares.use(async (request, answer, next) => {
+      server.middlewares.use((request, answer, next) => {
         const address = (request.url ?? '').split('?')[0]
         const language = address.match(languageAddress)?.[1]
         if (!language) return next()
-        const texts = await joinTexts(join(languageFolder, language))
-        answer.setHeader('Content-Type', 'application/json')
-        answer.end(texts)
+        joinTexts(join(languageFolder, language)).then((texts) => {
+          answer.setHeader('Content-Type', 'application/json')
+          answer.end(texts)
+        }, next)
       })
     },
     async generateBundle() {

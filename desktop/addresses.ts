@@ -9,8 +9,9 @@ export const pageOrigin = `http://${pageHost}`
 export const contentHost = 'variruzududa-content.localhost'
 
 export function resolverRules(port: number): string {
+  // Cookies go to every port of a host, and on this machine somebody else may listen there.
   return [pageHost, `*.${pageHost}`, `*.${contentHost}`]
-    .map((name) => `MAP ${name}:80 127.0.0.1:${port}`)
+    .flatMap((name) => [`MAP ${name}:80 127.0.0.1:${port}`, `MAP ${name} ~NOTFOUND`])
     .join(', ')
 }
 

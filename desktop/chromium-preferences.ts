@@ -14,6 +14,6 @@ export async function setPreferences(profileFolder: string): Promise<void> {
   const stored = await readFile(file, 'utf8')
     .then(JSON.parse)
     .catch(() => ({}))
-  await mkdir(folder, { recursive: true })
+  await mkdir(folder, { recursive: true, mode: 0o700 })
   await writeFile(file, JSON.stringify({ ...stored, ...wanted }))
 }

@@ -1,21 +1,11 @@
-import {
-  chromium,
-  type BrowserContext,
-  type CDPSession,
-  type Page,
-  type Request,
-} from 'playwright-core'
-import { pageHost, pageOrigin, resolverRules } from './addresses.ts'
-import { setPreferences } from './chromium-preferences.ts'
+import type { BrowserContext, Page, Request } from 'playwright-core'
+import { pageHost, pageOrigin } from './addresses.ts'
+import { launchChromium, type LaunchOptions } from './chromium-launch.ts'
 import type { HostWindowEvent } from './host-api.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
 
-export interface ChromiumOptions {
-  browser: string
-  profileFolder: string
-  port: number
-  isHeadless: boolean
+interface ChromiumOptions extends LaunchOptions {
   cookie: { name: string; value: string }
   /** Runs in the main window's own document before the page's scripts. */
   introduction: string
@@ -33,34 +23,7 @@ export class ChromiumShell implements Shell {
   #mainWindow: Page | undefined
 
   static async start(options: ChromiumOptions): Promise<ChromiumShell> {
-    await setPreferences(options.profileFolder)
-    const context = await chromium.launchPersistentContext(options.profileFolder, {
-      executablePath: options.browser,
-      headless: options.isHeadless,
-      // The browser has none for root, and containers, where tests run without a display, allow none.
-      chromiumSandbox: process.getuid?.() !== 0 && !options.isHeadless,
-      viewport: null,
-      colorScheme: null,
-      reducedMotion: null,
-      forcedColors: null,
-      contrast: null,
-      handleSIGINT: false,
-      handleSIGTERM: false,
-      handleSIGHUP: false,
-      ignoreDefaultArgs: ['--enable-automation'],
-      args: [
-        `--app=${pageOrigin}/`,
-        `--host-resolver-rules=${resolverRules(options.port)}`,
-        '--start-maximized',
-        // Addresses of files hold the user's token, which would lie on the disk with what they gave.
-        '--disk-cache-size=1',
-        // Keeps warnings about the flags above away, and offers to restore earlier pages.
-        '--test-type',
-        '--hide-crash-restore-bubble',
-        // People use these windows, so sites need not take them for robots.
-        '--disable-blink-features=AutomationControlled',
-      ],
-    })
+    const context = await launchChromium(options)
     const shell = new ChromiumShell(context, options)
     try {
       await shell.#prepare()
@@ -97,7 +60,7 @@ export class ChromiumShell implements Shell {
   }
 
   async openWindow(input: { id: string; url: string; title?: string; userAgent?: string }) {
-    const { id, url, title = '', userAgent } = input
+    const { id, url, title = new URL(url).host, userAgent } = input
     const page = await this.#openBlankWindow(title)
     this.#windows.set(id, page)
     this.#report(id, page)
@@ -113,7 +76,9 @@ export class ChromiumShell implements Shell {
     const session = await this.context.newCDPSession(this.#find(id))
     try {
       const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-        ...{ expression: code, awaitPromise: true, returnByValue: true },
+        expression: code,
+        awaitPromise: true,
+        returnByValue: true,
         allowUnsafeEvalBlockedByCSP: true,
       })
       if (!exceptionDetails) return result.value
@@ -239,7 +204,7 @@ export class ChromiumShell implements Shell {
 
   /** Changes a window's state, only from the given one when there is one. */
   async #setWindowState(page: Page, windowState: 'normal' | 'minimized', from?: string) {
-    const session: CDPSession = await this.context.newCDPSession(page)
+    const session = await this.context.newCDPSession(page)
     const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
     if (!from || bounds.windowState === from) {
       await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })

@@ -70,14 +70,3 @@ export async function readAll(content: Bytes): Promise<Buffer> {
   for await (const chunk of content) chunks.push(chunk)
   return Buffer.concat(chunks)
 }
-
-/** The first lines of one part of a form. */
-export function partHead(field: string, fileName?: string): string {
-  const file = fileName === undefined ? '' : `; filename="${quote(fileName)}"`
-  return `Content-Disposition: form-data; name="${quote(field)}"${file}`
-}
-
-/** As browsers write names into forms. */
-function quote(name: string): string {
-  return name.replace(/["\r\n]/g, encodeURIComponent)
-}

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Channels } from './channels.ts'
@@ -26,6 +26,8 @@ interface HostOptions {
   shell(): Promise<Shell>
 }
 
+export type Host = Awaited<ReturnType<typeof startHost>>
+
 /** Starts everything that the page asks the main process for. */
 export async function startHost(options: HostOptions) {
   const { configuration, pageFolder, dataFolder, channels, shell } = options
@@ -38,13 +40,22 @@ export async function startHost(options: HostOptions) {
   }
   // Without a place for files the page reports that it has none, and never asks for one.
   const folder = new Folder(facts.folder || join(dataFolder, 'files/'))
+  // Sites give these files to the user alone. Where the folder cannot be made, the page finds out.
+  await mkdir(folder.path, { recursive: true, mode: 0o700 }).catch(() => {})
   const files = new Files(folder)
   await files.cleanUp()
   const secretKey = await readSecretKey(dataFolder)
   const content = new ContentSites(folder, secretKey)
   const system = new System(folder, scheme, launch)
   const operations = makeOperations({
-    ...{ appId, folder, files, content, secretKey, system, launch, shell },
+    appId,
+    folder,
+    files,
+    content,
+    secretKey,
+    system,
+    launch,
+    shell,
   })
   const frameScript = await readFile(join(pageFolder, 'frame-script.js'), 'utf8')
   const server = new HostServer({ pageFolder, files: folder, content, channels, operations })

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -63,9 +63,12 @@ async function start(folder: string, args: string[] = []) {
   const browser = findBrowser()!
   const starter = { command: ['kelvra'], icon: '' }
   const program = await startProgram({
-    ...{ pageFolder: folder, browser, isHeadless: true, args, ...starter },
-  })
-  spy.mockRestore()
+    pageFolder: folder,
+    browser,
+    isHeadless: true,
+    args,
+    ...starter,
+  }).finally(() => spy.mockRestore())
   if (!program) return undefined
 
   const close = async () => {
@@ -103,6 +106,13 @@ test('the application opens without complaints and keeps its data over a restart
   expect(await second.run(databases)).toContain('kept')
 })
 
+test('a start that fails stands in no later one’s way', async () => {
+  await newUser()
+  const noPage = await temporaryFolder()
+  await expect(start(noPage)).rejects.toThrow('frame-script.js')
+  await startRunning(barePage)
+})
+
 test('the page reads, writes and asks sites through the main process', async () => {
   await newUser()
   const site = await serve((request, answer) => {
@@ -119,6 +129,10 @@ test('the page reads, writes and asks sites through the main process', async () 
   expect(await run(`host.callSync('stat', 'a/b.bin').size`)).toBe(4)
   const missing = `host.call('stat', 'none').catch(({ code }) => code)`
   expect(await run(missing)).toBe('ENOENT')
+  // As many files as a large course has.
+  const many = `Promise.all(Array.from({ length: 2000 }, () => host.call('stat', 'a')))
+    .then(({ length }) => length)`
+  expect(await run(many)).toBe(2000)
 
   const download = `(async () => {
     const steps = []
@@ -148,6 +162,10 @@ test('a later start hands its address over, and other windows and frames get not
     else answer.setHeader('Content-Type', 'text/html').end('<title>A site</title>')
   })
   const { run, context, page: window } = await startRunning(barePage)
+  // Another program that listens under the page's own name would get its cookies.
+  const neighbour = `http://variruzududa.localhost:${new URL(site).port}`
+  await expect(run(`fetch('${neighbour}', { mode: 'no-cors' })`)).rejects.toThrow('fetch')
+
   await run(`window.heard = [], host.on('qxAppLaunched', (url) => heard.push(url))
     host.on('window', ({ name, url }) => heard.push(name + ' ' + url.replace('${site}', '')))`)
   const heard = () => run<string[]>('heard.splice(0)')
@@ -191,7 +209,9 @@ test('files lie in the user’s folder and show on the page after a restart', as
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" />'
   const first = await startRunning(barePage)
   const written = `files.writeFile('${path}', '${picture}').then(({ fullPath }) => fullPath)`
-  expect(await first.run(written)).toBe(`${home}Documents/com.kelvra.variruzududa/${path}`)
+  const folder = `${home}Documents/com.kelvra.variruzududa/`
+  expect(await first.run(written)).toBe(folder + path)
+  if (process.platform !== 'win32') expect(statSync(folder).mode & 0o777).toBe(0o700)
   expect(await first.run(`files.getFile('none').catch(({ code }) => code)`)).toBe(1)
   await first.close()
 
@@ -228,13 +248,18 @@ test('a plain browser opens the page and each of its screens without the server'
   const browser = await chromium.launch({ executablePath: findBrowser() })
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
+  // The connection breaks off in the middle of the first start.
+  await page.route('**/config.json', (route) => route.abort(), { times: 1 })
   await page.goto(`http://localhost:${port}`)
+  await page.getByRole('button', { name: 'Try again' }).click()
   await page.waitForFunction('!!navigator.serviceWorker.controller')
 
-  server.closeAllConnections()
-  server.close()
+  // From here on the server takes requests, and never answers.
+  server.removeAllListeners('request')
   await page.reload()
   await page.getByRole('textbox').waitFor()
+  server.closeAllConnections()
+  server.close()
   await page.evaluate(`location.hash = '#/qx_login/cred?siteurl=http%3A%2F%2F127.0.0.1%3A9'`)
   await page.getByRole('textbox', { name: 'Password' }).waitFor()
 })

@@ -1,8 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { Channels } from './channels.ts'
-import { ChromiumShell } from './chromium-shell.ts'
 import { readConfiguration } from './configuration.ts'
-import { startHost } from './host.ts'
+import type { Host } from './host.ts'
 import { dataFolder, profileFolder } from './places.ts'
 import { launch } from './programs.ts'
 import { registerScheme, type Starter } from './scheme.ts'
@@ -33,33 +32,45 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
   await mkdir(data, { recursive: true, mode: 0o700 })
 
   const channels = new Channels()
-  let shell: Promise<Shell> | undefined = undefined
+  let shell: Promise<Shell> | undefined
   const instance = await becomeOnlyInstance(data, args, async ([url]) => {
-    // It fails only when the program ends at this moment.
-    await (await shell)?.showMainWindow().catch(() => {})
+    // It fails only when no window can open, or the program ends at this moment.
+    await shell?.then((shell) => shell.showMainWindow()).catch(() => {})
     if (url) channels.send('qxAppLaunched', url)
   })
   if (!instance) return undefined
 
-  const host = await startHost({
-    ...{ configuration, pageFolder, channels, dataFolder: data },
-    shell: async () => shell!,
-  })
+  let host: Host | undefined
   const end = async () => {
     instance.close()
-    await host.close()
+    await host?.close()
   }
   try {
+    // They take long to load, and a later start, such as by a link, needs neither.
+    const { startHost } = await import('./host.ts')
+    const { ChromiumShell } = await import('./chromium-shell.ts')
+    host = await startHost({
+      configuration,
+      pageFolder,
+      channels,
+      dataFolder: data,
+      shell: async () => shell!,
+    })
+    const { system } = host
     shell = ChromiumShell.start({
-      ...{ browser, isHeadless, ...host },
+      browser,
+      isHeadless,
+      ...host,
       profileFolder: profileFolder(appId, browser),
       shortcuts: {
-        openDocumentation: () => void host.system.openExternal(`${documentation}en/Kelvra_Mobile`),
+        openDocumentation: () => void system.openExternal(`${documentation}en/Kelvra_Mobile`),
       },
       onWindowEvent: (event) => channels.send('window', event),
     })
     const { closed, close } = await shell
-    const registered = registerScheme(configuration, options, launch).catch(() => {})
+    const registered = registerScheme(configuration, options, launch).catch((error) =>
+      console.error(`Links cannot open the application: ${error.message}`),
+    )
     return { closed: Promise.all([closed, registered]).then(end), close }
   } catch (error) {
     await end()

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import { request, type IncomingHttpHeaders } from 'node:http'
+import { request, type IncomingHttpHeaders, type IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Operations } from './calls.ts'
@@ -41,7 +41,7 @@ beforeEach(async () => {
 async function ask(host: string, path: string, headers: IncomingHttpHeaders = {}, method = 'GET') {
   const call = request({ port, path, method, headers: { host, ...headers } })
   call.end()
-  const answer = await new Promise<import('node:http').IncomingMessage>((resolve, reject) =>
+  const answer = await new Promise<IncomingMessage>((resolve, reject) =>
     call.on('response', resolve).on('error', reject),
   )
   return { status: answer.statusCode, headers: answer.headers, body: await text(answer) }
@@ -98,8 +98,10 @@ test('files are for the page’s own requests', async () => {
 })
 
 test('a downloaded page runs no scripts in the application’s name', async () => {
-  const { headers } = await ask(page, '/files/page.html', ours())
-  expect(headers['content-security-policy']).toBe('sandbox')
+  for (const path of ['/files/page.html', '/files/page.html/', '/files/page.html/%2e']) {
+    const { headers } = await ask(page, path, ours())
+    expect(headers['content-security-policy']).toBe('sandbox')
+  }
 
   const address = new URL(await content.open(''))
   const shown = await ask(address.host, '/page.html')
@@ -124,7 +126,9 @@ test.each([
 })
 
 test('the page is served, with an empty one until the window has its secrets', async () => {
-  expect((await ask(page, '/')).body).not.toContain('application')
+  for (const path of ['/', '/index.html', '/index.html/']) {
+    expect((await ask(page, path)).body).not.toContain('application')
+  }
   const answer = await ask(page, '/', ours())
   expect(answer).toMatchObject({ status: 200, body: 'the application' })
   const again = await ask(page, '/', { ...ours(), 'if-none-match': answer.headers.etag })

@@ -63,7 +63,7 @@ export class HostServer {
   async #answer(request: IncomingMessage, answer: ServerResponse): Promise<void> {
     const destination = readHost(request.headers.host)
     if (!destination) return end(answer, 421)
-    const path = decodeURIComponent((request.url ?? '/').split(/[?#]/)[0]!)
+    const path = decodeURIComponent((request.url ?? '/').split(/[?#]/)[0])
 
     if (destination.kind === 'content') {
       const folder = this.parts.content.find(destination.label)
@@ -77,13 +77,15 @@ export class HostServer {
     return this.#sendPage(request, answer, path)
   }
 
-  /** The window opens before its secrets are in place and shows an empty page until then. */
+  /**
+   * The window opens before its secrets are in place and shows an empty page until then. So does every
+   * window that a page of the web opens here: without this server the application would find no account.
+   */
   async #sendPage(request: IncomingMessage, answer: ServerResponse, path: string): Promise<void> {
     answer.setHeader('Content-Security-Policy', "frame-ancestors 'self'")
-    if (path !== '/') return sendFile(request, answer, await this.#page.locate(`.${path}`))
-    if (this.#hasCookie(request)) {
-      return sendFile(request, answer, await this.#page.locate('index.html'))
-    }
+    const place = await this.#page.locate(path === '/' ? 'index.html' : `.${path}`)
+    const isDocument = /\.html$/i.test(place)
+    if (!isDocument || this.#hasCookie(request)) return sendFile(request, answer, place)
     answer.setHeader('Cache-Control', 'no-store')
     answer.setHeader('Content-Type', 'text/html').end(emptyPage)
   }
@@ -92,8 +94,9 @@ export class HostServer {
     const from = request.headers['sec-fetch-site']
     const isOurs = (from === 'same-origin' || from === 'none') && this.#hasCookie(request)
     if (!isOurs) return end(answer, 403)
-    if (isActive.test(path)) answer.setHeader('Content-Security-Policy', 'sandbox')
-    return sendFile(request, answer, await this.parts.files.locate(path))
+    const place = await this.parts.files.locate(path)
+    if (isActive.test(place)) answer.setHeader('Content-Security-Policy', 'sandbox')
+    return sendFile(request, answer, place)
   }
 
   async #answerCall(request: IncomingMessage, answer: ServerResponse, operation: string) {

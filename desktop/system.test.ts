@@ -34,10 +34,10 @@ test('shows a file in its folder when nothing opens it', async () => {
   expect(await system.openItem('a.xyz')).toBe(false)
 })
 
-test('starts no program that came as a file', async () => {
+test.each(['Homework.pdf.EXE', 'game.pyw'])('starts no program that came as %s', async (name) => {
   const { root, launch, system } = await setUp()
-  writeFileSync(`${root}Homework.pdf.EXE`, '')
-  expect(await system.openItem('Homework.pdf.EXE')).toBe(true)
+  writeFileSync(root + name, '')
+  expect(await system.openItem(name)).toBe(true)
   expect(launch.mock.calls.map(([command]) => command)).toEqual(['gdbus'])
 })
 

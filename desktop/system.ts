@@ -6,7 +6,7 @@ import type { Launch } from './programs.ts'
 
 /** Opening these runs them; the user finds them in their folder instead. */
 const isProgram =
-  /\.(app|appimage|application|bat|cmd|com|command|cpl|desktop|dll|exe|gadget|hta|inf|jar|jnlp|js|jse|lnk|msc|msi|msp|pif|pkg|ps1|py|reg|run|scf|scr|sh|terminal|tool|url|vb|vbe|vbs|workflow|ws|wsf|wsh)$/i
+  /\.(app|appimage|application|appref-ms|bat|chm|cmd|com|command|cpl|desktop|dll|exe|fileloc|gadget|hta|inetloc|inf|jar|jnlp|js|jse|lnk|msc|msi|msp|pif|pkg|ps1|py|pyc|pyw|pyz|pyzw|reg|run|scf|scr|settingcontent-ms|sh|terminal|tool|url|vb|vbe|vbs|workflow|ws|wsf|wsh)$/i
 
 const outsideSchemes = ['http:', 'https:', 'mailto:', 'tel:', 'geo:']
 

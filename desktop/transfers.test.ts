@@ -77,7 +77,11 @@ test('an upload is a form that any site can read', async () => {
   const call = makeCall()
   const answer = await transfers.upload(
     {
-      ...{ url, path: 'local.png', method: 'PUT', field: 'photo', name: 'Žluťoučký "kůň".png' },
+      url,
+      path: 'local.png',
+      method: 'PUT',
+      field: 'photo',
+      name: 'Žluťoučký "kůň".png',
       headers: { Connection: 'close', 'Content-Disposition': 'form-data; filename="Ž"' },
       params: { token: 'abc' },
     },

@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { Bytes, Call } from './calls.ts'
-import { count, describe, joinHeaders, partHead, readAll, receive, send } from './exchange.ts'
+import type { Call } from './calls.ts'
+import { count, describe, joinHeaders, readAll, receive, send } from './exchange.ts'
 import { Failure } from './failure.ts'
+import { makeFileForm } from './file-form.ts'
 import type { Files } from './files.ts'
 import type { Folder } from './folder.ts'
 import type { HostRequest, HostUpload } from './host-api.ts'
@@ -51,28 +51,17 @@ export class Transfers {
     const path = await this.folder.locate(input.path)
     const { size } = await stat(path)
     const { name = basename(path), type = mimeType(path) } = input
-
-    const boundary = `----${randomUUID()}`
-    const fields = Object.entries(params).map(([key, value]) => `${partHead(key)}\r\n\r\n${value}`)
-    const file = `${partHead(field, name)}\r\nContent-Type: ${type}\r\n\r\n`
-    const parts = [...fields, file].map((part) => `--${boundary}\r\n${part}`)
-    const before = Buffer.from(parts.join('\r\n'))
-    const after = Buffer.from(`\r\n--${boundary}--\r\n`)
-    async function* form(): Bytes {
-      yield before
-      yield* count(createReadStream(path), size, call)
-      yield after
-    }
-
+    const read = () => count(createReadStream(path), size, call)
+    const form = makeFileForm(params, { field, name, type, size, read })
     const response = await send(url, call, {
       method,
       headers: joinHeaders(call.headers, {
         ...headers,
-        'content-type': `multipart/form-data; boundary=${boundary}`,
+        'content-type': form.type,
         // Many sites refuse a form whose length they do not hear beforehand.
-        'content-length': String(before.length + size + after.length),
+        'content-length': String(form.size),
       }),
-      body: form(),
+      body: form.read(),
       duplex: 'half',
     })
     const text = (await readAll(receive(response, call))).toString()

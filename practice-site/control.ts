@@ -16,11 +16,25 @@ const commands: Record<string, Command> = {
   change: ({ state }, changes) => void merge(state, changes as object),
 }
 
-export function control(site: PracticeSite, { script, body }: SiteRequest): Answer | undefined {
+export function control(site: PracticeSite, request: SiteRequest): Answer | undefined {
+  const { script, body } = request
   const name = script.match(/^\/control\/([\w-]+)$/)?.[1]
   if (name === undefined) return undefined
+  if (!isFromThisMachine(request)) throw new Refusal('accessexception', 'This is not for the web.')
   if (!Object.hasOwn(commands, name)) throw new Refusal('unknown', `No such command: ${name}`, 404)
   return json(commands[name](site, body.length ? JSON.parse(body.toString()) : undefined))
+}
+
+/**
+ * Any page that a browser shows can reach this server, also under a name of its own. What a site tells
+ * the application runs there, so that none but the pages of this machine may change it.
+ */
+function isFromThisMachine({ headers: { host = '', origin } }: SiteRequest): boolean {
+  return [`http://${host}`, origin ?? 'http://localhost'].every(
+    (address) =>
+      URL.canParse(address) &&
+      /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(new URL(address).hostname),
+  )
 }
 
 /**

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { request, type OutgoingHttpHeaders } from 'node:http'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { deprecatedFunctions, qxCoreWSPrefix, type SiteInfo } from '../src/core/sites/wire.ts'
 import { startPracticeSite } from './server.ts'
@@ -246,4 +248,21 @@ test('faults strike what they are for, as often as they should', async () => {
   const refused = { errorcode: 'upgraderunning', message: 'Later', exception: expect.any(String) }
   expect(await call(token, 'core_site_get_info')).toEqual(refused)
   expect(await call(token, 'core_site_get_info')).toMatchObject({ username: 'student' })
+})
+
+test('pages of the web change nothing here, and nobody gets at other files of the machine', async () => {
+  const stolen = { area: '/1/x', path: '/', name: 'a', source: { asset: '../../package.json' } }
+  const change = async (headers: OutgoingHttpHeaders): Promise<number> => {
+    const call = request(`${practice.url}/control/change`, { method: 'POST', headers })
+    call.end(JSON.stringify({ files: { 99: stolen } }))
+    const [answer] = await once(call, 'response')
+    return answer.resume().statusCode
+  }
+  for (const headers of [{ origin: 'https://a.org' }, { origin: 'null' }, { host: 'a.org:8100' }]) {
+    expect(await change(headers)).toBe(403)
+  }
+  expect(practice.state.files).not.toContainEqual(stolen)
+
+  expect(await change({ origin: 'http://localhost:8101' })).toBe(200)
+  expect(await fetch(`${practice.url}/pluginfile.php/1/x/a`)).toHaveProperty('status', 404)
 })

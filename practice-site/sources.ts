@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { zipSync } from 'fflate'
 import { contentOf, type Content } from './answer.ts'
 import { makePdf } from './pdf.ts'
+import { Refusal } from './refusal.ts'
 import type { FileSource } from './state.ts'
 
 const folder = fileURLToPath(new URL('.', import.meta.url))
@@ -31,8 +32,14 @@ function make(
   source: Exclude<FileSource, { size: number } | { base64: string } | { text: string }>,
 ) {
   if ('pdf' in source) return makePdf(source.pdf)
-  if ('packed' in source) return pack(join(folder, source.packed))
-  return readFileSync(join(folder, 'assets', source.asset))
+  if ('packed' in source) return pack(join(folder, checked(source.packed)))
+  return readFileSync(join(folder, 'assets', checked(source.asset)))
+}
+
+/** Whoever changes what a site knows must not get at other files of this machine. */
+function checked(name: string): string {
+  if (/^\w[\w.-]*$/.test(name)) return name
+  throw new Refusal('invalidfile', `The practice site has no file "${name}".`, 404)
 }
 
 /** A zip file of a folder; the same files always give the same bytes. */

@@ -103,7 +103,7 @@ export interface Course {
   /** Anybody may join; with a key when there is one. */
   selfEnrolment?: { key?: string }
   /** Anybody may look around. */
-  guestAccess?: { password?: string }
+  guestAccess?: boolean
 }
 
 export interface Member {

@@ -1,5 +1,7 @@
-import { filePlace } from './files.ts'
 import type { PracticeSite } from './site.ts'
+
+/** Stands in stored texts for the address of the text's own files. */
+const filePlace = '@@PLUGINFILE@@'
 
 export interface TextSettings {
   /** Off for texts that are going to be edited. */

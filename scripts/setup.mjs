@@ -20,19 +20,26 @@ export function run(command, args, options = {}) {
   )
 }
 
+/** The first release of each version that has what the packages need; newer versions all do. */
+const leastNode = { 20: 19, 22: 12 }
+
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major > 22 || minor >= leastNode[major]) return
+  giveUp(`Node.js 20.19, 22.12 or newer is needed; this is ${process.version}.`)
+}
+
 /** Installs the packages that the lock file names, unless they are there already. */
 export function ensurePackages() {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19) || (major === 22 && minor < 12)) {
-    giveUp(`Node.js 20.19, 22.12 or newer is needed; this is ${process.version}.`)
-  }
+  checkNode()
   const lock = createHash('sha256')
     .update(readFileSync(`${root}package-lock.json`))
     .digest('hex')
   const mark = `${root}node_modules/.installed`
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
   console.log('Installing packages ...')
-  if (!run('npm', ['ci', '--loglevel', 'error'])) {
+  // An environment for production would leave out what builds the page.
+  if (!run('npm', ['ci', '--include', 'dev', '--loglevel', 'error'])) {
     giveUp('The packages could not be installed. Is the package registry reachable?')
   }
   writeFileSync(mark, lock)

@@ -27,8 +27,7 @@ await serveForBrowsers()
 
 /** Answers nothing where no window can be opened. */
 async function openWindow() {
-  const isHeadless = process.env.KELVRA_HEADLESS === '1'
-  if (!isHeadless && !hasDisplay()) return undefined
+  if (!hasDisplay()) return undefined
   const browser = ensureBrowser()
   if (!browser) {
     console.log('For a window of its own the application needs Chromium, Chrome or Edge.')
@@ -39,7 +38,7 @@ async function openWindow() {
     const program = await startProgram({
       pageFolder,
       browser,
-      isHeadless,
+      isHeadless: false,
       args: process.argv.slice(2),
       command: [process.execPath, fileURLToPath(import.meta.url)],
       icon: join(root, 'src/theme/logo.svg'),
@@ -66,8 +65,9 @@ function startPracticeSite() {
 
 async function serveForBrowsers() {
   const { servePage } = await import('../desktop/page-server.ts')
-  await servePage(pageFolder, pagePort).catch(() =>
-    giveUp(`Port ${pagePort} is taken. KELVRA_PORT chooses another.`),
-  )
+  await servePage(pageFolder, pagePort).catch(({ code, message }) => {
+    const isBusy = code === 'EADDRINUSE'
+    giveUp(isBusy ? `Port ${pagePort} is taken. KELVRA_PORT chooses another.` : message)
+  })
   console.log(`Open http://localhost:${pagePort} in Chromium, Chrome or Edge.`)
 }

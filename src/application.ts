@@ -7,7 +7,7 @@ import App from './App.vue'
 /** Puts the running modules on the page and opens the first screen. */
 export async function mount(qx: Services, element: string | Element): Promise<VueApp> {
   const app = createApp(App)
-  app.use(IonicVue, { mode: 'md', hardwareBackButton: false })
+  app.use(IonicVue, { mode: 'md', spinner: 'crescent', hardwareBackButton: false })
   provideServices(app, qx)
   app.config.globalProperties.$t = (key, params) => qx.$qxLang.instant(key, params)
   app.config.errorHandler = (error) => qx.$qxLog.error('A screen failed.', error)

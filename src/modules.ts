@@ -11,7 +11,7 @@ import { textViewer } from '@/core/components/textviewer'
 
 /** Everything that the application is made of. */
 export const modules: Module[] = [
-  core,
+  ...core,
   emulator,
   login,
   contentLinks,

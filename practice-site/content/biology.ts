@@ -1,4 +1,4 @@
-import { areaOf } from '../files.ts'
+import { areaOf } from '../areas.ts'
 import type { CourseModule, StoredFile } from '../state.ts'
 import { biologyId } from './courses.ts'
 import { day } from './dates.ts'

@@ -1,4 +1,5 @@
-import { areaOf, siteHomeId } from '../files.ts'
+import { areaOf } from '../areas.ts'
+import { siteHomeId } from '../records.ts'
 import type { Category, Course, Group, Member, StoredFile } from '../state.ts'
 import { day } from './dates.ts'
 
@@ -129,7 +130,7 @@ export const makeCourses = (sitename: string): Course[] => [
     enddate: 0,
     members: members(9, []),
     selfEnrolment: {},
-    guestAccess: {},
+    guestAccess: true,
     sections: [{ id: 40, name: 'General', summary: '<p>Ten minutes a day are enough.</p>' }],
   },
   {

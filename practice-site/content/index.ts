@@ -1,4 +1,4 @@
-import { siteArea } from '../files.ts'
+import { siteArea } from '../areas.ts'
 import type { SiteState, StoredFile } from '../state.ts'
 import { makeBiology, makeBiologyFiles } from './biology.ts'
 import { makeCategories, makeCourseFiles, makeCourses, makeGroups } from './courses.ts'

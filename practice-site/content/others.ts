@@ -1,4 +1,5 @@
-import { areaOf, siteHomeId } from '../files.ts'
+import { areaOf } from '../areas.ts'
+import { siteHomeId } from '../records.ts'
 import type { CourseModule, StoredFile } from '../state.ts'
 import { filesId, historyId, statisticsId, studySkillsId } from './courses.ts'
 import { day } from './dates.ts'

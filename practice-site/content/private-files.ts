@@ -1,4 +1,4 @@
-import { areaOf } from '../files.ts'
+import { areaOf } from '../areas.ts'
 import type { StoredFile } from '../state.ts'
 import { day } from './dates.ts'
 

@@ -8,7 +8,7 @@ const mobileStyles = `:root {
   --qx-primary-ground: #e3f3f0;
 }
 ion-content::part(background) {
-  background: var(--ion-background-color) url(banner.svg) bottom / 100% 72px no-repeat;
+  background: var(--ion-background-color) url(banner.svg) bottom left / 960px 72px repeat-x;
 }
 `
 

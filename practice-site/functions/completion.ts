@@ -1,16 +1,18 @@
 import { flag, int } from '../parameters.ts'
+import { findModule } from '../records.ts'
 import { Refusal } from '../refusal.ts'
-import { define } from './define.ts'
-import { findModule } from './records.ts'
+import { define, type Functions } from './define.ts'
 
-export const completionFunctions = {
+export const completionFunctions: Functions = {
   core_completion_get_activities_completion_status: define(
     { courseid: int, userid: int },
     ({ state }, { courseid, userid }) => ({
       statuses: state.modules
         .filter(({ course, completion }) => course === courseid && completion)
         .map(({ id, modname, instance, completion, completed }) => ({
-          ...{ cmid: id, modname, instance },
+          cmid: id,
+          modname,
+          instance,
           state: Number(!!completed?.[userid]),
           timecompleted: completed?.[userid] ?? 0,
           tracking: completion === 'automatic' ? 2 : 1,

@@ -1,9 +1,10 @@
-import { areaOf, describeFile, filesIn, introArea } from '../files.ts'
+import { areaOf, introArea } from '../areas.ts'
+import { describeFile, filesIn } from '../files.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
+import { checkMayEnter, findCourse, findModule, isTeacher } from '../records.ts'
 import { need } from '../refusal.ts'
 import type { Course, CourseModule, Section } from '../state.ts'
-import { define, type Call } from './define.ts'
-import { checkMayEnter, findCourse, findModule, isTeacher } from './records.ts'
+import { define, type Call, type Functions } from './define.ts'
 
 /** Files come as contents of these types alone. */
 const typesWithContents = ['book', 'folder', 'imscp', 'page', 'resource']
@@ -30,7 +31,7 @@ function contentsOf({ site, state }: Call, module: CourseModule) {
 function describeModule(call: Call, module: CourseModule, withContents: boolean) {
   const { id, modname, name, intro, showsIntro, indent = 0, availabilityinfo, isHidden } = module
   const { url } = call.site
-  const isOpen = !availabilityinfo || isTeacher(findCourse(call.state, module.course), call.user)
+  const isOpen = !availabilityinfo || isTeacher(findCourse(call.state, module.course), call.user.id)
   const hasContents = typesWithContents.includes(modname) || modname === 'url'
   return {
     id,
@@ -65,7 +66,7 @@ function describeSection(
     summaryformat: 1,
     section: course.sections.findIndex((section) => section.id === id),
     hiddenbynumsections: 0,
-    uservisible: !availabilityinfo || isTeacher(course, call.user),
+    uservisible: !availabilityinfo || isTeacher(course, call.user.id),
     ...(availabilityinfo && { availabilityinfo }),
     modules: modules ?? [],
   }
@@ -77,7 +78,13 @@ function describeModuleBasics({ state, user }: Call, module: CourseModule) {
   const { id, modname, instance, name, section, groupmode = 0, maxgrade, completion } = module
   return {
     cm: {
-      ...{ id, course: course.id, module: 0, name, modname, instance, section },
+      id,
+      course: course.id,
+      module: 0,
+      name,
+      modname,
+      instance,
+      section,
       sectionnum: course.sections.findIndex(({ id }) => id === section),
       groupmode,
       groupingid: 0,
@@ -91,7 +98,7 @@ function describeModuleBasics({ state, user }: Call, module: CourseModule) {
 
 const optionPairs = optional(list(record({ name: text, value: text })), [])
 
-export const contentFunctions = {
+export const contentFunctions: Functions = {
   core_course_get_contents: define(
     { courseid: int, options: optionPairs },
     (call, { courseid, options }) => {
@@ -100,7 +107,7 @@ export const contentFunctions = {
       const { excludemodules, excludecontents, cmid, sectionid } = Object.fromEntries(
         options.map(({ name, value }) => [name, Number(value)]),
       )
-      const seesHidden = isTeacher(course, call.user)
+      const seesHidden = isTeacher(course, call.user.id)
       const modules = call.state.modules.filter(
         (module) => module.course === courseid && (!cmid || module.id === cmid),
       )

@@ -1,9 +1,18 @@
-import { areaOf, describeFile, filesIn, siteHomeId } from '../files.ts'
+import { areaOf } from '../areas.ts'
+import { describeFile, filesIn } from '../files.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'
-import { need, Refusal } from '../refusal.ts'
+import {
+  checkMayEnter,
+  findCourse,
+  findUser,
+  fullName,
+  isMember,
+  isTeacher,
+  siteHomeId,
+} from '../records.ts'
+import { Refusal } from '../refusal.ts'
 import type { Course, SiteState, User } from '../state.ts'
-import { define, type Call } from './define.ts'
-import { checkMayEnter, findCourse, fullName, isTeacher } from './records.ts'
+import { define, type Call, type Functions } from './define.ts'
 
 function describeCourse(call: Call, course: Course) {
   const { id, shortname, fullname, categoryid, summary, startdate, enddate, isHidden } = course
@@ -24,7 +33,7 @@ function describeCourse(call: Call, course: Course) {
       describeFile(site, file),
     ),
     contacts: state.users
-      .filter((user) => isTeacher(course, user))
+      .filter((user) => isTeacher(course, user.id))
       .map((user) => ({ id: user.id, fullname: fullName(user) })),
     enrollmentmethods: [
       'manual',
@@ -48,10 +57,10 @@ function progressOf({ modules }: SiteState, { id }: Course, user: User): number 
 
 /** Hidden courses are their teachers' business. */
 function coursesFor({ state, user }: Call): Course[] {
-  return state.courses.filter((course) => !course.isHidden || isTeacher(course, user))
+  return state.courses.filter((course) => !course.isHidden || isTeacher(course, user.id))
 }
 
-export const courseFunctions = {
+export const courseFunctions: Functions = {
   core_course_view_course: define(
     { courseid: int, sectionnumber: optional(int) },
     ({ state, user }, { courseid }) => {
@@ -127,7 +136,11 @@ export const courseFunctions = {
       return categories
         .filter((category) => wanted.includes(category) || (addsubcategories && isBelow(category)))
         .map(({ id, name, description, parent }) => ({
-          ...{ id, name, parent, description: text(description), descriptionformat: 1 },
+          id,
+          name,
+          parent,
+          description: text(description),
+          descriptionformat: 1,
           sortorder: id * 10000,
           coursecount: courses.filter(({ categoryid }) => categoryid === id).length,
           depth: depthOf(parent),
@@ -140,10 +153,9 @@ export const courseFunctions = {
     { courseids: list(int) },
     ({ state, user }, { courseids }) => ({
       courses: courseids.map((id) => {
-        const { members } = findCourse(state, id)
-        const isMember = members.some(({ userid }) => userid === user.id)
+        const available = isMember(findCourse(state, id), user.id)
         const names = ['participants', 'grades', 'notes', 'badges', 'competencies', 'tags', 'blogs']
-        return { id, options: names.map((name) => ({ name, available: isMember })) }
+        return { id, options: names.map((name) => ({ name, available })) }
       }),
       warnings: [],
     }),
@@ -153,7 +165,7 @@ export const courseFunctions = {
     { courseids: list(int) },
     ({ state, user }, { courseids }) => ({
       courses: courseids.map((id) => {
-        const available = isTeacher(findCourse(state, id), user)
+        const available = isTeacher(findCourse(state, id), user.id)
         const names = ['update', 'filters', 'reports', 'backup', 'restore', 'files']
         return { id, options: names.map((name) => ({ name, available })) }
       }),
@@ -162,12 +174,9 @@ export const courseFunctions = {
   ),
 
   core_enrol_get_users_courses: define({ userid: int }, (call, { userid }) => {
-    const user = need(
-      call.state.users.find(({ id }) => id === userid),
-      `user ${userid}`,
-    )
+    const user = findUser(call.state, userid)
     return call.state.courses
-      .filter(({ members }) => members.some((member) => member.userid === userid))
+      .filter((course) => isMember(course, userid))
       .map((course) => ({
         ...describeCourse(call, course),
         enrolledusercount: course.members.length,

@@ -1,3 +1,4 @@
+import type { Answers } from '../../src/core/sites/wire.ts'
 import type { Login } from '../accounts.ts'
 import { readAll, type Shape, type Values } from '../parameters.ts'
 import type { PracticeSite } from '../site.ts'
@@ -21,23 +22,28 @@ interface Options {
   beforeDuties?: boolean
 }
 
-export interface SiteFunction<C = Call> extends Options {
-  answer(call: C, parameters: object): unknown
+export interface SiteFunction<C = Call, A = unknown> extends Options {
+  answer(call: C, parameters: object): A
+}
+
+/** Functions by name. What the application reads of their answers has to be there. */
+export type Functions<C = Call> = Record<string, SiteFunction<C>> & {
+  [Name in keyof Answers]?: SiteFunction<C, Answers[Name]>
 }
 
 /** A function for people who are signed in. Refuse with `throw new Refusal(…)`. */
-export function define<S extends Shape>(
+export function define<S extends Shape, A>(
   shape: S,
-  answer: (call: Call, parameters: Values<S>) => unknown,
+  answer: (call: Call, parameters: Values<S>) => A,
   options: Options = {},
-): SiteFunction {
+): SiteFunction<Call, A> {
   return { ...options, answer: (call, parameters) => answer(call, readAll(shape, parameters)) }
 }
 
 /** A function that anybody may call, without a token. */
-export function defineOpen<S extends Shape>(
+export function defineOpen<S extends Shape, A>(
   shape: S,
-  answer: (call: OpenCall, parameters: Values<S>) => unknown,
-): SiteFunction<OpenCall> {
+  answer: (call: OpenCall, parameters: Values<S>) => A,
+): SiteFunction<OpenCall, A> {
   return { answer: (call, parameters) => answer(call, readAll(shape, parameters)) }
 }

@@ -1,7 +1,7 @@
 import { int, optional, text } from '../parameters.ts'
+import { findCourse, isMember } from '../records.ts'
 import { need } from '../refusal.ts'
-import { define } from './define.ts'
-import { findCourse } from './records.ts'
+import { define, type Functions } from './define.ts'
 
 /** Enrolment instances have ids of their own: the course's id with a digit for the method. */
 const selfInstance = (courseid: number) => courseid * 10 + 1
@@ -9,7 +9,7 @@ const guestInstance = (courseid: number) => courseid * 10 + 2
 
 const wrongKey = '4'
 
-export const enrolmentFunctions = {
+export const enrolmentFunctions: Functions = {
   core_enrol_get_course_enrolment_methods: define({ courseid: int }, ({ state }, { courseid }) => {
     const { selfEnrolment, guestAccess } = findCourse(state, courseid)
     const common = { courseid, status: true }
@@ -30,7 +30,10 @@ export const enrolmentFunctions = {
     )
     return {
       instanceinfo: {
-        ...{ id: instanceid, courseid: id, type: 'guest', name: 'Guest access' },
+        id: instanceid,
+        courseid: id,
+        type: 'guest',
+        name: 'Guest access',
         status: !!guestAccess,
         passwordrequired: false,
       },
@@ -41,7 +44,8 @@ export const enrolmentFunctions = {
   enrol_self_enrol_user: define(
     { courseid: int, password: optional(text, ''), instanceid: optional(int) },
     ({ state, user }, { courseid, password }) => {
-      const { selfEnrolment, members } = findCourse(state, courseid)
+      const course = findCourse(state, courseid)
+      const { selfEnrolment } = course
       const refuse = (warningcode: string, message: string) => ({
         status: false,
         warnings: [{ item: 'instance', itemid: selfInstance(courseid), warningcode, message }],
@@ -50,8 +54,8 @@ export const enrolmentFunctions = {
       if (selfEnrolment.key && selfEnrolment.key !== password) {
         return refuse(wrongKey, 'Incorrect enrolment key, please try again')
       }
-      if (!members.some(({ userid }) => userid === user.id)) {
-        members.push({ userid: user.id, role: 'student', lastaccess: 0 })
+      if (!isMember(course, user.id)) {
+        course.members.push({ userid: user.id, role: 'student', lastaccess: 0 })
       }
       return { status: true, warnings: [] }
     },

@@ -1,8 +1,9 @@
-import { areaOf, contextOf, describeFile, filesIn } from '../files.ts'
+import { areaOf, contextOf } from '../areas.ts'
+import { describeFile, filesIn } from '../files.ts'
 import { int, optional, text } from '../parameters.ts'
 import { Refusal } from '../refusal.ts'
 import type { StoredFile } from '../state.ts'
-import { define, type Call } from './define.ts'
+import { define, type Call, type Functions } from './define.ts'
 
 const where = {
   component: text,
@@ -44,7 +45,7 @@ function listFolder({ site }: Call, files: StoredFile[], place: Place) {
   ]
 }
 
-export const fileFunctions = {
+export const fileFunctions: Functions = {
   /** The user's private files. Of the site's own files there are none. */
   core_files_get_files: define(
     {

@@ -1,7 +1,7 @@
 import { int, optional } from '../parameters.ts'
+import { findCourse, findModule, isTeacher } from '../records.ts'
 import type { Group } from '../state.ts'
-import { define, type Call } from './define.ts'
-import { findCourse, findModule } from './records.ts'
+import { define, type Call, type Functions } from './define.ts'
 
 const describe = ({ text }: Call, { id, name, description }: Group) => ({
   id,
@@ -13,7 +13,7 @@ const describe = ({ text }: Call, { id, name, description }: Group) => ({
 
 const separateGroups = 1
 
-export const groupFunctions = {
+export const groupFunctions: Functions = {
   core_group_get_activity_groupmode: define({ cmid: int }, ({ state }, { cmid }) => ({
     groupmode: findModule(state, cmid).groupmode ?? 0,
     warnings: [],
@@ -23,13 +23,10 @@ export const groupFunctions = {
     { cmid: int, userid: optional(int) },
     (call, { cmid, userid = call.user.id }) => {
       const { course, groupmode } = findModule(call.state, cmid)
-      const { members } = findCourse(call.state, course)
-      const isTeacher = members.some(
-        (member) => member.userid === userid && member.role === 'teacher',
-      )
-      const seesOwnOnly = groupmode === separateGroups && !isTeacher
+      const seesAll =
+        groupmode !== separateGroups || isTeacher(findCourse(call.state, course), userid)
       const groups = call.state.groups.filter(
-        (group) => group.courseid === course && (!seesOwnOnly || group.members.includes(userid)),
+        (group) => group.courseid === course && (seesAll || group.members.includes(userid)),
       )
       return { groups: groups.map((group) => describe(call, group)), warnings: [] }
     },

@@ -1,7 +1,7 @@
 import { completionFunctions } from './completion.ts'
 import { contentFunctions } from './contents.ts'
 import { courseFunctions } from './courses.ts'
-import type { OpenCall, SiteFunction } from './define.ts'
+import type { Functions, OpenCall } from './define.ts'
 import { enrolmentFunctions } from './enrolment.ts'
 import { fileFunctions } from './files.ts'
 import { groupFunctions } from './groups.ts'
@@ -10,7 +10,7 @@ import { openSiteFunctions, ownFunctions } from './site.ts'
 import { userFunctions } from './users.ts'
 
 /** The functions for people who are signed in, a line for each area. */
-export const siteFunctions: Record<string, SiteFunction> = {
+export const siteFunctions: Functions = {
   ...completionFunctions,
   ...contentFunctions,
   ...courseFunctions,
@@ -22,7 +22,7 @@ export const siteFunctions: Record<string, SiteFunction> = {
 }
 
 /** The functions that need no token. */
-export const openFunctions: Record<string, SiteFunction<OpenCall>> = {
+export const openFunctions: Functions<OpenCall> = {
   ...openSignUpFunctions,
   ...openSiteFunctions,
 }

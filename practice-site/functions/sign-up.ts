@@ -3,7 +3,7 @@ import { html } from '../html.ts'
 import { list, optional, record, text } from '../parameters.ts'
 import { Refusal } from '../refusal.ts'
 import type { SiteState, User } from '../state.ts'
-import { defineOpen } from './define.ts'
+import { defineOpen, type Functions, type OpenCall } from './define.ts'
 
 const shortestPassword = 8
 
@@ -32,7 +32,7 @@ const profileFields = [
   ...field,
 }))
 
-export const openSignUpFunctions = {
+export const openSignUpFunctions: Functions<OpenCall> = {
   auth_email_get_signup_settings: defineOpen({}, ({ site, state }) => {
     const { hasCaptcha } = state.settings
     const hash = hasCaptcha ? makeCaptcha(state) : undefined
@@ -83,7 +83,14 @@ export const openSignUpFunctions = {
       )
       const user: User = {
         id: Math.max(...state.users.map(({ id }) => id)) + 1,
-        ...{ username, password, firstname, lastname, email, city, country, customfields },
+        username,
+        password,
+        firstname,
+        lastname,
+        email,
+        city,
+        country,
+        customfields,
         homepage: 1,
         tokenGeneration: 0,
         hasAgreed: true,

@@ -1,17 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { siteInfoFunction, type SiteInfo } from '../../src/core/sites/wire.ts'
+import { siteInfoFunction } from '../../src/core/sites/wire.ts'
 import { privateTokenOf } from '../accounts.ts'
-import { describeFile, filesIn, siteArea, siteHomeId } from '../files.ts'
+import { siteArea } from '../areas.ts'
+import { describeFile, filesIn, pictureOf } from '../files.ts'
 import { text } from '../parameters.ts'
+import { fullName, siteHomeId } from '../records.ts'
 import { Refusal } from '../refusal.ts'
 import { sha256 } from '../sources.ts'
-import { define, defineOpen, type Call } from './define.ts'
-import { fullName, pictureOf } from './records.ts'
+import { define, defineOpen, type Call, type Functions, type OpenCall } from './define.ts'
 
 /** These answer people who still have to change their password or the like. */
 const early = { beforeDuties: true }
 
-function siteInfo({ site, state, user, offered }: Call): SiteInfo {
+function siteInfo({ site, state, user, offered }: Call) {
   const { settings } = state
   return {
     userid: user.id,
@@ -40,7 +41,7 @@ function siteInfo({ site, state, user, offered }: Call): SiteInfo {
   }
 }
 
-export const ownFunctions = {
+export const ownFunctions: Functions = {
   [siteInfoFunction]: define({}, siteInfo, early),
 
   tool_mobile_get_config: define(
@@ -101,7 +102,7 @@ export const ownFunctions = {
   ),
 }
 
-export const openSiteFunctions = {
+export const openSiteFunctions: Functions<OpenCall> = {
   tool_mobile_get_public_config: defineOpen({}, ({ site, state }) => {
     const { settings } = state
     const { identityProvider, maintenance } = settings

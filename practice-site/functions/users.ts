@@ -1,12 +1,13 @@
+import { pictureOf } from '../files.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
+import { findCourse, findUser, fullName, isMember } from '../records.ts'
 import { Refusal } from '../refusal.ts'
 import type { Course, User } from '../state.ts'
-import { define, type Call } from './define.ts'
-import { findCourse, findUser, fullName, pictureOf } from './records.ts'
+import { define, type Call, type Functions } from './define.ts'
 
-export function checkMember({ members, fullname }: Course, { id }: User) {
-  if (!members.some(({ userid }) => userid === id)) {
-    throw new Refusal('notenrolled', `You are not enrolled in ${fullname}`)
+function checkMember(course: Course, { id }: User) {
+  if (!isMember(course, id)) {
+    throw new Refusal('notenrolled', `You are not enrolled in ${course.fullname}`)
   }
 }
 
@@ -46,7 +47,7 @@ const rolesOf = ({ members }: Course, { id }: User) =>
       sortorder: 0,
     }))
 
-export const userFunctions = {
+export const userFunctions: Functions = {
   core_user_get_users_by_field: define({ field: text, values: list(text) }, (call, asked) => {
     const { field, values } = asked
     if (!['id', 'username', 'email'].includes(field)) {

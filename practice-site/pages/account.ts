@@ -13,7 +13,11 @@ export const login: Handler = (site, request) =>
   formPage(site, request, {
     title: 'Sign in',
     fields: html`
-      ${textField('username', 'Username')} ${passwordField('password', 'Password')}
+      <label>
+        Username
+        <input name="username" autocomplete="username" autofocus />
+      </label>
+      ${passwordField('password', 'Password')}
       <a href="${site.url}/login/forgot_password.php">Forgotten your password?</a>
     `,
     button: 'Sign in',

@@ -1,7 +1,7 @@
 import { browserUser } from '../accounts.ts'
-import { areaOf, introArea, siteHomeId } from '../files.ts'
-import { checkMayEnter, findCourse } from '../functions/records.ts'
+import { areaOf, introArea } from '../areas.ts'
 import { html, raw, type Markup } from '../html.ts'
+import { checkMayEnter, findCourse, isMember, siteHomeId } from '../records.ts'
 import type { Handler } from '../route.ts'
 import type { PracticeSite } from '../site.ts'
 import type { Course, CourseModule, Section } from '../state.ts'
@@ -22,7 +22,7 @@ export const frontPage: Handler = (site, { cookies }) => {
 
 export const myCourses = forUser((site, _request, user) => {
   const mine = site.state.courses.filter(
-    (course) => course.id !== siteHomeId && course.members.some(({ userid }) => userid === user.id),
+    (course) => course.id !== siteHomeId && isMember(course, user.id),
   )
   return page(site, { title: 'My courses', user, content: cards(site, mine) })
 })

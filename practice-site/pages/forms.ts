@@ -28,17 +28,22 @@ interface Form {
 }
 
 /** Shows a form until what was sent is accepted. */
-export function formPage(site: PracticeSite, { method }: SiteRequest, form: Form): Answer {
-  if (method !== 'POST') return show(site, form)
+export function formPage(site: PracticeSite, request: SiteRequest, form: Form): Answer {
+  if (request.method !== 'POST') return show(site, request, form)
   try {
     return form.accept()
   } catch (error) {
-    if (error instanceof Refusal) return show(site, form, error.message)
+    if (error instanceof Refusal) return show(site, request, form, error.message)
     throw error
   }
 }
 
-function show(site: PracticeSite, { title, fields, button }: Form, notice?: string): Answer {
+function show(
+  site: PracticeSite,
+  { cookies }: SiteRequest,
+  { title, fields, button }: Form,
+  notice?: string,
+): Answer {
   const content = html`
     <form method="post">
       ${
@@ -51,7 +56,7 @@ function show(site: PracticeSite, { title, fields, button }: Form, notice?: stri
       <button>${button}</button>
     </form>
   `
-  return page(site, { title, content })
+  return page(site, { title, content, user: browserUser(site, cookies) })
 }
 
 export function textField(name: string, label: string, value = ''): Markup {

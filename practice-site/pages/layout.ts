@@ -20,7 +20,8 @@ export function page(site: PracticeSite, { title, content, user, status }: Page)
       <head>
         <meta charset="utf-8" />
         <meta name="viewport" content="width=device-width, initial-scale=1" />
-        <title>${title} – ${sitename}</title>
+        <title>${title === sitename ? title : `${title} – ${sitename}`}</title>
+        <link rel="icon" href="data:," />
         <link rel="stylesheet" href="${site.url}/theme/site.css" />
       </head>
       <body>

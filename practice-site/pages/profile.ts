@@ -1,5 +1,6 @@
-import { findUser, fullName, pictureOf } from '../functions/records.ts'
+import { pictureOf } from '../files.ts'
 import { html, raw } from '../html.ts'
+import { findUser, fullName } from '../records.ts'
 import { forUser } from './forms.ts'
 import { page } from './layout.ts'
 import { forBrowser } from './texts.ts'

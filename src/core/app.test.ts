@@ -52,6 +52,20 @@ test('remembers a screen over a reload', () => {
   expect(app.getRedirect()).toMatchObject({ siteid: '', state: '' })
 })
 
+test('a machine that never had a network reaches its own sites', () => {
+  const { $qxApp: app } = bootForTest()
+  const sites = ['http://localhost:8100/kelvra', 'https://a.org']
+  const reached = () => sites.filter((site) => app.isOnline(site))
+  sessionStorage.clear()
+  const hasNetwork = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  expect(reached()).toEqual([sites[0]])
+  hasNetwork.mockReturnValue(true)
+  expect(reached()).toEqual(sites)
+  hasNetwork.mockReturnValue(false)
+  expect(reached()).toEqual([])
+  hasNetwork.mockRestore()
+})
+
 test('announces the state in which a flickering connection ends', () => {
   const qx = bootForTest()
   let online = true

@@ -1,6 +1,9 @@
 import type { Services } from '@/kernel/services'
 import type { Params, ViewState } from '@/kernel/navigation/states'
 import type { DBHandle, DatabaseSchema, StoreSchema } from './database'
+import { addStore } from './database/schema'
+import { readRedirect, storeRedirect, type Redirect } from './redirect/storage'
+import { isOnThisMachine } from './util/urls'
 
 const databaseName = 'VariruZududa'
 
@@ -10,21 +13,8 @@ const ssoTimeout = 10000
 /** Pixels; the browser's own bars take fewer from the page. */
 const leastKeyboardHeight = 150
 
-const redirectKeys = {
-  siteid: 'qxCoreRedirectSiteId',
-  state: 'qxCoreRedirectState',
-  params: 'qxCoreRedirectParams',
-  timemodified: 'qxCoreRedirectTime',
-}
-
-/** Where to go on after a reload of the page. */
-export interface Redirect {
-  siteid?: string | null
-  state?: string | null
-  params?: Params | null
-  /** When it was stored, in milliseconds, as text. */
-  timemodified?: string | null
-}
+/** Tells that the machine was online while this window has been open. */
+const networkMark = 'qxHadNetwork'
 
 /** What the browser tells of the connection; not every browser does. */
 interface NetworkInformation {
@@ -54,12 +44,7 @@ export class Application {
   }
 
   registerStore(store: StoreSchema) {
-    const isKnown = this.#schema.stores.some(({ name }) => name === store.name)
-    if (!store.name) console.error('$qxApp: Error: store name is undefined.')
-    else if (!store.keyPath?.length) {
-      console.log(`$qxApp: Error: store ${store.name} keyPath is invalid.`)
-    } else if (isKnown) console.log(`$qxApp: Error: store ${store.name} is already defined.`)
-    else this.#schema.stores.push(store)
+    addStore(this.#schema, store, '$qxApp')
   }
 
   getSchema(): DatabaseSchema {
@@ -86,10 +71,19 @@ export class Application {
     return this.#isReady
   }
 
-  /** Offline only when the connection and the browser both say so. */
-  isOnline(): boolean {
+  /**
+   * Offline only when the connection and the browser both say so. `address` is what the caller wants
+   * to reach, the current site unless told otherwise: on a machine that never had a network, which
+   * browsers call offline, its own servers answer all the same.
+   */
+  isOnline(address?: string): boolean {
     const type = this.#connection()?.type
-    return navigator.onLine || (!!type && type !== 'none' && type !== 'unknown')
+    if (navigator.onLine || (!!type && type !== 'none' && type !== 'unknown')) {
+      sessionStorage.setItem(networkMark, 'true')
+      return true
+    }
+    const hadNetwork = !!sessionStorage.getItem(networkMark)
+    return !hadNetwork && isOnThisMachine(address ?? this.qx.$qxSite.getURL() ?? '')
   }
 
   isNetworkAccessLimited(): boolean {
@@ -103,7 +97,8 @@ export class Application {
 
   /** Whether the page runs on a phone or tablet, behind its own bridge. */
   isDevice(): boolean {
-    return 'device' in window
+    // With "in", an element of that id in a text would do.
+    return Object.hasOwn(window, 'device')
   }
 
   isTablet(): boolean {
@@ -161,29 +156,12 @@ export class Application {
 
   /** Remembers a screen over a reload of the page. */
   storeRedirect(siteId: string, state: string, params: Params | '') {
-    try {
-      localStorage.setItem(redirectKeys.siteid, siteId)
-      localStorage.setItem(redirectKeys.state, state)
-      localStorage.setItem(redirectKeys.params, JSON.stringify(params))
-      localStorage.setItem(redirectKeys.timemodified, String(Date.now()))
-    } catch {
-      // The application then opens as at any other start.
-    }
+    storeRedirect(siteId, state, params)
   }
 
+  /** The screen that was remembered last; an empty record when it cannot be read. */
   getRedirect(): Redirect {
-    try {
-      const params = localStorage.getItem(redirectKeys.params)
-      return {
-        siteid: localStorage.getItem(redirectKeys.siteid),
-        state: localStorage.getItem(redirectKeys.state),
-        params: params ? JSON.parse(params) : params,
-        timemodified: localStorage.getItem(redirectKeys.timemodified),
-      }
-    } catch (error) {
-      this.qx.$qxLog.getInstance('$qxApp').error('Error loading redirect data:', error)
-      return {}
-    }
+    return readRedirect(this.qx.$qxLog.getInstance('$qxApp'))
   }
 
   #keyboard(): VirtualKeyboard | undefined {

@@ -85,9 +85,7 @@ export class HostLink {
       if (end < 0) throw new Error(`The main process refuses "${operation}".`)
       const line = JSON.parse(rest.slice(0, end)) as Line
       rest = rest.slice(end + 1)
-      if (line.error) throw line.error
-      if (!line.progress)
-        return line.hasBody ? { ...(line.result as object), body: rest } : line.result
+      if (!line.progress) return settle(line, rest)
     }
   }
 
@@ -125,10 +123,13 @@ async function readAnswer(
       onProgress?.(line.progress)
       continue
     }
-    const body = await readBytes(rest, reader)
-    if (line.error) throw line.error
-    return line.hasBody ? { ...(line.result as object), body } : line.result
+    return settle(line, await readBytes(rest, reader))
   }
+}
+
+function settle({ error, result, hasBody }: Line, body: unknown): unknown {
+  if (error) throw error
+  return hasBody ? { ...(result as object), body } : result
 }
 
 async function readBytes(

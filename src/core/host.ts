@@ -1,5 +1,4 @@
 import type { HostChannels, HostFacts, HostOperations } from '../../desktop/host-api.ts'
-import type { Services } from '@/kernel/services'
 import { HostLink, type HostCallOptions, type HostIntroduction } from './host-link'
 
 export type { HostCallOptions }
@@ -26,7 +25,7 @@ export class Host {
   readonly #link: HostLink | undefined
   readonly #listeners = new Map<Channel, Set<Listener>>()
 
-  constructor(_qx: Services) {
+  constructor() {
     const { qxHost: introduction } = window as { qxHost?: HostIntroduction }
     if (!introduction?.secret) return
     this.#link = new HostLink(introduction.secret)
@@ -59,7 +58,7 @@ export class Host {
     return this.#require().callSync(operation, input, body) as SyncOutput<K>
   }
 
-  /** Hears what the main process sends on a channel; the answer ends that. */
+  /** Hears what the main process sends on a channel, until the answered function is called. */
   on<K extends Channel>(channel: K, listener: (message: HostChannels[K]) => void): () => void {
     const listeners = this.#listeners.get(channel) ?? new Set()
     this.#listeners.set(channel, listeners.add(listener))

@@ -1,22 +1,21 @@
-import type { Services } from '@/kernel/services'
 import { param } from './util/form'
 
 export interface HttpRequest {
-  method?: 'GET' | 'POST' | 'HEAD' | 'PUT'
+  method?: 'GET' | 'POST' | 'HEAD'
   url: string
-  /** Records and lists are sent as a form, texts and files as they are. */
-  data?: unknown
+  /** A record is sent as a form, a text as it is. */
+  data?: object | string
   headers?: Record<string, string>
   /** Milliseconds; none waits as long as the browser does. */
   timeout?: number
-  responseType?: 'text' | 'blob' | 'arraybuffer'
+  responseType?: 'text' | 'blob'
 }
 
 /** A request whose body is ready to travel. */
 export interface RawRequest extends Omit<HttpRequest, 'data'> {
   method: NonNullable<HttpRequest['method']>
   headers: Record<string, string>
-  body?: string | Blob | FormData | ArrayBuffer
+  body?: string
 }
 
 export interface RawAnswer {
@@ -47,13 +46,15 @@ const formType = 'application/x-www-form-urlencoded;charset=utf-8'
 export class Http {
   transport: Transport = browserTransport
 
-  constructor(_qx: Services) {}
-
   get<T>(url: string, options: Partial<HttpRequest> = {}): Promise<HttpAnswer<T>> {
     return this.request<T>({ ...options, url })
   }
 
-  post<T>(url: string, data: unknown, options: Partial<HttpRequest> = {}): Promise<HttpAnswer<T>> {
+  post<T>(
+    url: string,
+    data: object | string,
+    options: Partial<HttpRequest> = {},
+  ): Promise<HttpAnswer<T>> {
     return this.request<T>({ ...options, method: 'POST', url, data })
   }
 
@@ -68,18 +69,11 @@ export class Http {
 }
 
 function toRaw({ data, headers = {}, method = 'GET', ...request }: HttpRequest): RawRequest {
-  const isSentAsIs =
-    typeof data !== 'object' ||
-    data instanceof Blob ||
-    data instanceof FormData ||
-    data instanceof ArrayBuffer
-  const body = (isSentAsIs || data === null ? data : param(data)) as RawRequest['body']
-  const isForm = method === 'POST' && !(data instanceof FormData)
   return {
     ...request,
     method,
-    headers: { ...(isForm && { 'Content-Type': formType }), ...headers },
-    body,
+    headers: { ...(method === 'POST' && { 'Content-Type': formType }), ...headers },
+    body: typeof data === 'object' ? param(data) : data,
   }
 }
 

@@ -3,11 +3,11 @@ import { Log } from '@/kernel/log'
 import { Navigation } from '@/kernel/navigation/navigation'
 import { AddonManager } from './addons'
 import { Application } from './app'
-import { backgroundServices, configureBackground, startBackground } from './background'
+import { background } from './background'
 import { watchConnection } from './connection'
 import { Databases } from './database'
 import { Events } from './events'
-import { Filepool, configureFilepool, startFilepool } from './filepool'
+import { filepool } from './filepool'
 import { FileSystem } from './files'
 import { Host } from './host'
 import { Http } from './http'
@@ -20,7 +20,7 @@ import { FileSession } from './sites/file-session'
 import { Groups } from './sites/groups'
 import { SitesManager, qxCoreCurrentSiteStore } from './sites/manager'
 import { qxCoreSitesStore } from './sites/stored-sites'
-import { WebServices } from './sites/transport'
+import { WebServices } from './sites/web-services'
 import { redirectState } from './redirect/redirect'
 import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
@@ -28,16 +28,14 @@ import { Texts } from './text'
 import { Overlays } from './ui/overlays/overlays'
 import { UtilitiesService } from './util'
 
-export const core: Module = {
+const ground: Module = {
   name: 'qx.core',
   services: {
-    ...backgroundServices,
     $qxAddonManager: AddonManager,
     $qxApp: Application,
     $qxConfig: Settings,
     $qxDB: Databases,
     $qxEvents: Events,
-    $qxFilepool: Filepool,
     $qxFileSession: FileSession,
     $qxFS: FileSystem,
     $qxGroups: Groups,
@@ -61,28 +59,26 @@ export const core: Module = {
       { name: qxCoreSitesStore, keyPath: 'id' },
       { name: qxCoreCurrentSiteStore, keyPath: 'id' },
     ])
-    configureBackground(qx)
-    configureFilepool(qx)
     qx.$qxNavigation.states.add(redirectState)
     qx.$qxNavigation.hasRoomBeside = () => qx.$qxApp.isTablet()
+    qx.$qxNavigation.on('failure', () => qx.$qxUtil.showErrorModal('qx.core.networkerrormsg', true))
     const { $qxInitDelegate: processes } = qx
     processes.registerProcess(
       'qxAppInit',
-      '$qxApp.initProcess',
+      () => qx.$qxApp.initProcess(),
       qxInitDelegateMaxAddonPriority + 400,
       true,
     )
     processes.registerProcess(
       'qxFSClearTmp',
-      '$qxFS.clearTmpFolder',
+      () => qx.$qxFS.clearTmpFolder(),
       qxInitDelegateMaxAddonPriority + 150,
     )
   },
   run(qx) {
-    startBackground(qx)
-    startFilepool(qx)
     followCustomTexts(qx)
     qx.$qxInitDelegate.executeInitProcesses()
+    // The texts of the first screen need not wait for the other processes.
     void qx.$qxApp.initProcess().then(() => {
       watchScreen(qx)
       return qx.$qxLang.start()
@@ -90,3 +86,6 @@ export const core: Module = {
     void qx.$qxApp.ready().then(() => watchConnection(qx))
   },
 }
+
+/** What every other module stands on. */
+export const core: Module[] = [ground, background, filepool]

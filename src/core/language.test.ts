@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Configuration } from './configuration'
 import { bootForTest } from '@/testing/boot'
 
@@ -12,13 +12,20 @@ const files: Record<string, Record<string, string>> = {
   'addon/lang/es.json': { hello: 'Hola' },
 }
 
-function makeLanguage(device: string, config: Partial<Configuration> = {}, stored?: string) {
+function makeLanguage(
+  device: string,
+  config: Partial<Configuration> = {},
+  stored?: string,
+  /** What becomes of a request instead of an answer. */
+  fault: () => Promise<never> | undefined = () => undefined,
+) {
   const settings = new Map<string, unknown>(stored ? [['current_language', stored]] : [])
   const qx = bootForTest({
     config,
     services: {
       $qxHttp: {
-        get: async (url: string) => (files[url] ? { data: files[url] } : Promise.reject()),
+        get: async (url: string) =>
+          fault() ?? (files[url] ? { data: files[url] } : Promise.reject()),
       },
       $qxConfig: {
         get: async (name: string, fallback: unknown) => settings.get(name) ?? fallback,
@@ -62,6 +69,24 @@ test('a key that the language lacks shows in English, an unknown one as itself',
 test('a failure waits for the texts, so that it never carries a bare key', async () => {
   const { language } = makeLanguage('es')
   await expect(language.translateAndReject('back')).rejects.toBe('Volver')
+})
+
+test('texts that a bad connection kept back come later', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let isConnected = false
+  const noAnswer = Promise.reject({ status: 0 })
+  noAnswer.catch(() => {})
+  const { language } = makeLanguage('es', {}, undefined, () => (isConnected ? undefined : noAnswer))
+  const started = vi.fn()
+  void language.start().then(started)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(started).not.toHaveBeenCalled()
+
+  isConnected = true
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(started).toHaveBeenCalled()
+  expect(language.instant('back')).toBe('Volver')
 })
 
 test("a site's own texts are shown as they are, in their language only", async () => {

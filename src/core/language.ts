@@ -1,6 +1,7 @@
 import { ref, shallowReactive } from 'vue'
 import type { Services } from '@/kernel/services'
 import { isSwitchedOn } from './configuration'
+import type { HttpAnswer } from './http'
 import { changeDateLanguage } from './util/dates'
 
 type Texts = Record<string, string>
@@ -12,6 +13,13 @@ const languageSetting = 'current_language'
 /** The language for keys that the current one lacks. */
 const fallbackLanguage = 'en'
 
+/** Where the application's own texts lie. */
+const ownFolder = 'build/lang'
+
+/** Milliseconds that a file of texts may take, and those until it is asked for again. */
+const patience = 10000
+const retryTime = 2000
+
 const rightToLeft = ['ar', 'fa', 'he']
 
 /**
@@ -19,7 +27,7 @@ const rightToLeft = ['ar', 'fa', 'he']
  * screen at once when the language does.
  */
 export class Language {
-  readonly #folders = ['build/lang']
+  readonly #folders = [ownFolder]
   /** By folder and language; absent while a file is being read. */
   readonly #files = shallowReactive(new Map<string, Texts>())
   readonly #loading = new Map<string, Promise<void>>()
@@ -155,13 +163,25 @@ export class Language {
   #loadFile(file: string): Promise<void> {
     const known = this.#loading.get(file)
     if (known) return known
-    const loading = this.qx.$qxHttp
-      .get<Texts>(`${file}.json`)
-      .then(({ data }) => data)
-      .catch(() => ({}))
-      .then((texts) => void this.#files.set(file, texts))
+    const loading = this.#read(file)
     this.#loading.set(file, loading)
     return loading
+  }
+
+  /** Asks again while a bad connection gives no answer; screens show such texts when they come. */
+  async #read(file: string): Promise<void> {
+    try {
+      const { data } = await this.qx.$qxHttp.get<Texts>(`${file}.json`, { timeout: patience })
+      this.#files.set(file, data)
+    } catch (failure) {
+      this.#files.set(file, {})
+      const hasAnswer = (failure as HttpAnswer | undefined)?.status !== 0
+      if (hasAnswer || !file.startsWith(ownFolder)) return
+      const pause = new Promise((resolve) => setTimeout(resolve, retryTime))
+      const reading = pause.then(() => this.#read(file))
+      // No screen can be read without them.
+      if (file.endsWith(`/${fallbackLanguage}`)) await reading
+    }
   }
 }
 

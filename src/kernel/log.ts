@@ -1,5 +1,3 @@
-import type { Services } from './services'
-
 type Level = 'debug' | 'info' | 'warn' | 'error'
 
 /** Writes lines in the name of one part of the application. */
@@ -7,8 +5,6 @@ export type Logger = Record<Level, (message: unknown, ...more: unknown[]) => voi
 
 export class Log implements Logger {
   readonly #loggers = new Map<string, Logger>()
-
-  constructor(_qx?: Services) {}
 
   debug = (message: unknown, ...more: unknown[]) => console.debug(message, ...more)
   info = (message: unknown, ...more: unknown[]) => console.info(message, ...more)

@@ -3,6 +3,9 @@ import type { Services } from './services'
 /** A value itself, or a text that names a service or one of its members ("$qxApp.initProcess"). */
 export type Resolvable<T> = T | string
 
+/** A handler, a function that makes it, or a text that names either. */
+export type HandlerSource<H> = Resolvable<H | (() => H)>
+
 /**
  * Finds what a resolvable stands for. Members come bound to their service. With `instantiate` a
  * function is called once and its result is the answer.

@@ -4,7 +4,7 @@ import { remoteStyles } from '@/addons/remotestyles'
 import { remoteAddons } from '@/core/addons'
 import type { Configuration } from '@/core/configuration'
 import configuration from '../../config.json'
-import { modules } from '../modules'
+import { modules } from '@/modules'
 
 interface TestOptions {
   /** Changes to the build configuration. */

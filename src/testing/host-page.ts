@@ -6,8 +6,8 @@ import { Host } from '@/core/host'
 import { Http } from '@/core/http'
 
 /** A page with nothing but the way to the main process, for the desktop program's own tests. */
-const host = new Host({} as Services)
-const http = new Http({} as Services)
+const host = new Host()
+const http = new Http()
 http.transport = hostTransport(host, http.transport)
 const files = new FileSystem({} as Services)
 if (host.facts) files.useArea(new DesktopFiles(host, host.facts))

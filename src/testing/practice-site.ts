@@ -1,10 +1,9 @@
 import { inject } from 'vitest'
+import type { SiteKind } from '../../practice-site/content'
 import type { Fault } from '../../practice-site/faults'
 import type { LoggedRequest } from '../../practice-site/site'
 import type { SiteState } from '../../practice-site/state'
 import type {} from '../../practice-site/testing/context'
-
-type SiteKind = 'college' | 'academy'
 
 /** Changes at any depth; elements of lists by their id, `null` removes. */
 export type Changes<T> = T extends (infer Element)[]

@@ -12,3 +12,9 @@ export async function signIn(
   const siteId = await qx.$qxSitesManager.newSite(practice.url, token, privatetoken)
   return qx.$qxSitesManager.getSite(siteId)
 }
+
+/** Deletes the accounts that a test has added, and has the practice site begin anew. */
+export async function forgetSites({ $qxSitesManager: sites }: Services): Promise<void> {
+  for (const id of await sites.getSitesIds()) await sites.deleteSite(id)
+  await practiceSite.reset()
+}

@@ -17,15 +17,16 @@ import { RemoteStyles } from './remotestyles'
 export const remoteStyles: Module = {
   name: 'qx.addons.remotestyles',
   services: { $qxaRemoteStyles: RemoteStyles },
-  configure({ $qxInitDelegate: processes }) {
+  configure(qx) {
+    const { $qxInitDelegate: processes } = qx
     processes.registerProcess(
       'qxaRemoteStylesCurrent',
-      '$qxaRemoteStyles._preloadCurrentSite',
+      () => qx.$qxaRemoteStyles._preloadCurrentSite(),
       // Before somebody is signed in again, so that the first screen has its look at once.
       qxInitDelegateMaxAddonPriority + 250,
       true,
     )
-    processes.registerProcess('qxaRemoteStylesPreload', '$qxaRemoteStyles._preloadSites')
+    processes.registerProcess('qxaRemoteStylesPreload', () => qx.$qxaRemoteStyles._preloadSites())
   },
   run(qx) {
     const { $qxaRemoteStyles: styles, $qxEvents: events, $qxSitesManager: sites } = qx

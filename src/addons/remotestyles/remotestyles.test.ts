@@ -9,7 +9,7 @@ import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
-import { modules } from '../../modules'
+import { modules } from '@/modules'
 
 /** A run of the application, whose style elements go with the test. */
 function start(): Services {
@@ -50,6 +50,20 @@ test('the current site has its look before anybody is signed in again, also with
   expect(stylesOf(siteId)?.textContent).toContain('url("filesystem:')
   await vi.waitFor(() => expect(stylesOf(other)?.textContent).toContain('primary'))
   expect(isOn(other)).toBe(false)
+})
+
+test('a site that cannot be reached keeps its look when a newer one may be there', async () => {
+  const first = start()
+  await first.$qxApp.ready()
+  const siteId = (await signIn(first)).getId()
+  await vi.waitFor(async () => expect(await keptSheet(first, siteId)).toContain('primary'))
+  await first.$qxFilepool.invalidateAllFiles(siteId)
+  stylesOf(siteId)?.remove()
+
+  await practiceSite.fault({ on: '', cut: true })
+  onTestFinished(() => practiceSite.clearFaults())
+  await start().$qxApp.ready()
+  await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toContain('primary'))
 })
 
 test('the kept sheet names the copies of its files, and nothing in it is markup', async () => {

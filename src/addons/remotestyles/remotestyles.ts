@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { qxCoreNotDownloaded } from '@/core/constants'
+import { qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
 import { isOnlineAddress } from '@/core/files/addresses'
 import { allPromises, within } from '@/core/util/promises'
 import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
@@ -150,7 +150,12 @@ export class RemoteStyles {
       // Of a sheet that had another address.
       await pool.removeFilesByComponent(siteId, qxaRemoteStylesComponent, sheetId).catch(() => {})
     }
-    return pool.downloadUrl(siteId, url, false, qxaRemoteStylesComponent, sheetId)
+    const bring = (ignoreStale: boolean) =>
+      pool.downloadUrl(siteId, url, ignoreStale, qxaRemoteStylesComponent, sheetId)
+    // While the site cannot be reached, its last look is better than none.
+    return bring(false).catch((error) =>
+      state === qxCoreOutdated ? bring(true) : Promise.reject(error),
+    )
   }
 
   /** What the sheet names by a relative address lies beside the original. */

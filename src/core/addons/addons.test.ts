@@ -6,7 +6,7 @@ import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
-import { modules } from '../../modules'
+import { modules } from '@/modules'
 import { AddonManager } from '.'
 
 const area = '/1/tool_mobile/addons'
@@ -120,6 +120,16 @@ test('a damaged package is not used, and comes again with the next sign-in', asy
   expect(await site.requests('test-good.zip')).toHaveLength(1)
 })
 
+test('a package that is whole, but not the announced one, is not used', async () => {
+  await offer({ good: {} })
+  const qx = start()
+  await signInAndLoad(qx)
+  const { $qxAddonManager: manager } = qx
+  const [addon] = (await manager.downloadRemoteAddons()).values()
+  const other = { ...addon, filehash: addon.filehash.replace(/./g, '0') }
+  await expect(manager.downloadRemoteAddon(other)).rejects.toBeUndefined()
+})
+
 test('an update that failed is tried again', async () => {
   await offer({ good: {}, changing: {} })
   await signInAndLoad(start())
@@ -164,6 +174,21 @@ test('leaving the site loads the page anew when an add-on has run or is about to
   await vi.waitFor(() => expect(ran).toEqual(['started']))
   await qx.$qxSitesManager.logout()
   expect(restart).toHaveBeenCalledOnce()
+})
+
+test('an add-on does not run once its user has left', async () => {
+  await offer({ good: {} })
+  const first = start()
+  const siteId = (await signInAndLoad(first)).getId()
+  await first.$qxSitesManager.logout()
+  ran.length = 0
+
+  const { $qxApp: app, $qxAddonManager: manager } = start()
+  await app.ready()
+  const addons = await manager.downloadRemoteAddons(siteId)
+  expect(addons.size).toBe(1)
+  await expect(manager.loadRemoteAddons(addons, siteId)).rejects.toBeUndefined()
+  expect(ran).toEqual([])
 })
 
 test('add-ons never come to another site than their own', async () => {

@@ -59,7 +59,7 @@ export class AddonManager {
   /** Answers the add-ons that the site offers and whose packages could be brought up to date. */
   async downloadRemoteAddons(siteId = this.#currentSite()): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const { plugins } = await site.read<{ plugins?: RemoteAddon[] }>(
+    const { plugins } = await site.read(
       'tool_mobile_get_plugins_supporting_mobile',
       {},
       { getFromCache: 0 },
@@ -133,6 +133,8 @@ export class AddonManager {
 
   /** Begins a new run of the application, free of everything that add-ons have brought. */
   restart() {
+    // Without its site the page would flash in another look before it is gone.
+    document.body.style.display = 'none'
     location.replace(location.pathname)
   }
 
@@ -150,7 +152,7 @@ export class AddonManager {
   }
 }
 
-/** Has the add-ons of each site come with the sign-in and go with the user. */
+/** Brings a site's add-ons when somebody signs in, and loads the page anew without them afterwards. */
 export const remoteAddons: Module = {
   name: 'qx.core.addons',
   run(qx) {

@@ -1,18 +1,14 @@
-import type { Services } from '@/kernel/services'
-
 /** Long waits are cut into pieces, so that a machine that slept meanwhile is not late by its sleep. */
 const longestPiece = 60000
 
 /** The time, as everything that works on a schedule knows it. Tests put their own in its place. */
 export class Clock {
-  constructor(_qx?: Services) {}
-
   /** Milliseconds since the epoch. */
   now(): number {
     return Date.now()
   }
 
-  /** Calls back once, after a wait of any length. The answer calls the wait off. */
+  /** Calls back once, after a wait of any length. Answers a function that calls the wait off. */
   after(ms: number, callback: () => void): () => void {
     let timer = 0
     const wait = (left: number) => {

@@ -1,9 +1,10 @@
+import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreEventLogout,
   qxCoreEventOnlineStatusChanged,
   qxCoreEventSiteDeleted,
-} from '../events'
+} from '@/core/events'
 import { Clock } from './clock'
 import { URLDelegate } from './launch-urls'
 import {
@@ -21,29 +22,6 @@ import { SyncBlock } from './sync-block'
 import { qxCoreSynchronizationStore, qxCoreSynchronizationWarningsStore } from './synchroniser'
 import { WebWorkers } from './workers'
 
-export const backgroundServices = {
-  $qxClock: Clock,
-  $qxCronDelegate: CronDelegate,
-  $qxLocalNotifications: LocalNotifications,
-  $qxSync: Sync,
-  $qxSyncBlock: SyncBlock,
-  $qxURLDelegate: URLDelegate,
-  $qxWebWorkers: WebWorkers,
-}
-
-export function configureBackground(qx: Services) {
-  qx.$qxApp.registerStores([
-    { name: qxCoreCronStore, keyPath: 'id' },
-    { name: qxCoreNotificationsSitesStore, keyPath: 'id', indexes: [{ name: 'code' }] },
-    { name: qxCoreNotificationsComponentsStore, keyPath: 'id', indexes: [{ name: 'code' }] },
-    { name: qxCoreNotificationsTriggeredStore, keyPath: 'id' },
-  ])
-  qx.$qxSitesFactory.registerStores([
-    { name: qxCoreSynchronizationStore, keyPath: ['component', 'id'] },
-    { name: qxCoreSynchronizationWarningsStore, keyPath: ['component', 'id'] },
-  ])
-}
-
 /** Where a phone's shell and the page meet. */
 interface DeviceWindow {
   localNotifications?: NotificationCentre
@@ -51,15 +29,44 @@ interface DeviceWindow {
   handleOpenURL?: (url: string) => void
 }
 
-export function startBackground(qx: Services) {
-  const { $qxEvents: events } = qx
-  events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
-    if (isOnline) qx.$qxCronDelegate.startNetworkHooks()
-  })
-  events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
-  events.on(qxCoreEventSiteDeleted, (site) => {
-    qx.$qxLocalNotifications.cancelSiteNotifications(site.getId() ?? '').catch(() => {})
-  })
+/** What the application does without being asked: on a schedule, or when something calls it from outside. */
+export const background: Module = {
+  name: 'qx.core.background',
+  services: {
+    $qxClock: Clock,
+    $qxCronDelegate: CronDelegate,
+    $qxLocalNotifications: LocalNotifications,
+    $qxSync: Sync,
+    $qxSyncBlock: SyncBlock,
+    $qxURLDelegate: URLDelegate,
+    $qxWebWorkers: WebWorkers,
+  },
+  configure(qx) {
+    qx.$qxApp.registerStores([
+      { name: qxCoreCronStore, keyPath: 'id' },
+      { name: qxCoreNotificationsSitesStore, keyPath: 'id', indexes: [{ name: 'code' }] },
+      { name: qxCoreNotificationsComponentsStore, keyPath: 'id', indexes: [{ name: 'code' }] },
+      { name: qxCoreNotificationsTriggeredStore, keyPath: 'id' },
+    ])
+    qx.$qxSitesFactory.registerStores([
+      { name: qxCoreSynchronizationStore, keyPath: ['component', 'id'] },
+      { name: qxCoreSynchronizationWarningsStore, keyPath: ['component', 'id'] },
+    ])
+  },
+  run(qx) {
+    const { $qxEvents: events } = qx
+    events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
+      if (isOnline) qx.$qxCronDelegate.startNetworkHooks()
+    })
+    events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
+    events.on(qxCoreEventSiteDeleted, (site) => {
+      qx.$qxLocalNotifications.cancelSiteNotifications(site.getId()).catch(() => {})
+    })
+    connectToDevice(qx)
+  },
+}
+
+function connectToDevice(qx: Services) {
   const device = window as DeviceWindow
   if (device.localNotifications) qx.$qxLocalNotifications.useCentre(device.localNotifications)
   device.handleOpenURL = (url) => {

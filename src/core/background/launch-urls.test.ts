@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { makeMachine, startOn } from './testing'
+import { makeMachine, startOn } from '@/testing/machine'
 
 test('an address is offered in order until somebody claims it', () => {
   const { $qxURLDelegate: urls } = startOn(makeMachine())

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { qxCoreSettingsNotificationSound } from '../settings'
+import { qxCoreSettingsNotificationSound } from '@/core/settings'
+import { makeMachine, startOn } from '@/testing/machine'
 import type {
   NotificationCentre,
   NotificationRequest,
@@ -7,7 +8,6 @@ import type {
 } from './local-notifications'
 import { addToBanner, type BannerContent } from './notification-banner'
 import { joinCodes } from './notification-codes'
-import { makeMachine, startOn } from './testing'
 
 /** Keeps what is scheduled in the form in which systems give it back. */
 class FakeCentre implements NotificationCentre {

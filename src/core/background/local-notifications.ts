@@ -1,6 +1,6 @@
 import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
-import { qxCoreSettingsNotificationSound } from '../settings'
+import { qxCoreSettingsNotificationSound } from '@/core/settings'
 import { NotificationBanner } from './notification-banner'
 import { NotificationCodes } from './notification-codes'
 

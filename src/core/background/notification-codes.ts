@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { limitTo } from '@/core/util/promises'
 
 export const qxCoreNotificationsSitesStore = 'notification_sites'
 export const qxCoreNotificationsComponentsStore = 'notification_components'
@@ -12,7 +13,7 @@ interface CodeRecord {
 export class NotificationCodes {
   readonly #codes = new Map<string, Promise<number>>()
   /** Codes are given out one after the other. */
-  #latest: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = limitTo(1)
 
   constructor(private readonly qx: Services) {}
 
@@ -27,8 +28,8 @@ export class NotificationCodes {
     const key = `${store}#${id}`
     const known = this.#codes.get(key)
     if (known) return known
-    const code = this.#latest.then(() => this.#findOrAdd(store, id))
-    this.#latest = code.catch(() => this.#codes.delete(key))
+    const code = this.#inTurn(() => this.#findOrAdd(store, id))
+    code.catch(() => this.#codes.delete(key))
     this.#codes.set(key, code)
     return code
   }

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { qxCoreEventOnlineStatusChanged } from '../events'
-import { qxCoreSettingsSyncOnlyOnWifi } from '../settings'
+import { qxCoreEventOnlineStatusChanged } from '@/core/events'
+import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
+import { makeMachine, startOn } from '@/testing/machine'
 import { intervalOf, timeToNextRun, type PeriodicTask } from './schedule'
-import { makeMachine, startOn } from './testing'
 
 const minute = 60000
 const hour = 60 * minute

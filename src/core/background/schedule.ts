@@ -1,7 +1,7 @@
-import { resolveObject, type Resolvable } from '@/kernel/resolve'
+import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
-import { qxCoreSettingsSyncOnlyOnWifi } from '../settings'
-import { allPromises } from '../util/promises'
+import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
+import { allPromises, limitTo } from '@/core/util/promises'
 
 export const qxCoreCronInterval = 3600000
 /** The shortest interval, and how long after a failed or postponed run the next one comes. */
@@ -11,17 +11,17 @@ export const qxCoreCronDesktopMinInterval = 60000
 export const qxCoreCronMaxTimeProcess = 120000
 export const qxCoreCronStore = 'cron'
 
-/** Work that is done again and again. What it leaves out has the answer told here. */
+/** Work that is done again and again. */
 export interface PeriodicTask {
   /** `siteId` is the site of a forced run; a scheduled run cares for every site. */
   execute(siteId?: string): unknown
-  /** Milliseconds; an hour. */
+  /** Milliseconds between two runs; an hour when absent. */
   getInterval?(): number | string
-  /** Whether it needs a connection; yes. */
+  /** Whether it needs a connection; it does when absent. */
   usesNetwork?(): boolean
-  /** Whether it obeys the setting to synchronise on Wi-Fi only; yes. */
+  /** Whether it obeys the setting to synchronise on Wi-Fi only; it does when absent. */
   isSync?(): boolean
-  /** Whether the user can start it from the settings; as `isSync`. */
+  /** Whether the user can start it from the settings; as `isSync` says when absent. */
   canManualSync?(): boolean
 }
 
@@ -48,12 +48,12 @@ export function timeToNextRun(lastRun: number, interval: number, now: number): n
 /** Runs the application's periodic tasks, one at a time. */
 export class CronDelegate {
   readonly #tasks = new Map<string, TaskRecord>()
-  #queue: Promise<void> = Promise.resolve()
+  readonly #inTurn = limitTo(1)
 
   constructor(private readonly qx: Services) {}
 
   /** Starts a task; the first one of a name stays. A text names a service or one of its members. */
-  register(name: string, source: Resolvable<PeriodicTask | (() => PeriodicTask)>) {
+  register(name: string, source: HandlerSource<PeriodicTask>) {
     if (this.#tasks.has(name)) {
       this.#log.debug(`The cron hook '${name}' is already registered.`)
       return
@@ -144,9 +144,7 @@ export class CronDelegate {
       this.#runAfter(record, qxCoreCronMinInterval)
       return Promise.reject()
     }
-    const run = this.#queue.then(() => this.#run(record, siteId))
-    this.#queue = run.catch(() => {})
-    return run
+    return this.#inTurn(() => this.#run(record, siteId))
   }
 
   async #mustWaitForWifi(): Promise<boolean> {

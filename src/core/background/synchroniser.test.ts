@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
-import { makeMachine, startOn } from './testing'
+import { makeMachine, startOn } from '@/testing/machine'
 import { Synchroniser, type SyncResult } from './synchroniser'
 
 const minute = 60000

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { allPromises } from '../util/promises'
+import { allPromises } from '@/core/util/promises'
 import { sendWaiting, type WaitingRecords } from './waiting-records'
 
 export const qxCoreSynchronizationStore = 'sync'
@@ -17,14 +17,14 @@ export interface SyncResult {
   updated: boolean
 }
 
-export function isSyncDue(lastTime: number, interval: number, now: number): boolean {
+function isSyncDue(lastTime: number, interval: number, now: number): boolean {
   return now - interval >= lastTime
 }
 
 /**
  * Sends to the site what waits on the device. Each kind of data has one small subclass, which names
- * its component and puts its own work into `onEachSite`, `ifNeeded`, `synchronise` and `send`. A
- * missing site id always means the current site.
+ * its component and puts its own work into `onEachSite`, `ifNeeded`, `synchronise` and `send`, as
+ * `PostSync` in the test beside this file does. A missing site id always means the current site.
  */
 export class Synchroniser {
   readonly component: string = 'core'

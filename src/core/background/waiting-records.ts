@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { copy } from '../util/records'
+import { copy } from '@/core/util/records'
 
 /** How a write to a site fails: refused by the site itself (`wserror`), or lost on the way. */
 export interface WriteFailure {

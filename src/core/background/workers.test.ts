@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeMachine, startOn } from './testing'
+import { makeMachine, startOn } from '@/testing/machine'
 
 const script = (code: string) => URL.createObjectURL(new Blob([code], { type: 'text/javascript' }))
 

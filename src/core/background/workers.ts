@@ -1,7 +1,7 @@
 import { md5 } from 'js-md5'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import type { Site } from '../sites/site'
+import type { Site } from '@/core/sites/site'
 
 /** What a worker sends back: progress when `notify` is set, else its answer. */
 export interface WorkerMessage extends Record<string, unknown> {

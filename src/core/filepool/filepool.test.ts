@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Job } from '@/kernel/job'
-import { TransferError } from '@/core/components/emulator/carrier'
 import { qxCoreEventPackageStatusChanged, qxCoreEventQueueEmpty } from '@/core/events'
+import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
 import { getOldFileId } from './ids'
@@ -242,6 +242,17 @@ test('the queue brings the most urgent file first and is not held up by one that
   expect(asked).toEqual(['cells.jpg', 'Lost homework.pdf', 'pond.jpg', 'Checklist.pdf'])
   expect(await pool.getFilesByComponent(siteId, component, 1)).toHaveLength(3)
   expect(await pool.getFilesByComponent(siteId, component, 12)).toHaveLength(1)
+})
+
+test('an urgent file comes next also while the queue works', async () => {
+  const add = (name: string, priority = 0) =>
+    pool.addToQueueByUrl(siteId, student.file(name).fileurl, component, 1, 0, '', priority)
+  await student.practice.fault({ on: 'Checklist.pdf', delay: 300 })
+  const waiting = ['Checklist.pdf', 'pond.mp3', 'pond.jpg'].map((name) => add(name))
+  await vi.waitFor(async () => expect(await student.downloadsOf('Checklist.pdf')).toBe(1))
+  await add('cells.jpg', 1)
+  expect(await student.downloadsOf('pond.jpg')).toBe(0)
+  await Promise.all(waiting)
 })
 
 test('an aborted download waits for the next start of the queue', async () => {

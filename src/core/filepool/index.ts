@@ -1,4 +1,5 @@
 import { Job } from '@/kernel/job'
+import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreDownloaded,
@@ -18,7 +19,8 @@ import { LazyAddresses, qxFilepoolDownloadThreshold } from './lazy-addresses'
 import { Migration } from './migration'
 import { PackageDownloads } from './package-download'
 import { PackageStatuses } from './package-status'
-import { DownloadQueue, queueStore } from './queue'
+import { DownloadQueue } from './queue'
+import { queueStore } from './queue-items'
 import { PoolRecords, isOutdated, qxFilepoolStore, siteStores } from './records'
 import type {
   ComponentId,
@@ -384,18 +386,21 @@ function toUse(component?: string, componentId?: ComponentId): FileUse | undefin
   return component ? { component, componentId: ids.fixComponentId(componentId) } : undefined
 }
 
-export function configureFilepool(qx: Services) {
-  qx.$qxApp.registerStore(queueStore)
-  qx.$qxSitesFactory.registerStores(siteStores)
-}
-
 /** Has the queue work whenever there is a connection. */
-export function startFilepool(qx: Services) {
-  const start = () => qx.$qxFilepool.checkQueueProcessing()
-  void qx.$qxApp.ready().then(() => qx.$qxClock.after(queueDelay, start))
-  qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
-    if (isOnline) start()
-  })
+export const filepool: Module = {
+  name: 'qx.core.filepool',
+  services: { $qxFilepool: Filepool },
+  configure(qx) {
+    qx.$qxApp.registerStore(queueStore)
+    qx.$qxSitesFactory.registerStores(siteStores)
+  },
+  run(qx) {
+    const start = () => qx.$qxFilepool.checkQueueProcessing()
+    void qx.$qxApp.ready().then(() => qx.$qxClock.after(queueDelay, start))
+    qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
+      if (isOnline) start()
+    })
+  },
 }
 
 declare module '@/kernel/services' {

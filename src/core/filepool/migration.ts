@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { getFileExtension, removeExtension } from '@/core/files/types'
 import type { ComponentFiles } from './component-files'
 import { getOldFileId } from './ids'
-import { order, qxFilepoolQueueStore } from './queue'
+import { order, qxFilepoolQueueStore } from './queue-items'
 import { qxFilepoolStore, type PoolRecords } from './records'
 import type { PoolEntry, PoolFile, QueueItem } from './types'
 

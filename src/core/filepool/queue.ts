@@ -1,24 +1,19 @@
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import type { TransferError } from '@/core/components/emulator/carrier'
-import type { StoreSchema } from '@/core/database'
 import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
+import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
-import { promiseWorks } from '@/core/util/promises'
+import { limitTo, promiseWorks } from '@/core/util/promises'
 import type { Downloads } from './downloads'
+import {
+  QueueItems,
+  isSameDownload,
+  mergeRequest,
+  order,
+  qxFilepoolQueueStore,
+} from './queue-items'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
-
-export const qxFilepoolQueueStore = 'files_queue'
-
-export const queueStore: StoreSchema = {
-  name: qxFilepoolQueueStore,
-  keyPath: ['siteId', 'fileId'],
-  indexes: [{ name: 'sortorder' }],
-}
-
-/** How a transfer ends that was stopped rather than failed. */
-const abortedTransfer: typeof TransferError.ABORT_ERR = 4
 
 /** The status with which a site refuses somebody a file. */
 const refusal = 403
@@ -38,18 +33,22 @@ interface Waiter {
  * that is out of sight.
  */
 export class DownloadQueue {
+  readonly #items: QueueItems
+  /** Nobody reads an item that another is about to change. */
+  readonly #inTurn = limitTo(1)
   readonly #waiters = new Map<string, Waiter>()
   /** Sites that give no files until their user has signed in again. */
   readonly #closedSites = new Set<string>()
   #isWorking = false
   #latestAdded = 0
-  #latestTurn: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly qx: Services,
     private readonly records: PoolRecords,
     private readonly downloads: Downloads,
-  ) {}
+  ) {
+    this.#items = new QueueItems(qx)
+  }
 
   /** Settles when the file has been dealt with. */
   async add(
@@ -63,11 +62,11 @@ export class DownloadQueue {
     const site = await this.qx.$qxSitesManager.getSite(wanted.siteId)
     if (!this.qx.$qxFS.isAvailable() || !site.canDownloadFiles()) return Promise.reject()
     const { waiter, isNew } = await this.#inTurn(async () => {
-      const known = await this.find(wanted)
+      const known = await this.#items.find(wanted)
       const item = known
         ? mergeRequest(known, wanted, use, priority)
         : order({ ...wanted, added, priority, links: use ? [use] : [] })
-      await this.#db.insert(qxFilepoolQueueStore, item)
+      await this.#items.save(item)
       return { waiter: this.#wait(item), isNew: !known }
     })
     if (isNew) {
@@ -77,21 +76,16 @@ export class DownloadQueue {
     await waiter.outcome.onProgress(report)
   }
 
-  find({ siteId, fileId }: Pick<PoolFile, 'siteId' | 'fileId'>): Promise<QueueItem | undefined> {
-    const item = this.#db.get<QueueItem>(qxFilepoolQueueStore, [siteId, fileId])
-    return item.catch(() => undefined)
-  }
-
   /** Whether a file waits here or is being downloaded. */
   async isUnderWay(wanted: WantedFile): Promise<boolean> {
-    if (await this.find(wanted)) return true
+    if (await this.#items.find(wanted)) return true
     return !!this.downloads.findRunning(wanted, await this.records.find(wanted))
   }
 
   /** Lets somebody hear of a download that others have asked for. */
   async follow(wanted: WantedFile, report: (progress: TransferProgress) => void): Promise<void> {
     const isQueued = await this.#inTurn(async () => {
-      const item = await this.find(wanted)
+      const item = await this.#items.find(wanted)
       if (item) this.#wait(item).outcome.onProgress(report)
       return !!item
     })
@@ -128,17 +122,10 @@ export class DownloadQueue {
    */
   #next(): Promise<QueueItem | undefined> {
     return this.#inTurn(async () => {
-      const limit = this.#closedSites.size ? undefined : 1
-      const first = this.#db.query<QueueItem>(
-        qxFilepoolQueueStore,
-        ['sortorder', '>=', []],
-        undefined,
-        false,
-        limit,
-      )
-      const isOpen = ({ siteId }: QueueItem) => !this.#closedSites.has(siteId)
-      const item = (await first.catch(() => [])).find(isOpen)
-      return item ?? [...this.#waiters.values()].map(({ item }) => item).find(isOpen)
+      const item = await this.#items.first(this.#closedSites)
+      if (item) return item
+      const awaited = [...this.#waiters.values()].map(({ item }) => item)
+      return awaited.find(({ siteId }) => !this.#closedSites.has(siteId))
     })
   }
 
@@ -151,7 +138,7 @@ export class DownloadQueue {
       if (!this.#canWork()) return false
       const { code, http_status } = (error ?? {}) as Partial<TransferError>
       if (http_status === refusal && (await this.#needsSignIn(item.siteId))) return true
-      if (code !== abortedTransfer) return this.#finish(item, false)
+      if (code !== TransferError.ABORT_ERR) return this.#finish(item, false)
       this.#announce(item, false)
       return false
     }
@@ -190,11 +177,10 @@ export class DownloadQueue {
    */
   #finish(item: QueueItem, success: boolean): Promise<boolean> {
     return this.#inTurn(async () => {
-      const latest = (await this.find(item)) ?? item
+      const latest = (await this.#items.find(item)) ?? item
       if (!isSameDownload(latest, item)) return true
       if (success) await this.records.link(item, latest.links).catch(() => {})
-      const removal = this.#db.remove(qxFilepoolQueueStore, [item.siteId, item.fileId])
-      const isRemoved = await promiseWorks(removal)
+      const isRemoved = await this.#items.remove(item)
       this.#announce(item, success)
       return isRemoved
     })
@@ -212,17 +198,6 @@ export class DownloadQueue {
     this.#waiters.set(keyOf(item), waiter)
     return waiter
   }
-
-  /** Nobody reads an item that another is about to change. */
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = this.#latestTurn.then(work)
-    this.#latestTurn = turn.catch(() => {})
-    return turn
-  }
-
-  get #db() {
-    return this.qx.$qxApp.getDB()
-  }
 }
 
 function makeWaiter(item: QueueItem): Waiter {
@@ -237,35 +212,4 @@ function makeWaiter(item: QueueItem): Waiter {
 
 function keyOf({ siteId, fileId }: PoolFile): string {
   return `${siteId}:${fileId}`
-}
-
-/** The item with its place in the queue: more urgent ones first, then older ones. */
-export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
-  return { ...item, sortorder: [-item.priority, item.added] }
-}
-
-/** One download serves every request for a file; what a request leaves open stays as it was. */
-function mergeRequest(
-  item: QueueItem,
-  { revision, url, timemodified, path, isexternalfile, repositorytype }: WantedFile,
-  use: FileUse | undefined,
-  priority: number,
-): QueueItem {
-  const isLinked = item.links.some(
-    (link) => link.component === use?.component && link.componentId === use.componentId,
-  )
-  return order({
-    ...item,
-    ...(revision && { revision, url }),
-    timemodified: timemodified || item.timemodified,
-    path: path ?? item.path,
-    isexternalfile,
-    repositorytype,
-    priority: Math.max(item.priority, priority),
-    links: use && !isLinked ? [...item.links, use] : item.links,
-  })
-}
-
-function isSameDownload(a: QueueItem, b: QueueItem): boolean {
-  return a.revision === b.revision && a.timemodified === b.timemodified && a.path === b.path
 }

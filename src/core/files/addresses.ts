@@ -1,4 +1,4 @@
-import { safeDecodeURIComponent } from '../text/decoding'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
 
 /** Where the desktop program shows the application's files to its own window. */
 export const desktopFiles = `${location.origin}/files/`

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { ucFirst } from '../text/display'
+import { ucFirst } from '@/core/text/display'
 import type { Entry } from './entries'
 import { getExtension, getFileExtension, getMimeType, getMimetypeType } from './types'
 

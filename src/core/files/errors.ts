@@ -12,6 +12,28 @@ export class FileError extends Error {
   }
 }
 
+/** For a file that turns out to be a folder, or the other way round. */
+export function wrongKind(path: string, expected: 'file' | 'folder'): FileError {
+  return new FileError(FileError.TYPE_MISMATCH_ERR, `${path} is no ${expected}.`)
+}
+
+/** What ended the transfer of a file from or to a site. */
+export class TransferError {
+  static readonly FILE_NOT_FOUND_ERR = 1
+  static readonly INVALID_URL_ERR = 2
+  static readonly CONNECTION_ERR = 3
+  static readonly ABORT_ERR = 4
+  /** No answer came. */
+  static readonly NO_ANSWER = -1
+
+  constructor(
+    readonly code: number,
+    readonly http_status?: number,
+    /** The site's words for the status. */
+    readonly body?: string,
+  ) {}
+}
+
 /** For `catch`, where it does no harm that something is not there. */
 export function ignoreMissing(error: unknown): undefined {
   const isMissing = error instanceof FileError && error.code === FileError.NOT_FOUND_ERR

@@ -141,3 +141,12 @@ test('empties the temporary folder at every start', async () => {
   await bootForTest().$qxApp.ready()
   await expect(qx.$qxFS.getDir('tmp')).rejects.toMatchObject({ code: 1 })
 })
+
+test('an application that starts while another window writes has its files', async () => {
+  const { $qxFS: files, $qxEmulatorFile: emulation } = qx
+  const names = Array.from({ length: 30 }, (_, id) => `${folder}/${id}.txt`)
+  const writing = Promise.all(names.map((name) => files.writeFile(name, 'text')))
+  await Promise.all(names.map(() => emulation.load()))
+  await writing
+  expect(await namesIn(folder)).toHaveLength(names.length)
+})

@@ -1,5 +1,5 @@
 import type { Job } from '@/kernel/job'
-import { safeDecodeURIComponent } from '../text/decoding'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
 import type { FileArea, FileContent } from './area'
 import {
   makeDirectoryEntry,
@@ -11,7 +11,7 @@ import {
   type FileMetadata,
   type UnzipProgress,
 } from './entries'
-import { FileError } from './errors'
+import { FileError, wrongKind } from './errors'
 import { FileKinds } from './kinds'
 import { cleanFileName, freeFileName } from './names'
 import * as paths from './paths'
@@ -103,13 +103,15 @@ export class FileSystem extends FileKinds {
   async getFile(path: string): Promise<FileEntry> {
     const [area, file] = await this.#locate(path)
     const { isDirectory } = await area.find(file)
-    return isDirectory ? refuseKind(path) : makeFileEntry(area, file)
+    if (isDirectory) throw wrongKind(path, 'file')
+    return makeFileEntry(area, file)
   }
 
   async getDir(path: string): Promise<DirectoryEntry> {
     const [area, folder] = await this.#locate(path)
     const { isDirectory } = await area.find(folder)
-    return isDirectory ? makeDirectoryEntry(area, folder) : refuseKind(path)
+    if (!isDirectory) throw wrongKind(path, 'folder')
+    return makeDirectoryEntry(area, folder)
   }
 
   async getDirectoryContents(path: string): Promise<Entry[]> {
@@ -296,10 +298,6 @@ async function directorySize(area: FileArea, folder: string): Promise<number> {
     isDirectory ? directorySize(area, path) : (size ?? (await area.metadata(path)).size),
   )
   return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
-}
-
-function refuseKind(path: string): never {
-  throw new FileError(FileError.TYPE_MISMATCH_ERR, `${path} is of the other kind.`)
 }
 
 declare module '@/kernel/services' {

@@ -1,5 +1,5 @@
-import { removeSpecialCharactersForFiles } from '../text/addresses'
-import { safeDecodeURIComponent } from '../text/decoding'
+import { removeSpecialCharactersForFiles } from '@/core/text/addresses'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
 import { getFileExtension } from './types'
 
 /** A file name without what file systems refuse or addresses would misread. */

@@ -20,7 +20,7 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   const { siteid = '', state = '', params } = target
   const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = qx
   const current = sites.getCurrentSite()?.getId()
-  const toSites = () => navigation.go('qx_login.sites', {}, { root: true, animate: false })
+  const toSites = () => navigation.go('qx_login.sites', {}, { root: true })
   if (current && (!siteid || siteid === current)) {
     await login.openState(state, params || {})
     return

@@ -74,22 +74,23 @@ function explainRefusal(refusal: Refusal, params: CallParams): Verdict {
 interface AjaxAnswer {
   data?: unknown
   error?: unknown
-  errorcode?: string
   exception?: { message?: string; errorcode?: string }
 }
 
+type AjaxVerdict = { answer: unknown } | { error: string | undefined; errorcode: string }
+
+const noAnswer: AjaxVerdict = { error: undefined, errorcode: '' }
+
 /** What the answer to a call without a token comes to, and why there is none. */
-export function judgeAjaxAnswer(
-  body: unknown,
-  responseExpected = true,
-): { answer: unknown } | { error: string | undefined; errorcode: string } {
-  const answer = (!body && !responseExpected ? [{}] : body) as
-    (AjaxAnswer & Partial<AjaxAnswer[]>) | undefined
-  if (typeof answer === 'object' && answer?.error) {
-    return { error: String(answer.error), errorcode: answer.errorcode ?? '' }
+export function judgeAjaxAnswer(body: unknown, responseExpected = true): AjaxVerdict {
+  const answers = !body && !responseExpected ? [{}] : body
+  if (!Array.isArray(answers)) {
+    // In place of the list of answers, a refusal of everything that was asked.
+    const { error, errorcode = '' } = (answers ?? {}) as { error?: unknown; errorcode?: string }
+    return error ? { error: String(error), errorcode } : noAnswer
   }
-  const first = typeof answer === 'object' ? answer?.[0] : undefined
-  if (!first) return { error: undefined, errorcode: '' }
+  const [first] = answers as (AjaxAnswer | undefined)[]
+  if (!first) return noAnswer
   if (!first.error) return { answer: first.data }
   return { error: first.exception?.message, errorcode: first.exception?.errorcode ?? '' }
 }

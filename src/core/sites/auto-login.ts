@@ -49,10 +49,7 @@ export class AutoLogin {
     if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined
     const loading = this.qx.$qxUtil.showModalLoading()
     try {
-      const { autologinurl, key } = await this.site.write<{ autologinurl?: string; key?: string }>(
-        keyFunction,
-        { privatetoken },
-      )
+      const { autologinurl, key } = await this.site.write(keyFunction, { privatetoken })
       if (!autologinurl || !key) return undefined
       this.#lastKey = timestamp()
       const userId = encodeURIComponent(this.site.getUserId())

@@ -1,25 +1,19 @@
 import { expect, test } from 'vitest'
 import { core } from '@/core'
-import { qxCoreEventLogin, qxCoreEventLogout } from '@/core/events'
 import { bootForTest } from '@/testing/boot'
-import type { Handler } from '@/kernel/handler-registry'
-import { SiteHandlerRegistry } from './registry'
 import type { Site } from './site'
 import type { SiteInfo } from './types'
 
-/** A application in which a test decides who is signed in. */
+/** An application in which a test decides who is signed in. */
 function bootWithSite() {
   let current: Site | undefined
   const qx = bootForTest({
-    modules: [core],
+    modules: core,
     services: { $qxSitesManager: { getCurrentSite: () => current } },
   })
   const infos = { userid: 5 } as SiteInfo
-  const use = (id?: string, disabled = '') => {
-    const config = { tool_mobile_disabledfeatures: disabled }
-    current = id
-      ? qx.$qxSitesFactory.makeSite(id, `http://${id}.test`, 't', infos, '', config)
-      : undefined
+  const use = (id: string) => {
+    current = qx.$qxSitesFactory.makeSite(id, `http://${id}.test`, 't', infos)
   }
   return { qx, use }
 }
@@ -59,35 +53,4 @@ test('the same component and item of two sites have two lists of files', () => {
   expect(session.getFiles('assign', 1)).toEqual([])
   use('two')
   expect(session.getFiles('assign', '1')).toEqual([{ name: 'other' }])
-})
-
-class Menu extends SiteHandlerRegistry<Handler & { title: string }> {
-  protected override readonly clearsAtLogout = true
-
-  protected override featureName(key: string) {
-    return `menu_${key}`
-  }
-}
-
-test('a registry follows the site in one and the same list', async () => {
-  const { qx, use } = bootWithSite()
-  const menu = new Menu(qx)
-  menu.register('grades', { title: 'Grades' }, 100)
-  menu.register('calendar', { title: 'Calendar', isEnabled: async () => true }, 200)
-  menu.register('broken', { title: 'Broken', isEnabled: () => Promise.reject() }, 300)
-  const { entries } = menu
-  const signIn = async (id: string, disabled?: string) => {
-    use(id, disabled)
-    qx.$qxEvents.trigger(qxCoreEventLogin)
-    await menu.update()
-    return entries.map(({ key }) => key)
-  }
-
-  expect(menu.isLoaded).toBe(false)
-  expect(await signIn('one')).toEqual(['calendar', 'grades'])
-  expect(menu.isLoaded).toBe(true)
-  use()
-  qx.$qxEvents.trigger(qxCoreEventLogout, 'one')
-  expect([entries.length, menu.isLoaded]).toEqual([0, false])
-  expect(await signIn('two', 'menu_grades')).toEqual(['calendar'])
 })

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { DatabaseSchema, DBHandle, StoreSchema } from '@/core/database'
+import { addStore } from '@/core/database/schema'
 import { qxCoreWSCacheStore } from './response-cache'
 import { Site } from './site'
 import type { SiteConfig, SiteInfo } from './types'
@@ -14,12 +15,7 @@ export class SitesFactory {
 
   /** Adds stores to the database of every site. */
   registerStores(stores: StoreSchema[]) {
-    for (const store of stores) {
-      const isKnown = this.#schema.stores.some(({ name }) => name === store.name)
-      if (!store.name || !store.keyPath?.length || isKnown) {
-        console.error(`$qxSitesFactory: store '${store.name}' is invalid or already defined.`)
-      } else this.#schema.stores.push(store)
-    }
+    for (const store of stores) addStore(this.#schema, store, '$qxSitesFactory')
   }
 
   /** A site that is only looked at has an address alone. */

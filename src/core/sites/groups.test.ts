@@ -4,7 +4,7 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 
-const qx = bootForTest({ modules: [core] })
+const qx = bootForTest({ modules: core })
 
 /** Activities of the practice site's biology course, by their group mode. */
 let activities: Record<'none' | 'separate' | 'visible', number>

@@ -1,15 +1,9 @@
 import type { Services } from '@/kernel/services'
+import type { Group } from './wire'
 
 const groupModeFunction = 'core_group_get_activity_groupmode'
 const allowedGroupsFunction = 'core_group_get_activity_allowed_groups'
 const userGroupsFunction = 'core_group_get_course_user_groups'
-
-export interface Group {
-  id: number
-  name: string
-  description?: string
-  courseid?: number
-}
 
 export interface ActivityGroupInfo {
   /** May begin with an entry of id 0 for all participants. */
@@ -32,7 +26,7 @@ export class Groups {
 
   async getActivityGroupMode(cmId: number, siteId?: string): Promise<number> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const { groupmode } = await site.read<{ groupmode?: number }>(
+    const { groupmode } = await site.read(
       groupModeFunction,
       { cmid: cmId },
       { cacheKey: groupModeKey(cmId) },
@@ -44,7 +38,7 @@ export class Groups {
   async getActivityAllowedGroups(cmId: number, userId?: number, siteId?: string): Promise<Group[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const userid = userId ?? site.getUserId()
-    const { groups } = await site.read<{ groups?: Group[] }>(
+    const { groups } = await site.read(
       allowedGroupsFunction,
       { cmid: cmId, userid },
       { cacheKey: allowedGroupsKey(cmId, userid) },
@@ -97,7 +91,7 @@ export class Groups {
     userId?: number,
   ): Promise<Group[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const { groups } = await site.read<{ groups?: Group[] }>(
+    const { groups } = await site.read(
       userGroupsFunction,
       { userid: userId ?? site.getUserId(), courseid },
       refresh ? { getFromCache: false } : {},

@@ -1,5 +1,7 @@
 import type { Services } from '@/kernel/services'
-import { qxWSTimeout, type LocalMobileCheck } from './types'
+import { addOrRemoveWWW } from '@/core/text/addresses'
+import type { LocalMobileCheck } from './types'
+import { qxWSTimeout } from './web-services'
 
 /** The code with which a site says that it has no such plug-in. */
 const notInstalled = 3
@@ -36,7 +38,7 @@ export async function checkLocalMobile(
   if (!answer) return unknown
   if (answer.data?.errorcode === 'requirecorrectaccess') {
     if (isRetry) return Promise.reject(answer.data.error)
-    return checkLocalMobile(qx, qx.$qxText.addOrRemoveWWW(siteUrl), true)
+    return checkLocalMobile(qx, addOrRemoveWWW(siteUrl), true)
   }
   const { failure, ...check } = judgeLocalMobile(answer.data, service)
   return failure ? qx.$qxLang.translateAndReject(failure) : { siteUrl, check }

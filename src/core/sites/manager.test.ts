@@ -1,13 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
-import { practiceSite } from '@/testing/practice-site'
+import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
 import {
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventSiteAdded,
   qxCoreEventSiteDeleted,
-} from '../events'
+} from '@/core/events'
 import { qxCoreCurrentSiteStore } from './manager'
 import { qxCoreSitesStore, type SiteRecord } from './stored-sites'
 
@@ -26,10 +27,7 @@ async function signIn(username = 'student') {
 
 beforeEach(start)
 
-afterEach(async () => {
-  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
-  await practiceSite.reset()
-})
+afterEach(() => forgetSites(qx))
 
 test('an account comes back after a restart, and its tokens stand nowhere to be read', async () => {
   const { id, token, privatetoken } = await signIn()
@@ -103,6 +101,19 @@ test('a refresh that began before a second sign-in does not bring the first toke
   await refresh
   await start()
   expect(qx.$qxSitesManager.getCurrentSite()?.getToken()).toBe(token)
+})
+
+test('a site that pretends to be another gets an account of its own', async () => {
+  const { id } = await signIn()
+  const pretender = await openPracticeSite()
+  const call = qx.$qxWS.call.bind(qx.$qxWS)
+  vi.spyOn(qx.$qxWS, 'call').mockImplementation(async (...request) => {
+    const answer = await call<object>(...request)
+    return 'siteurl' in answer ? { ...answer, siteurl: practiceSite.url } : answer
+  })
+  const { token } = await pretender.signIn('student')
+  expect(await qx.$qxSitesManager.newSite(pretender.url, token)).not.toBe(id)
+  expect((await qx.$qxSitesManager.getSite(id)).getURL()).toBe(practiceSite.url)
 })
 
 test('the application hears of a new account before it hears of its sign-in', async () => {

@@ -1,6 +1,6 @@
 import { md5 } from 'js-md5'
 import type { Services } from '@/kernel/services'
-import type { DBHandle } from '../database'
+import type { DBHandle } from '@/core/database'
 import {
   qxCoreEventLogin,
   qxCoreEventLogout,
@@ -8,13 +8,13 @@ import {
   qxCoreEventSiteAdded,
   qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
-} from '../events'
-import { allPromises, within } from '../util/promises'
-import { isAbsoluteURL, isValidURL } from '../util/urls'
-import { findOwners, isValidKelvraVersion } from './accounts'
+} from '@/core/events'
+import { allPromises, within } from '@/core/util/promises'
+import { isAbsoluteURL, isSameSite, isValidURL } from '@/core/util/urls'
+import { isValidKelvraVersion } from './releases'
 import type { Site } from './site'
 import { checkSite, type Protocol, type SiteCheck } from './site-check'
-import { StoredSites } from './stored-sites'
+import { StoredSites, findOwners } from './stored-sites'
 import { probeSite, requestToken, type TokenAnswer } from './token-endpoint'
 import type { PublicConfig, SiteConfig, SiteInfo } from './types'
 
@@ -255,7 +255,7 @@ export class SitesManager {
   async updateSiteInfo(siteId: string): Promise<void> {
     const site = await this.getSite(siteId)
     site.setInfo(await site.fetchSiteInfo())
-    const known = site.getStoredConfig() as SiteConfig | undefined
+    const known = site.getStoredConfig()
     site.setConfig(await readConfig(site).catch(() => known))
     try {
       await this.#save(site)
@@ -314,7 +314,9 @@ export class SitesManager {
     if (!isValidKelvraVersion(infos)) {
       return this.qx.$qxLang.translateAndReject('qx.login.invalidkelvraversion')
     }
-    const siteId = this.createSiteID(infos.siteurl, infos.username)
+    // Whatever a site says of itself, it has no part in the accounts of another.
+    const address = isSameSite(infos.siteurl, siteUrl) ? infos.siteurl : siteUrl
+    const siteId = this.createSiteID(address, infos.username)
     site.setId(siteId)
     site.setInfo(infos)
     const config = await readConfig(site)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { findCompatibleFunction } from './functions'
-import { isVersionAtLeast } from './releases'
+import { findCompatibleFunction } from './function-names'
+import { isValidKelvraVersion, isVersionAtLeast } from './releases'
+import type { SiteInfo } from './types'
 import { deprecatedFunctions, kelvraReleases } from './wire'
 
 test.each([
@@ -25,6 +26,19 @@ test.each([
 
 test('a site that does not tell its version has reached nothing', () => {
   expect(isVersionAtLeast(undefined, '2.4')).toBe(false)
+})
+
+test.each([
+  [{ version: '2012120300' }, true],
+  [{ version: '2012120299', release: '9.0' }, false],
+  [{ release: '2.3.4' }, false],
+  [{ release: '2.4 (Build: 1)' }, true],
+  [{ release: '10.0' }, true],
+  [{ release: 'new' }, false],
+  [{ functions: [{ name: 'local_mobile_core_get' }] }, true],
+  [{}, false],
+])('a site that tells %j can be talked to: %s', (told, isValid) => {
+  expect(isValidKelvraVersion({ functions: [], ...told } as unknown as SiteInfo)).toBe(isValid)
 })
 
 const [older, newer] = Object.entries(deprecatedFunctions)[0]

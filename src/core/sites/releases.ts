@@ -1,4 +1,5 @@
-import { kelvraReleases } from './wire'
+import type { SiteInfo } from './types'
+import { kelvraReleases, qxCoreWSPrefix } from './wire'
 
 const numbers = Object.values(kelvraReleases)
 const releases = Object.keys(kelvraReleases)
@@ -38,4 +39,20 @@ function read(text: string): { position: number; point: number } | undefined {
   const release = `${Number(major)}.${Number(minor)}`
   const position = releases.indexOf(release)
   return { position: position < 0 ? NaN : position, point: Number(point) }
+}
+
+/**
+ * Whether the application can talk to a site: from 2.4 on. One that tells neither version nor release
+ * has to have the mobile plug-in.
+ */
+export function isValidKelvraVersion(infos: SiteInfo): boolean {
+  const version = parseInt(infos.version ?? '', 10)
+  if (version) return version >= kelvraReleases['2.4']
+  if (infos.release) return isRecentRelease(infos.release)
+  return infos.functions.some(({ name }) => name.includes(qxCoreWSPrefix))
+}
+
+function isRecentRelease(release: string): boolean {
+  const [, major, minor = 0] = /^(\d+)\.?(\d+)?/.exec(release) ?? []
+  return Number(major) > 2 || (Number(major) === 2 && Number(minor) >= 4)
 }

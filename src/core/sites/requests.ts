@@ -52,7 +52,7 @@ export class SiteRequests {
     if (preSets.getFromCache ?? true) {
       const cached = await this.cache.find(id, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
-        anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(),
+        anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL()),
       })
       if (cached) return cached.data as T
     }

@@ -14,7 +14,7 @@ interface CacheEntry {
 }
 
 interface Lookup {
-  /** Look for any answer under this name before the very call's own. */
+  /** Any answer that was kept under this name will do, whatever the call. */
   key?: string
   /** Whether an expired answer will do. */
   anyAge: boolean

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
-import { formatURL, isValidURL } from '../util/urls'
+import { addOrRemoveWWW } from '@/core/text/addresses'
+import { formatURL, isValidURL } from '@/core/util/urls'
 import type { Site } from './site'
 import { probeSite, type SiteRefusal } from './token-endpoint'
 import type { AjaxError, LocalMobileCheck, PublicConfig } from './types'
@@ -27,7 +28,7 @@ interface Failure {
 }
 
 /** What a public configuration says against using the site: a language key and the site's own words. */
-export function findObstacle(config: PublicConfig): { key: string; words?: string } | undefined {
+function findObstacle(config: PublicConfig): { key: string; words?: string } | undefined {
   if (!config.enablewebservices) return { key: 'qx.login.webservicesnotenabled' }
   if (!config.enablemobilewebservice) return { key: 'qx.login.mobileservicesnotenabled' }
   if (config.maintenanceenabled) {
@@ -37,7 +38,7 @@ export function findObstacle(config: PublicConfig): { key: string; words?: strin
 }
 
 /** Only a plug-in that leaves the choice open yields to the site's own setting. */
-export function chooseLoginType(code: number, config: PublicConfig | undefined): number {
+function chooseLoginType(code: number, config: PublicConfig | undefined): number {
   return code === 0 ? (config?.typeoflogin ?? code) : code
 }
 
@@ -54,7 +55,7 @@ export async function checkSite(
   const { $qxApp: app, $qxLang: language } = qx
   const address = formatURL(typed)
   if (!isValidURL(address)) return language.translateAndReject('qx.login.invalidsite')
-  if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+  if (!app.isOnline(address)) return language.translateAndReject('qx.core.networkerrormsg')
 
   const attempt = (scheme: Protocol) =>
     tryAddress(qx, address.replace(/^https?:\/\//, scheme), onService)
@@ -84,7 +85,7 @@ async function tryAddress(
   onService(siteUrl, service)
   const config = needsConfig(check) ? await readConfig(qx, site) : undefined
   return {
-    siteurl: site.getURL() ?? siteUrl,
+    siteurl: site.getURL(),
     code: chooseLoginType(check.code, config),
     warning: check.warning,
     service,
@@ -106,7 +107,7 @@ async function findSite(qx: Services, address: string): Promise<string> {
   }
   return probe(address).catch((failure: Failure) => {
     if (failure.critical) throw failure
-    return probe(qx.$qxText.addOrRemoveWWW(address))
+    return probe(addOrRemoveWWW(address))
   })
 }
 

@@ -22,7 +22,7 @@ let site: Site
 
 beforeEach(async () => {
   practice = await openPracticeSite()
-  qx = bootForTest({ modules: [core] })
+  qx = bootForTest({ modules: core })
   site = await signIn(qx, 'student', practice)
 })
 

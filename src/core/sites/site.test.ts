@@ -6,7 +6,7 @@ import { signIn } from '@/testing/signed-in'
 import { judgeLocalMobile } from './local-mobile'
 import type { SiteInfo } from './types'
 
-const qx = bootForTest({ modules: [core] })
+const qx = bootForTest({ modules: core })
 const infos = {
   userid: 5,
   siteurl: 'https://school.test/learn',

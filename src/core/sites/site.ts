@@ -6,7 +6,7 @@ import { ignoreMissing } from '@/core/files/errors'
 import { fixPluginfileURL, isWithinSite } from '@/core/util/urls'
 import { isTrueOrOne } from '@/core/util/records'
 import { AutoLogin, type InAppOptions } from './auto-login'
-import { findCompatibleFunction } from './functions'
+import { findCompatibleFunction } from './function-names'
 import { checkLocalMobile } from './local-mobile'
 import { isVersionAtLeast } from './releases'
 import { SiteRequests } from './requests'
@@ -21,7 +21,7 @@ import type {
   UploadedFile,
   UploadOptions,
 } from './types'
-import { qxCoreWSPrefix, siteInfoFunction } from './wire'
+import { qxCoreWSPrefix, siteInfoFunction, type Answer } from './wire'
 
 const configFunction = 'tool_mobile_get_config'
 
@@ -153,13 +153,21 @@ export class Site {
   }
 
   /** Answers from the cache while it is fresh, or when the site cannot be reached. */
-  read<T>(method: string, data: CallParams = {}, preSets: PreSets = {}): Promise<T> {
-    return this.#requests.read<T>(method, data, preSets)
+  read<Name extends string>(
+    method: Name,
+    data: CallParams = {},
+    preSets: PreSets = {},
+  ): Promise<Answer<Name>> {
+    return this.#requests.read(method, data, preSets)
   }
 
   /** Answers what the site itself says; alike calls all arrive. */
-  write<T>(method: string, data: CallParams = {}, preSets: PreSets = {}): Promise<T> {
-    return this.#requests.write<T>(method, data, preSets)
+  write<Name extends string>(
+    method: Name,
+    data: CallParams = {},
+    preSets: PreSets = {},
+  ): Promise<Answer<Name>> {
+    return this.#requests.write(method, data, preSets)
   }
 
   invalidateWsCache(): Promise<void> {
@@ -223,11 +231,7 @@ export class Site {
   async getConfig(name?: string, ignoreCache = false): Promise<SiteConfig | string> {
     const preSets: PreSets = { cacheKey: configFunction }
     if (ignoreCache) Object.assign(preSets, { getFromCache: 0, emergencyCache: 0 })
-    const { settings } = await this.read<{ settings: { name: string; value: string }[] }>(
-      configFunction,
-      {},
-      preSets,
-    )
+    const { settings } = await this.read(configFunction, {}, preSets)
     if (name === undefined) {
       return Object.fromEntries(settings.map((setting) => [setting.name, setting.value]))
     }
@@ -308,7 +312,7 @@ export class Site {
 
   /** What the site tells everybody; it may also tell another address for itself. */
   async getPublicConfig(): Promise<PublicConfig> {
-    const config = await this.#qx.$qxWS.callAjax<PublicConfig>(
+    const config = await this.#qx.$qxWS.callAjax(
       'tool_mobile_get_public_config',
       {},
       { siteurl: this.#url },

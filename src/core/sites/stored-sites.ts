@@ -1,4 +1,6 @@
 import type { Services } from '@/kernel/services'
+import { limitTo } from '@/core/util/promises'
+import { isWithinSite } from '@/core/util/urls'
 import { Secrets, type Secret } from './secrets'
 import type { Site } from './site'
 import type { SiteConfig, SiteInfo } from './types'
@@ -21,7 +23,8 @@ export interface SiteRecord<Token = Secret | string> {
 /** The accounts that the device keeps. */
 export class StoredSites {
   readonly #secrets: Secrets
-  #latestUpdate: Promise<unknown> = Promise.resolve()
+  /** One after the other, so that what is written last is also the newest. */
+  readonly #inTurn = limitTo(1)
 
   constructor(private readonly qx: Services) {
     this.#secrets = new Secrets(qx)
@@ -46,13 +49,10 @@ export class StoredSites {
 
   /** Stores the present state of an account, as long as it is stored at all; else fails. */
   update(site: Site): Promise<void> {
-    // One after the other, so that what is written last is also the newest.
-    const update = this.#latestUpdate.then(async () => {
+    return this.#inTurn(async () => {
       const record = await this.#protect(toRecord(site))
       await this.#db.change<SiteRecord>(qxCoreSitesStore, record.id, () => record)
     })
-    this.#latestUpdate = update.catch(() => {})
-    return update
   }
 
   remove(siteId: string): Promise<void> {
@@ -94,10 +94,22 @@ function toRecord(site: Site): SiteRecord<string> {
   return {
     id,
     siteurl,
-    token: site.getToken() ?? '',
+    token: site.getToken(),
     infos,
-    privatetoken: site.getPrivateToken() ?? '',
-    config: site.getStoredConfig() as SiteConfig | undefined,
+    privatetoken: site.getPrivateToken(),
+    config: site.getStoredConfig(),
     loggedout: site.isLoggedOut() ? 1 : 0,
   }
+}
+
+/** The accounts of the site that an address lies in, in their order; `username` leaves one user's. */
+export function findOwners(
+  records: Pick<SiteRecord, 'id' | 'siteurl' | 'infos'>[],
+  url: string,
+  username?: string,
+): string[] {
+  return records
+    .filter(({ siteurl }) => isWithinSite(url, siteurl))
+    .filter(({ infos }) => !username || infos.username === username)
+    .map(({ id }) => id)
 }

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
-import { qxWSTimeout } from './types'
+import { addOrRemoveWWW } from '@/core/text/addresses'
+import { qxWSTimeout } from './web-services'
 
 /** Where a site hands out tokens. It answers everybody, so it also tells that there is a site. */
 const tokenPath = '/login/token.php'
@@ -44,8 +45,8 @@ export async function requestToken(
   credentials: { username: string; password: string; service: string },
   isRepeat = false,
 ): Promise<TokenAnswer> {
-  const { $qxApp: app, $qxLang: language, $qxText: text } = qx
-  if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+  const { $qxApp: app, $qxLang: language } = qx
+  if (!app.isOnline(siteUrl)) return language.translateAndReject('qx.core.networkerrormsg')
   const answer = await post(qx, siteUrl, credentials).catch(() =>
     language.translateAndReject('qx.core.cannotconnect'),
   )
@@ -55,7 +56,7 @@ export async function requestToken(
   if (!answer?.error) return language.translateAndReject('qx.login.invalidaccount')
   const { error, errorcode } = answer
   if (errorcode === 'requirecorrectaccess' && !isRepeat) {
-    return requestToken(qx, text.addOrRemoveWWW(siteUrl), credentials, true)
+    return requestToken(qx, addOrRemoveWWW(siteUrl), credentials, true)
   }
   return Promise.reject(errorcode ? { error, errorcode } : error)
 }

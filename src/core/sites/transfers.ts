@@ -22,7 +22,7 @@ export function downloadFile(
   addExtension: boolean,
 ): Job<DownloadedFile, TransferProgress> {
   return new Job(async (report, signal) => {
-    if (!qx.$qxApp.isOnline()) return qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
+    if (!qx.$qxApp.isOnline(url)) return qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
     const temporary = `${path}.tmp`
     await qx.$qxFS.createFile(temporary)
     await follow(qx.$qxEmulatorFileTransfer.download(url, temporary), report, signal)
@@ -50,7 +50,8 @@ export function uploadFile(
   return new Job(async (report, signal) => {
     if (!uri || !options || !target) return Promise.reject()
     const { $qxLang: language } = qx
-    if (!qx.$qxApp.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+    if (!qx.$qxApp.isOnline(target.siteurl))
+      return language.translateAndReject('qx.core.networkerrormsg')
     const { fileArea = 'draft', itemId = 0, ...file } = options
     const params = { token: target.token, filearea: fileArea, itemid: String(itemId) }
     const upload = qx.$qxEmulatorFileTransfer.upload(

@@ -9,13 +9,10 @@ import type {
 
 export type { SiteInfo } from './wire'
 
-/** Milliseconds after which a site that says nothing counts as out of reach. */
-export const qxWSTimeout = 30000
-
 /** The parameters of a server function. */
 export type CallParams = Record<string, unknown>
 
-/** What the transport rejects with when the site wants something of the user first. */
+/** What a call rejects with when the site wants something of the user first. */
 export type ErrorMarker =
   | typeof qxCoreSessionExpired
   | typeof qxCoreUserDeleted

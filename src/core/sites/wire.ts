@@ -1,7 +1,35 @@
+import type { PublicConfig } from './types'
+
 /*
- * Names that the application and a site must agree on. The practice site reads this file too, so it
- * uses neither the browser nor Node.
+ * What the application and a site must agree on. The practice site reads this file too, so it uses
+ * neither the browser nor Node.
  */
+
+/**
+ * What each function of a site answers. The application reads its answers with these types, and the
+ * practice site is held to them. A feature adds its functions in a `wire.ts` of its own:
+ *
+ *   declare module '@/core/sites/wire' { interface Answers { core_notes_get_notes: { notes: Note[] } } }
+ */
+export interface Answers {
+  [siteInfoFunction]: SiteInfo
+  tool_mobile_get_config: { settings: { name: string; value: string }[] }
+  tool_mobile_get_public_config: PublicConfig
+  tool_mobile_get_autologin_key: { autologinurl: string; key: string }
+  core_group_get_activity_groupmode: { groupmode: number }
+  core_group_get_activity_allowed_groups: { groups: Group[] }
+  core_group_get_course_user_groups: { groups: Group[] }
+  core_completion_update_activity_completion_status_manually: { status: boolean }
+}
+
+export type Answer<Name extends string> = Name extends keyof Answers ? Answers[Name] : unknown
+
+export interface Group {
+  id: number
+  name: string
+  description?: string
+  courseid?: number
+}
 
 /** The function that reports the site and its user to the application. */
 export const siteInfoFunction = 'core_site_get_info'

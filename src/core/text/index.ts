@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { roundToDecimals } from '../util/numbers'
+import { roundToDecimals } from '@/core/util/numbers'
 import * as addresses from './addresses'
 import * as characters from './characters'
 import { parseJSON, safeDecodeURI, safeDecodeURIComponent } from './decoding'

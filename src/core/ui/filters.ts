@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
-import { escapeHTML } from '../text/markup'
-import { dayjs } from '../util/dates'
+import { escapeHTML } from '@/core/text/markup'
+import { dayjs } from '@/core/util/dates'
 
 export type DateFormat =
   | 'dfdaymonthyear'

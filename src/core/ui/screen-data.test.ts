@@ -4,6 +4,7 @@ import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
+import QxLoading from './QxLoading.vue'
 import QxLoadMore from './QxLoadMore.vue'
 import { useScreenData } from './screen-data'
 
@@ -34,6 +35,29 @@ test('a screen keeps what it shows when reading anew fails, and hears only of it
   slow.reject('Too late')
   await overtaken
   expect(host.textContent).toBe('Newest')
+  expect(tell).toHaveBeenCalledTimes(1)
+})
+
+test('where nothing could be read the user can try again', async () => {
+  const qx = bootForTest()
+  await qx.$qxLang.start()
+  const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+  const read = vi.fn<() => Promise<string>>().mockRejectedValueOnce('Maintenance')
+  const component = defineComponent(() => {
+    const { data, isLoaded, retry } = useScreenData(read)
+    const state = () => ({ hideUntil: isLoaded.value, retry: retry.value })
+    return () => h(QxLoading, state(), () => h('p', [data.value]))
+  })
+  mountForTest(qx, component)
+  const button = page.getByRole('button', { name: 'Try again' })
+  await expect.element(button).toBeVisible()
+
+  const slow = Promise.withResolvers<string>()
+  read.mockReturnValueOnce(slow.promise)
+  await button.click()
+  await expect.element(page.getByRole('status')).toHaveTextContent('Loading')
+  slow.resolve('Badges')
+  await expect.element(page.getByText('Badges')).toBeVisible()
   expect(tell).toHaveBeenCalledTimes(1)
 })
 

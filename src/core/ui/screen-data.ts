@@ -11,30 +11,40 @@ interface Options {
 /**
  * What a screen reads when it opens, and anew when the user pulls it down:
  *
- *   const { data: badges, isLoaded, refresh } = useScreenData(() => $qxaBadges.getUserBadges(id), {
- *     invalidate: () => $qxaBadges.invalidateUserBadges(id),
- *     failure: 'qxa.badges.errorloading',
- *   })
+ *   const { data: badges, isLoaded, refresh, retry } = useScreenData(
+ *     () => $qxaBadges.getUserBadges(id),
+ *     {
+ *       invalidate: () => $qxaBadges.invalidateUserBadges(id),
+ *       failure: 'qxa.badges.errorloading',
+ *     },
+ *   )
  *
  *   <QxSplitView :refresh="refresh" :load-when="isLoaded">
- *     <QxLoading :hide-until="isLoaded">
+ *     <QxLoading :hide-until="isLoaded" :retry="retry">
  *
- * The user is told of a failure, and goes on seeing what was there before.
+ * The user is told of a failure, and goes on seeing what was there before. Where nothing was, they can
+ * try again.
  */
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
   const { $qxUtil: util } = useServices()
   const data = ref<T>()
   const isLoaded = ref(false)
   const isLoading = ref(false)
+  const hasNothing = ref(false)
   let newest = 0
 
   async function load(): Promise<void> {
     const run = ++newest
     isLoading.value = true
     const outcome = await read().then(
-      (found) => () => (data.value = found),
-      (error) => () =>
-        util.showErrorModalDefault(error, options.failure ?? 'qx.core.errorloadingcontent'),
+      (found) => () => {
+        data.value = found
+        hasNothing.value = false
+      },
+      (error) => () => {
+        hasNothing.value ||= !isLoaded.value
+        util.showErrorModalDefault(error, options.failure ?? 'qx.core.errorloadingcontent')
+      },
     )
     if (run !== newest) return
     outcome()
@@ -44,6 +54,11 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
 
   async function refresh(): Promise<void> {
     await options.invalidate?.().catch(() => {})
+    await load()
+  }
+
+  async function retry(): Promise<void> {
+    isLoaded.value = false
     await load()
   }
 
@@ -60,5 +75,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     load,
     /** Nothing before the first reading is over. */
     refresh: computed(() => (isLoaded.value ? refresh : undefined)),
+    /** Reads again from the beginning, when nothing could be read so far. */
+    retry: computed(() => (hasNothing.value ? retry : undefined)),
   }
 }

@@ -42,6 +42,27 @@ export class Dialogs {
     return template ? startLoading(this.qx, { template, scope }) : this.showModalLoading()
   }
 
+  /**
+   * Does what the user has asked for: the page waits meanwhile, and a failure is told, with the text of
+   * a language key when it has none of its own. Answers whether it worked.
+   */
+  async perform(
+    work: () => Promise<unknown>,
+    failure: string,
+    loadingText?: string,
+  ): Promise<boolean> {
+    const loading = this.showModalLoading(loadingText, true)
+    try {
+      await work()
+      return true
+    } catch (error) {
+      this.showErrorModalDefault(error, failure)
+      return false
+    } finally {
+      loading.dismiss()
+    }
+  }
+
   /** Resolves when the text is shown. */
   async showToast(text: string, needsTranslate = false, duration = 2000): Promise<void> {
     this.qx.$qxOverlays.showToast(needsTranslate ? this.qx.$qxLang.instant(text) : text, duration)

@@ -27,9 +27,9 @@ test('puts local files in place of the addresses in a text', () => {
   expect(onLink).toHaveBeenCalledExactlyOnceWith(expect.any(HTMLAnchorElement), file)
 })
 
-test('lists the files of a text that can be downloaded, without loading any', () => {
+test('lists the files of a text that can be downloaded, without loading any', async () => {
   const html =
-    `<a href="${file}">1</a><img src="${file}" onerror="document.title = 'run'">` +
+    `<a href="${file}">1</a><img src="${file}"><img src="data:," onerror="document.title = 'run'">` +
     '<img src="https://elsewhere.org/b.png">' +
     '<video src="https://school.org/pluginfile.php/v.mp4" poster="https://school.org/theme/image.php/p">'
   expect(extractDownloadableFilesFromHtml(html)).toEqual([
@@ -37,13 +37,23 @@ test('lists the files of a text that can be downloaded, without loading any', ()
     'https://school.org/pluginfile.php/v.mp4',
     'https://school.org/theme/image.php/p',
   ])
+  await new Promise((resolve) => setTimeout(resolve, 50))
   expect(document.title).not.toBe('run')
 })
 
 test('reads the addresses of a style sheet but for data', () => {
   const css = `a { background: url("a.png") } b { background: URL(data:image/png;base64,AA) }
-    c { background: url('DATA:image/png,AA') } d { background: url( 'b.png' ) } e { src: url(c.woff) }`
-  expect(extractUrlsFromCSS(css)).toEqual(['a.png', 'b.png', 'c.woff'])
+    c { background: url('DATA:image/png,AA') } d { background: url( 'b.png' ) } e { src: url(c.woff) }
+    f { background: url("d (1).png") }`
+  expect(extractUrlsFromCSS(css)).toEqual(['a.png', 'b.png', 'c.woff', 'd (1).png'])
+})
+
+test('reads and writes the addresses of a style sheet as browsers do', () => {
+  const css = String.raw`a { background: url("https://a.org\2e b.org/c\"d") }`
+  expect(extractUrlsFromCSS(css)).toEqual(['https://a.org.b.org/c"d'])
+  expect(replaceUrlsInCSS(css, (address) => address)).toBe(
+    String.raw`a { background: url("https://a.org.b.org/c\"d") }`,
+  )
 })
 
 test('replaces the addresses of a style sheet as a whole', () => {

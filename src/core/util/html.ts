@@ -1,5 +1,5 @@
-import { parseInertly } from '../text/inert'
-import { safeDecodeURIComponent } from '../text/decoding'
+import { parseInertly } from '@/core/text/inert'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
 import { isDownloadableUrl } from './urls'
 
 /** The markup without the first element that matches, or without all of them. */
@@ -55,24 +55,37 @@ export function extractDownloadableFilesFromHtmlAsFakeFileObjects(
   return extractDownloadableFilesFromHtml(html).map((fileurl) => ({ fileurl }))
 }
 
-/** What stands between the brackets, and perhaps after an opening quote. */
-const cssAddress = /url\(\s*["']?([^)]+)\)/gi
+/** An address ends with its quote, or with the bracket when it has none. */
+const cssAddress = /url\(\s*(?:(["'])((?:\\[^]|(?!\1)[^\\])*)\1|([^"')]*))\s*\)/gi
+
+/** A character by its number, or one that stands for itself; a line may go on after a backslash. */
+export const cssEscape = /\\(?:([\da-f]{1,6})\s?|([^]))/gi
 
 /** The addresses in a style sheet, but for those that carry their data themselves. */
 export function extractUrlsFromCSS(css: string): string[] {
-  return [...css.matchAll(cssAddress)].map(([, rest]) => withoutQuote(rest)).filter(isFile)
+  return [...css.matchAll(cssAddress)]
+    .map(([, , quoted, bare]) => readAddress(quoted ?? bare))
+    .filter(isFile)
 }
 
 /** Puts other addresses in place of those, each as a whole. */
 export function replaceUrlsInCSS(css: string, replace: (address: string) => string): string {
-  return css.replace(cssAddress, (found, rest: string) => {
-    const address = withoutQuote(rest)
-    return isFile(address) ? `url("${replace(address)}")` : found
+  return css.replace(cssAddress, (found, _, quoted: string | undefined, bare: string) => {
+    const address = readAddress(quoted ?? bare)
+    if (!isFile(address)) return found
+    const written = replace(address).replace(/["\\]/g, '\\$&')
+    return `url("${written}")`
   })
 }
 
-function withoutQuote(rest: string): string {
-  return rest.match(/^[^"']*/)![0].trim()
+/** As the browser reads it: written otherwise, an address could pass for that of another site. */
+function readAddress(written: string): string {
+  return written
+    .replace(cssEscape, (_, code: string | undefined, character: string) =>
+      code ? String.fromCharCode(parseInt(code, 16)) : character,
+    )
+    .replace(/[\r\n\f]/g, '')
+    .trim()
 }
 
 function isFile(address: string): boolean {

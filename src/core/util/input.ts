@@ -1,6 +1,6 @@
 import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
-import { qxCoreSettingsRichTextEditor } from '../settings'
+import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 
 const keyboardTypes = [
   'date',

@@ -1,8 +1,8 @@
 import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
-import type { InAppWindow } from '../components/emulator/in-app-browser'
-import { getFileExtension, getMimeType } from '../files/types'
-import { safeDecodeURIComponent } from '../text/decoding'
+import type { InAppWindow } from './in-app-window'
+import { getFileExtension, getMimeType } from '@/core/files/types'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
 
 /** What the shell of a phone puts into the page for handing files to other programs. */
 interface PhoneWindow {

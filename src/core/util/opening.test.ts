@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { Log } from '@/kernel/log'
 import { boot } from '@/kernel/module'
-import type { InAppWindowListener } from '../components/emulator/in-app-browser'
-import { Events } from '../events'
+import type { InAppWindowListener } from './in-app-window'
+import { Events } from '@/core/events'
 import { Opening, qxCoreEventInAppBrowserExit, qxCoreEventInAppBrowserLoadStart } from './opening'
 
 function begin({ isDesktop = true } = {}) {

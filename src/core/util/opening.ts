@@ -1,14 +1,14 @@
 import type { Services } from '@/kernel/services'
-import { isLocalFile, isOnlineAddress } from '../files/addresses'
-import { getMimeType, guessExtensionFromUrl } from '../files/types'
-import type { InAppWindow } from '../components/emulator/in-app-browser'
+import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
+import { getMimeType, guessExtensionFromUrl } from '@/core/files/types'
+import type { InAppWindow } from './in-app-window'
 import { openFileOnPhone, openInAppOnPhone, openOnlineFileOnPhone } from './opening-on-phones'
 
 /** The in-app browser begins to load a page. The address may carry a login token. */
 export const qxCoreEventInAppBrowserLoadStart = 'qx_in_app_browser_load_start'
 export const qxCoreEventInAppBrowserExit = 'qx_in_app_browser_exit'
 
-declare module '../events' {
+declare module '@/core/events' {
   interface EventMap {
     [qxCoreEventInAppBrowserLoadStart]: { url: string }
     [qxCoreEventInAppBrowserExit]: void

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { qxCoreDownloadThreshold, qxCoreWifiDownloadThreshold } from '../constants'
+import { qxCoreDownloadThreshold, qxCoreWifiDownloadThreshold } from '@/core/constants'
 
 /** What a download weighs. */
 export interface DownloadSize {

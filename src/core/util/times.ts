@@ -4,7 +4,7 @@ import {
   qxCoreSecondsHour,
   qxCoreSecondsMinute,
   qxCoreSecondsYear,
-} from '../constants'
+} from '@/core/constants'
 import { dayjs } from './dates'
 
 /** The time now, in seconds since 1970. */

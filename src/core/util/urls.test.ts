@@ -54,3 +54,9 @@ test('parameters are read as they are written', () => {
   expect(urls.removeUrlParams('a?b?c')).toBe('a')
   expect(urls.removeUrlParams('?b')).toBeUndefined()
 })
+
+test('addresses of this machine are known as such', () => {
+  const here = ['127.0.0.1:8100/oakfield', 'http://localhost:8100', 'http://[::1]/', 'a.localhost']
+  const elsewhere = ['https://localhost.org', 'https://a.org/localhost', '10.0.0.1', '', 'a b']
+  expect([...here, ...elsewhere].filter(urls.isOnThisMachine)).toEqual(here)
+})

@@ -12,6 +12,13 @@ export function isValidURL(text: string): boolean {
   return /^https?:\/\/./i.test(text)
 }
 
+/** Whether a site's address leads to this machine itself. */
+export function isOnThisMachine(siteUrl: string): boolean {
+  const address = formatURL(siteUrl)
+  if (!URL.canParse(address)) return false
+  return /^(127(\.\d+){3}|\[::1\]|(.+\.)?localhost)$/.test(new URL(address).hostname)
+}
+
 export function isAbsoluteURL(url: string): boolean {
   return /^[^:]{2,}:\/\//.test(url) || /^(tel:|mailto:|geo:)/.test(url)
 }
@@ -42,6 +49,11 @@ export function isWithinSite(url: string, siteUrl: string): boolean {
   if (!address || !site || address.host !== site.host) return false
   const base = site.pathname.replace(/\/$/, '')
   return address.pathname === base || address.pathname.startsWith(`${base}/`)
+}
+
+/** Whether two addresses are those of one site, as far as `isWithinSite` tells them apart. */
+export function isSameSite(a: string, b: string): boolean {
+  return isWithinSite(a, b) && isWithinSite(b, a)
 }
 
 function parse(url: string): { host: string; pathname: string } | undefined {

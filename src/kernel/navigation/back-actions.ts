@@ -5,7 +5,7 @@
 export class BackActions {
   readonly #actions: { run: () => void }[] = []
 
-  /** Answers the way to take the action out again. */
+  /** Answers a function that takes the action out again. */
   add(run: () => void): () => void {
     const action = { run }
     this.#actions.push(action)

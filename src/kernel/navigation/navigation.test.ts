@@ -117,6 +117,19 @@ test('a screen that is still being loaded does not open once the user has gone b
   expect(shown()).toEqual(['a'])
 })
 
+test('a screen that cannot be loaded leaves the user where they are, and says so', async () => {
+  const { $qxNavigation: navigation } = qx
+  vi.spyOn(console, 'error').mockReturnValueOnce()
+  const load = () => Promise.reject(new TypeError('Failed to fetch'))
+  navigation.states.add({ name: 'site.far', path: '/far', screen: load })
+  await navigation.go('site.a')
+  const failed = vi.fn()
+  navigation.on('failure', failed)
+  expect(await navigation.go('site.far')).toBe(false)
+  expect(failed).toHaveBeenCalledOnce()
+  expect(shown()).toEqual(['a'])
+})
+
 test('the browser goes back only when the screen on top lets go', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')

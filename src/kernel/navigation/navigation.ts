@@ -1,5 +1,4 @@
 import { nextTick, shallowReactive } from 'vue'
-import type { Services } from '../services'
 import { BackActions } from './back-actions'
 import { BrowserHistory } from './browser-history'
 import { States, type Params, type Target, type ViewState } from './states'
@@ -10,7 +9,7 @@ export interface GoOptions {
   replace?: boolean
   /** Leaves no way back; `false` keeps it where the state would not. */
   root?: boolean
-  /** Whether the screen slides in; it does unless told otherwise. */
+  /** Whether the screen slides in; unless told otherwise, it does where there is a way back. */
   animate?: boolean
   /** Leaves without asking the screens that hold the user back. */
   force?: boolean
@@ -19,6 +18,9 @@ export interface GoOptions {
 }
 
 export interface Change extends Target, GoOptions {}
+
+/** A change of screen begins, or has happened, or the screen could not be loaded and none came of it. */
+type Moment = 'start' | 'end' | 'failure'
 
 /** Looks at a change before it happens: may answer another one in its place, or false to refuse it. */
 export type Guard = (change: Change) => Change | false | undefined
@@ -37,20 +39,22 @@ export class Navigation {
   hasRoomBeside = () => false
 
   /** What the user's way back closes before it leaves a screen. */
-  readonly above = new BackActions()
+  readonly backActions = new BackActions()
 
-  readonly #run = Date.now().toString(36)
+  /** The browser's history may still hold ids that an earlier run of the page gave. */
+  readonly #idPrefix = Date.now().toString(36)
   readonly #guards: Guard[] = []
-  readonly #startListeners = new Set<(target: Target) => void>()
-  readonly #endListeners = new Set<(target: Target) => void>()
+  readonly #listeners: Record<Moment, Set<(target: Target) => void>> = {
+    start: new Set(),
+    end: new Set(),
+    failure: new Set(),
+  }
   #count = 0
   #latestChange = 0
   #latestItem = 0
   #isAsking = false
   #otherwise = ''
   #history: BrowserHistory | undefined
-
-  constructor(_qx: Services) {}
 
   /** Opens the screen that the address names, or the one for addresses that name none. */
   start(otherwise: string): Promise<boolean> {
@@ -74,11 +78,10 @@ export class Navigation {
     this.#guards.push(guard)
   }
 
-  /** Hears every change of screen as it begins (`start`) or when it has happened (`end`). */
-  on(moment: 'start' | 'end', listener: (target: Target) => void): () => void {
-    const listeners = moment === 'start' ? this.#startListeners : this.#endListeners
-    listeners.add(listener)
-    return () => listeners.delete(listener)
+  /** Hears every change of screen. */
+  on(moment: Moment, listener: (target: Target) => void): () => void {
+    this.#listeners[moment].add(listener)
+    return () => this.#listeners[moment].delete(listener)
   }
 
   /** Opens a screen. Answers false when something kept the user where they were. */
@@ -99,7 +102,7 @@ export class Navigation {
 
   /** The user's way back, by a key or the device's button: closes what lies above, or leaves the screen. */
   async goBack(): Promise<boolean> {
-    return this.above.run() || this.back()
+    return this.backActions.run() || this.back()
   }
 
   /** The screens below a visit, nearest first. */
@@ -148,9 +151,10 @@ export class Navigation {
     const root = change.root ?? this.#clearsHistory(change.state)
     const leaving = root ? [...this.visits] : change.replace ? this.visits.slice(-1) : []
     if (!change.force && !(await this.mayLeave(leaving))) return false
-    for (const listener of this.#startListeners) listener(change)
-    const visit = await this.#makeVisit(change, leaving.length ? undefined : list)
-    if (number !== this.#latestChange || this.#hasLeft(visit.list)) return false
+    this.#announce('start', change)
+    const animate = change.animate ?? !root
+    const visit = await this.#makeVisit({ ...change, animate }, leaving.length ? undefined : list)
+    if (!visit || number !== this.#latestChange || this.#hasLeft(visit.list)) return false
     // The window has become wide meanwhile.
     if (visit.outer) return this.#open(change)
 
@@ -187,10 +191,10 @@ export class Navigation {
     const number = ++this.#latestItem
     if (shown && !change.force && !(await this.mayLeave([shown]))) return false
     const visit = await this.#makeVisit({ ...change, animate: false }, list)
-    if (number !== this.#latestItem || this.#hasLeft(list)) return false
+    if (!visit || number !== this.#latestItem || this.#hasLeft(list)) return false
     // The window has become narrow meanwhile.
     if (!visit.outer) return this.#open(change)
-    for (const listener of this.#startListeners) listener(visit.target)
+    this.#announce('start', visit.target)
     shown?.tell('leaving', { other: visit.target, back: false })
     list.item.value = visit
     shown?.tell('left', { other: visit.target, back: false })
@@ -237,14 +241,19 @@ export class Navigation {
     }
   }
 
-  async #makeVisit(change: Change, list?: Visit): Promise<Visit> {
+  async #makeVisit(change: Change, list?: Visit): Promise<Visit | undefined> {
     const state = this.#require(change.state)
     const around = this.states.around(state.name).find((state) => state.frame)
-    const [screen, frame] = await Promise.all([state.screen!(), around?.screen?.()])
+    const loading = Promise.all([state.screen!(), around?.screen?.()])
+    const loaded = await loading.catch((error) => console.error(error))
+    if (!loaded) {
+      this.#announce('failure', change)
+      return undefined
+    }
+    const [screen, frame] = loaded
     const params = { ...state.params, ...change.params }
-    const id = `${this.#run}-${++this.#count}`
-    const isAnimated = change.animate ?? true
-    return new Visit(id, state, params, screen.default, isAnimated, list, frame?.default)
+    const id = `${this.#idPrefix}-${++this.#count}`
+    return new Visit(id, state, params, screen.default, !!change.animate, list, frame?.default)
   }
 
   #require(name: string): ViewState {
@@ -256,7 +265,7 @@ export class Navigation {
   /** The browser has gone there already; the screens follow, or the browser is sent back. */
   async #followUser(visitId: string | undefined) {
     const followed = visitId
-      ? !this.above.run() && (await this.#goDownTo(visitId))
+      ? !this.backActions.run() && (await this.#goDownTo(visitId))
       : await this.#goToAddress(true)
     if (!followed) this.#history?.goTo(this.visits.at(-1)!.id)
   }
@@ -279,7 +288,7 @@ export class Navigation {
     const from = this.visits.at(-1)
     const to = this.visits[length - 1]
     const passage = { other: to.target, back: true }
-    for (const listener of this.#startListeners) listener(to.target)
+    this.#announce('start', to.target)
     tell(from, 'leaving', passage)
     this.#remove(this.visits.length - length)
     tell(from, 'left', passage)
@@ -291,7 +300,11 @@ export class Navigation {
   async #tellEntered(visit: Visit, passage: Passage) {
     await nextTick()
     tell(visit, 'entered', passage)
-    for (const listener of this.#endListeners) listener(visit.target)
+    this.#announce('end', visit.target)
+  }
+
+  #announce(moment: Moment, target: Target) {
+    for (const listener of this.#listeners[moment]) listener(target)
   }
 
   #addressOf({ state, params }: Visit): string {

@@ -77,7 +77,7 @@ export class Visit {
 
   /**
    * Holds the user back: `ask` resolves when the screen may be destroyed. The newest hold asks.
-   * Answers the way to let go.
+   * Answers a function that lets go.
    */
   hold(ask: () => Promise<unknown>): () => void {
     this.#holds.push(ask)

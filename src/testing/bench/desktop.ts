@@ -3,7 +3,7 @@ import { emulator } from '@/core/components/emulator'
 import { bootForTest } from '../boot'
 
 // The application without its screens, for measurements in the desktop program.
-const qx = bootForTest({ modules: [core, emulator] })
+const qx = bootForTest({ modules: [...core, emulator] })
 
 /** Signs in and answers how a file gets into the pool, anew each time. */
 async function prepareDownload(siteUrl: string, token: string, fileUrl: string) {

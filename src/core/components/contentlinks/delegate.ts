@@ -1,14 +1,12 @@
 import { eyeOutline } from 'ionicons/icons'
-import { resolveObject, type Resolvable } from '@/kernel/resolve'
+import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import { filterEnabledSites } from '@/core/util/promises'
 import { extractUrlParams } from '@/core/util/urls'
 import type { ContentLinkHandler, LinkAction, LinkParams } from './handler'
 
-type HandlerSource = Resolvable<ContentLinkHandler | (() => ContentLinkHandler)>
-
 interface Registration {
-  source: HandlerSource
+  source: HandlerSource<ContentLinkHandler>
   priority: number
   handler?: ContentLinkHandler
 }
@@ -20,7 +18,11 @@ export class ContentLinksDelegate {
   constructor(private readonly qx: Services) {}
 
   /** Answers false, and keeps the first registration, when the name is taken. */
-  registerLinkHandler(name: string, handler: HandlerSource, priority = 100): boolean {
+  registerLinkHandler(
+    name: string,
+    handler: HandlerSource<ContentLinkHandler>,
+    priority = 100,
+  ): boolean {
     if (this.#registrations.has(name)) {
       console.log(`$qxContentLinksDelegateProvider: Handler '${name}' already registered.`)
       return false

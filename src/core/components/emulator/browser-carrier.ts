@@ -1,6 +1,6 @@
 import type { FileSystem } from '@/core/files'
+import { TransferError } from '@/core/files/errors'
 import {
-  TransferError,
   refusedAnswer,
   type Carrier,
   type FileRequest,

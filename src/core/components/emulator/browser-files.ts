@@ -31,8 +31,10 @@ export class BrowserFiles implements FileArea {
   async cleanUp(): Promise<void> {
     const partials = await this.list(partialFolder).catch(() => [])
     for (const { path } of partials) {
-      const { modificationTime } = await this.metadata(path)
-      if (Date.now() - modificationTime.getTime() > oneDay) await this.remove(path)
+      const metadata = await this.metadata(path).catch(() => {})
+      // Missing when the other window has finished with it in the meantime.
+      if (!metadata || Date.now() - metadata.modificationTime.getTime() < oneDay) continue
+      await this.remove(path).catch(() => {})
     }
   }
 

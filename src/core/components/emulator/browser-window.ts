@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
-import type { InAppWindow, InAppWindowEvent, InAppWindowListener } from './in-app-browser'
+import type { InAppWindow, InAppWindowEvent, InAppWindowListener } from '@/core/util/in-app-window'
 
 const watchInterval = 500
 

@@ -1,4 +1,5 @@
 import type { FileEntry } from '@/core/files/entries'
+import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 
 export interface FileRequest {
@@ -40,23 +41,6 @@ export interface Carrier {
   receive(request: FileRequest, listener: Listener): Promise<void>
   /** Answers whatever the site says, also when it refuses the file. */
   send(request: FormRequest, listener: Listener): Promise<UploadAnswer>
-}
-
-/** What ended a transfer. */
-export class TransferError {
-  static readonly FILE_NOT_FOUND_ERR = 1
-  static readonly INVALID_URL_ERR = 2
-  static readonly CONNECTION_ERR = 3
-  static readonly ABORT_ERR = 4
-  /** No answer came. */
-  static readonly NO_ANSWER = -1
-
-  constructor(
-    readonly code: number,
-    readonly http_status?: number,
-    /** The site's words for the status. */
-    readonly body?: string,
-  ) {}
 }
 
 /** The failure that an answer with an error status stands for. */

@@ -1,9 +1,5 @@
-import type { Services } from '@/kernel/services'
-
 /** The system's clipboard. */
 export class EmulatorClipboard {
-  constructor(_qx: Services) {}
-
   /** Rejects when the browser does not let the page write. */
   async copy(text: string): Promise<void> {
     if (navigator.clipboard) await navigator.clipboard.writeText(text)

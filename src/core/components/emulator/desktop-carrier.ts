@@ -1,7 +1,7 @@
+import { TransferError } from '@/core/files/errors'
 import type { Host, HostCallOptions } from '@/core/host'
 import type { HostError } from '../../../../desktop/host-api.ts'
 import {
-  TransferError,
   refusedAnswer,
   type Carrier,
   type FileRequest,

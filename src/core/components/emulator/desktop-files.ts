@@ -3,7 +3,7 @@ import type { FileMetadata } from '@/core/files/entries'
 import type { Host } from '@/core/host'
 import type { HostEntry, HostError, HostFacts } from '../../../../desktop/host-api.ts'
 import { desktopFiles, encodePath, pathOfAddress } from '@/core/files/addresses'
-import { FileError } from '@/core/files/errors'
+import { FileError, wrongKind } from '@/core/files/errors'
 import { makeFile } from '@/core/files/reading'
 
 /** The application's files in the desktop program: a folder among the user's documents. */
@@ -33,56 +33,58 @@ export class DesktopFiles implements FileArea {
   }
 
   async find(path: string): Promise<StoredItem> {
-    return this.#toItem(await even(this.host.call('stat', path)))
+    return this.#toItem(await this.#call('stat', path))
   }
 
   async metadata(path: string): Promise<FileMetadata> {
-    const { size, modified } = await even(this.host.call('stat', path))
+    const { size, modified } = await this.#call('stat', path)
     return { size, modificationTime: new Date(modified) }
   }
 
   async list(path: string): Promise<StoredItem[]> {
-    return (await even(this.host.call('list', path))).map((entry) => this.#toItem(entry))
+    return (await this.#call('list', path)).map((entry) => this.#toItem(entry))
   }
 
   async createFolder(path: string, failIfExists = false): Promise<void> {
-    const { kind } = await even(this.host.call('createFolder', { path, failIfExists }))
-    if (kind !== 'folder') throw wrongKind(path)
+    const { kind } = await this.#call('createFolder', { path, failIfExists })
+    if (kind !== 'folder') throw wrongKind(path, 'folder')
   }
 
   async createFile(path: string, failIfExists = false): Promise<void> {
-    const { kind } = await even(this.host.call('createFile', { path, failIfExists }))
-    if (kind !== 'file') throw wrongKind(path)
+    const { kind } = await this.#call('createFile', { path, failIfExists })
+    if (kind !== 'file') throw wrongKind(path, 'file')
   }
 
   async read(path: string): Promise<File> {
-    const { name, body, modified } = await even(this.host.call('readFile', { path }))
+    const { name, body, modified } = await this.#call('readFile', { path })
     return makeFile(name, body, modified)
   }
 
   async write(path: string, data: FileContent): Promise<void> {
-    await even(this.host.call('writeFile', { path }, { body: data }))
+    await this.#call('writeFile', { path }, { body: data })
   }
 
   async copy(from: string, to: string): Promise<void> {
-    await even(this.host.call('copy', { from, to }))
+    await this.#call('copy', { from, to })
   }
 
   async move(from: string, to: string): Promise<void> {
-    await even(this.host.call('move', { from, to }))
+    await this.#call('move', { from, to })
   }
 
   remove(path: string): Promise<void> {
-    return even(this.host.call('remove', path))
+    return this.#call('remove', path)
   }
 
   removeTree(path: string): Promise<void> {
-    return even(this.host.call('removeTree', path))
+    return this.#call('removeTree', path)
   }
 
   freeSpace(): Promise<number> {
     return this.host.call('freeSpace')
   }
+
+  readonly #call: Host['call'] = (...request) => this.host.call(...request).catch(fail)
 
   #toItem({ path, kind, size }: HostEntry): StoredItem {
     const isDirectory = kind === 'folder'
@@ -93,16 +95,8 @@ export class DesktopFiles implements FileArea {
 /** The system's own names for a file that is not there. */
 const missing = ['ENOENT', 'ENOTDIR']
 
-/** Has the failures that callers tell apart look as they do in a browser. */
-async function even<T>(answer: Promise<T>): Promise<T> {
-  try {
-    return await answer
-  } catch (error) {
-    const { code, message } = error as HostError
-    throw missing.includes(code) ? new FileError(FileError.NOT_FOUND_ERR, message) : error
-  }
-}
-
-function wrongKind(path: string): FileError {
-  return new FileError(FileError.TYPE_MISMATCH_ERR, `${path} is of the other kind.`)
+/** Callers tell failures apart by the codes that the browser's own file system gives. */
+function fail(error: HostError): never {
+  const isMissing = missing.includes(error.code)
+  throw isMissing ? new FileError(FileError.NOT_FOUND_ERR, error.message) : error
 }

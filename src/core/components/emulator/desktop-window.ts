@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
-import type { InAppWindow, InAppWindowEvent, InAppWindowListener } from './in-app-browser'
+import type { InAppWindow, InAppWindowEvent, InAppWindowListener } from '@/core/util/in-app-window'
 
 /** On Linux nothing hands the application's own addresses back, so that this window looks for them. */
 const loginUserAgent = 'Mozilla/5.0 (iPad) AppleWebKit/603.3.8 (KHTML, like Gecko) Mobile/14G60'
@@ -15,7 +15,7 @@ interface Source {
   file?: string
 }
 
-export function isBrowserLogin(url: string): boolean {
+function isBrowserLogin(url: string): boolean {
   return /\/launch\.php\?service=.+&passport=/.test(url)
 }
 

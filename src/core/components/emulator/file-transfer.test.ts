@@ -77,6 +77,11 @@ test.each([
   ['https://ann@site.example/a', 'https://site.example/a', 'ann'],
   ['https://@site.example/a', 'https://@site.example/a', undefined],
   ['https://site.example/a@b', 'https://site.example/a@b', undefined],
+  [
+    String.raw`https://site.example\@other.example/a`,
+    String.raw`https://site.example\@other.example/a`,
+    undefined,
+  ],
   ['https://site.example?mail=a:b@c', 'https://site.example?mail=a:b@c', undefined],
 ])('moves the credentials of %s into a header', (given, url, credentials) => {
   const taken = takeCredentials(given)

@@ -44,7 +44,6 @@ function convert(
   { responseType }: RawRequest,
 ): unknown {
   const type = headers['content-type'] ?? ''
-  if (responseType === 'arraybuffer') return body
   if (responseType === 'blob') return new Blob([body], { type })
   return decode(body, type.match(/charset="?([^\s;"]+)/i)?.[1])
 }

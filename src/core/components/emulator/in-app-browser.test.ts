@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { makeMachine, startOn } from '@/core/background/testing'
+import { makeMachine, startOn } from '@/testing/machine'
 import type { HostWindowEvent } from '../../../../desktop/host-api'
 import { DesktopWindow } from './desktop-window'
 import { EmulatorInAppBrowser } from './in-app-browser'

@@ -42,11 +42,11 @@ export const emulator: Module = {
     ])
     const { $qxHost: host, $qxHttp: http } = qx
     if (host.isAvailable) http.transport = hostTransport(host, http.transport)
-    // A phone brings everything itself and only has to be asked for its folder.
-    const isPhone = qx.$qxApp.isDevice()
     qx.$qxInitDelegate.registerProcess(
       'qxEmulator',
-      isPhone ? '$qxEmulatorFile.load' : '$qxEmulatorManager.loadHTMLAPI',
+      // A phone brings everything itself and only has to be asked for its folder.
+      () =>
+        qx.$qxApp.isDevice() ? qx.$qxEmulatorFile.load() : qx.$qxEmulatorManager.loadHTMLAPI(),
       qxInitDelegateMaxAddonPriority + 500,
       true,
     )

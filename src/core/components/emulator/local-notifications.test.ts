@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { makeMachine, startOn } from '@/core/background/testing'
+import { makeMachine, startOn } from '@/testing/machine'
 import {
   EmulatorLocalNotifications,
   qxCoreDesktopLocalNotificationsStore,

@@ -20,7 +20,7 @@ export interface SandboxFile extends FileSystemFileEntry, SandboxEntry {
   createWriter(success: (writer: SandboxWriter) => void, failure: Failure): void
 }
 
-export interface SandboxMetadata {
+interface SandboxMetadata {
   size: number
   modificationTime: Date
 }

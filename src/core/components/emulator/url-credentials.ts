@@ -1,4 +1,5 @@
-const credentialsPattern = /^(https?:\/\/)([^:@/?#]+(?::[^@/?#]*)?)@/
+/** A backslash ends the host as "/" does. Else what is taken out could be the site that a token is for. */
+const credentialsPattern = /^(https?:\/\/)([^:@/\\?#]+(?::[^@/\\?#]*)?)@/
 
 /** Moves a user name and password that stand in an address into the header that carries them. */
 export function takeCredentials(url: string): { url: string; headers: Record<string, string> } {

@@ -2,7 +2,7 @@ import type { Unzipped } from 'fflate'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { UnzipProgress } from '@/core/files/entries'
-import { tidyPath } from '@/core/files/paths'
+import { concatenatePaths, tidyPath } from '@/core/files/paths'
 
 /** Takes ZIP archives out into folders. */
 export class EmulatorZip {
@@ -30,7 +30,7 @@ export class EmulatorZip {
     )
     let loaded = 0
     const write = async ({ path, isFolder, content }: (typeof entries)[number]) => {
-      const target = files.concatenatePaths(folder, path)
+      const target = concatenatePaths(folder, path)
       await (isFolder ? files.createDir(target) : files.writeFile(target, content))
       report({ loaded: ++loaded, total: entries.length })
     }

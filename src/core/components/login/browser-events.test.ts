@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite, type PracticeSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
 
 let qx: Services
 
@@ -11,10 +12,7 @@ beforeEach(async () => {
   await qx.$qxApp.ready()
 })
 
-afterEach(async () => {
-  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
-  await practiceSite.reset()
-})
+afterEach(() => forgetSites(qx))
 
 /** Begins a browser login and has the site answer for a user. */
 async function signInByBrowser(username: string, site: PracticeSite = practiceSite) {

@@ -19,7 +19,7 @@ export function judgeChange(
   return isSignedIn ? 'site' : 'start'
 }
 
-const startScreen: Change = { state: 'qx_login.init', root: true, animate: false }
+const startScreen: Change = { state: 'qx_login.init', root: true }
 
 /** Keeps every change of screen in line with who is signed in. */
 export function makeGuard(qx: Services): Guard {
@@ -28,7 +28,7 @@ export function makeGuard(qx: Services): Guard {
     const verdict = judgeChange(state, { isReady, isSignedIn: qx.$qxSite.isLoggedIn() })
     if (verdict === 'pass') return undefined
     if (verdict === 'site') {
-      void qx.$qxLoginHelper.goToSiteInitialPage({ animate: false })
+      void qx.$qxLoginHelper.goToSiteInitialPage()
       return false
     }
     if (!isReady) {

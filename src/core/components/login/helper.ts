@@ -4,11 +4,12 @@ import type { Params } from '@/kernel/navigation/states'
 import { isSwitchedOn } from '@/core/configuration'
 import { qxCoreNoSiteId } from '@/core/constants'
 import { qxCoreEventSessionExpired } from '@/core/events'
+import { concatenatePaths } from '@/core/files/paths'
 import type { TokenAnswer } from '@/core/sites/manager'
 import type { Site } from '@/core/sites/site'
 import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
 import { promiseWorks, within } from '@/core/util/promises'
-import { extractUrlParams, isWithinSite } from '@/core/util/urls'
+import { extractUrlParams, isSameSite } from '@/core/util/urls'
 import {
   checkAnswer,
   launchAddress,
@@ -17,6 +18,7 @@ import {
   type LaunchData,
 } from './browser-login'
 import { chooseInitialPage, profileState } from './initial-page'
+import type { SignupProfileField } from './wire'
 
 /** Login types of a site: its login page in the system's browser, or in the in-app browser. */
 export const qxLoginSSOCode = 2
@@ -27,18 +29,6 @@ const siteHomePatience = 3000
 
 /** The setting that remembers a browser login under way. */
 export const qxLoginLaunchData = 'qxLoginLaunchData'
-
-/** A custom profile field as the sign-up settings describe it. */
-export interface SignupProfileField {
-  shortname: string
-  name?: string
-  type?: string
-  datatype?: string
-  signup?: number | boolean
-  categoryid: number
-  categoryname: string
-  [setting: string]: unknown
-}
 
 export interface SignupCategory {
   id: number
@@ -195,19 +185,17 @@ export class LoginHelper {
   /** The providers that the site itself runs. */
   getValidIdentityProviders(config: PublicConfig | undefined): IdentityProvider[] {
     const { wwwroot = '', httpswwwroot = '' } = config ?? {}
-    const roots = [wwwroot, httpswwwroot].map((root) =>
-      this.qx.$qxFS.concatenatePaths(root, 'auth/oauth2/'),
-    )
+    const roots = [wwwroot, httpswwwroot].map((root) => concatenatePaths(root, 'auth/oauth2/'))
     return (config?.identityproviders ?? []).filter(({ url }) =>
       roots.some((root) => url?.includes(root)),
     )
   }
 
   /** Opens the first page of the signed-in site, leaving no way back. */
-  async goToSiteInitialPage({ animate = true } = {}): Promise<boolean> {
+  async goToSiteInitialPage(): Promise<boolean> {
     const state = await this.#findInitialPage()
     const params = state === profileState ? { userid: this.qx.$qxSite.getUserId() } : {}
-    return this.qx.$qxNavigation.go(state, params, { root: true, animate })
+    return this.qx.$qxNavigation.go(state, params, { root: true })
   }
 
   /** Opens a screen of the signed-in site, its first page when none is named; leaves no way back. */
@@ -267,8 +255,7 @@ export class LoginHelper {
   async logoutToSites(): Promise<void> {
     // Whatever could not be written, the site is no longer current.
     await this.qx.$qxSitesManager.logout().catch(() => {})
-    const options = { root: true, animate: false, force: true }
-    await this.qx.$qxNavigation.go('qx_login.sites', {}, options)
+    await this.qx.$qxNavigation.go('qx_login.sites', {}, { root: true, force: true })
   }
 
   /**
@@ -287,10 +274,7 @@ export class LoginHelper {
 
   async acceptSitePolicy(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const { status, warnings } = await site.write<{
-      status: boolean
-      warnings?: { message: string }[]
-    }>('core_user_agree_site_policy')
+    const { status, warnings } = await site.write('core_user_agree_site_policy')
     if (!status) return Promise.reject(warnings?.[0]?.message)
   }
 
@@ -367,10 +351,6 @@ export class LoginHelper {
     this.qx.$qxUtil.openInBrowser(url)
     ;(navigator as { app?: { exitApp?(): void } }).app?.exitApp?.()
   }
-}
-
-function isSameSite(a: string, b: string): boolean {
-  return isWithinSite(a, b) && isWithinSite(b, a)
 }
 
 declare module '@/kernel/services' {

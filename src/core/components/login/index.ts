@@ -4,6 +4,7 @@ import { AccountEvents } from './account-events'
 import { BrowserEvents } from './browser-events'
 import { makeGuard, replaceMissing } from './guard'
 import { LoginHelper } from './helper'
+import StartScreen from './screens/init.vue'
 
 /** How people add sites and sign in. */
 export const login: Module = {
@@ -12,7 +13,8 @@ export const login: Module = {
   configure(qx) {
     qx.$qxNavigation.states.add(
       { name: 'qx_login', path: '/qx_login', clearsHistory: true },
-      { name: 'qx_login.init', path: '/init', screen: () => import('./screens/init.vue') },
+      // Every start needs it at once.
+      { name: 'qx_login.init', path: '/init', screen: async () => ({ default: StartScreen }) },
       { name: 'qx_login.sites', path: '/sites', screen: () => import('./screens/sites.vue') },
       { name: 'qx_login.site', path: '/site', screen: () => import('./screens/site.vue') },
       {
@@ -43,7 +45,7 @@ export const login: Module = {
     )
     qx.$qxInitDelegate.registerProcess(
       'qxLogin',
-      '$qxSitesManager.restoreSession',
+      () => qx.$qxSitesManager.restoreSession(),
       qxInitDelegateMaxAddonPriority + 200,
     )
   },

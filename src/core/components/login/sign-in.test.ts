@@ -1,21 +1,18 @@
-import { defineComponent, h, type App } from 'vue'
+import { defineComponent, h } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
-import { mount } from '@/application'
 import type { Services } from '@/kernel/services'
+import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
-import { practiceSite } from '@/testing/practice-site'
-import type { SignupProfileField } from './helper'
+import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
+import type { SignupProfileField } from './wire'
 import type { ProfileFields } from './signup'
 
 let qx: Services
-let app: App | undefined
 
-/** Starts the application on an empty page, as a user does. */
 async function start() {
-  stop()
-  history.replaceState(null, '', '#')
   qx = bootForTest({ services: { $qxUserProfileFieldsDelegate: profileFields } })
   qx.$qxNavigation.states.add({ name: 'site.essay', path: '/essay', screen: async () => essay })
   const { $qxContentLinkHandlerFactory: factory, $qxContentLinksHelper: links } = qx
@@ -23,14 +20,7 @@ async function start() {
     getActions: () => [{ action: (siteId) => links.goInSite('site.essay', {}, siteId) }],
   })
   qx.$qxContentLinksDelegate.registerLinkHandler('essays', essays)
-  const element = document.body.appendChild(document.createElement('div'))
-  app = await mount(qx, element)
-}
-
-function stop() {
-  app?.unmount()
-  app = undefined
-  document.body.replaceChildren()
+  await openApplication(qx)
 }
 
 const essay = { default: defineComponent(() => () => h('textarea', { 'aria-label': 'Essay' })) }
@@ -75,9 +65,7 @@ beforeEach(start)
 
 afterEach(async () => {
   vi.restoreAllMocks()
-  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
-  stop()
-  await practiceSite.reset()
+  await forgetSites(qx)
 })
 
 test('a new user signs in by keyboard, and is back after a restart without a connection', async () => {
@@ -130,6 +118,18 @@ test('many calls with a worthless token ask once, and the user goes on where the
   await expect(qx.$qxSite.write('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })
 
+test('a link to the sign-in of an account has the password sent to nobody else', async () => {
+  await signIn('student')
+  await heading('Maya Lindqvist').toBeVisible()
+  const other = await openPracticeSite()
+  location.hash = `#/qx_login/reconnect?username=student&siteurl=${encodeURIComponent(other.url)}`
+  await openScreen('qx_login.reconnect')
+  await page.getByLabelText('Password').fill('practice')
+  await userEvent.keyboard('{Enter}')
+  await openScreen('site.welcome')
+  expect(await other.requests()).toEqual([])
+})
+
 test('another person cannot renew the sign-in of an account', async () => {
   await signIn('student')
   await heading('Maya Lindqvist').toBeVisible()
@@ -146,10 +146,12 @@ test('another person cannot renew the sign-in of an account', async () => {
 
 test('with two accounts on a site, a link asks whose it is, and one can go without the other', async () => {
   await signIn('student')
-  await page.getByRole('button', { name: 'Sites' }).click()
+  await openScreen('site.welcome')
+  await qx.$qxLoginHelper.logoutToSites()
   await page.getByRole('button', { name: 'Add a site' }).click()
   await signIn('teacher')
-  await page.getByRole('button', { name: 'Sites' }).click()
+  await openScreen('site.welcome')
+  await qx.$qxLoginHelper.logoutToSites()
 
   const link = encodeURIComponent(`${practiceSite.url}/essay`)
   qx.$qxURLDelegate.notify(`variruzududa://link=${link}`)

@@ -2,26 +2,8 @@ import { reactive, shallowRef, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
-import type { SignupProfileField } from './helper'
-
-/** What a site wants to know of people who create an account. */
-export interface SignupSettings {
-  /** The parts of a name, such as "firstname". */
-  namefields: string[]
-  passwordpolicy?: string
-  /** The address of the site's policy. */
-  sitepolicy?: string
-  defaultcity?: string
-  country?: string
-  recaptchachallengehash?: string
-  recaptchachallengeimage?: string
-  profilefields?: SignupProfileField[]
-}
-
-interface SignupAnswer {
-  success: boolean
-  warnings?: { message: string }[]
-}
+import { useScreenData } from '@/core/ui/screen-data'
+import type { SignupProfileField, SignupSettings } from './wire'
 
 /** What `$qxUserProfileFieldsDelegate` does for the sign-up. */
 export interface ProfileFields {
@@ -58,6 +40,13 @@ export const emptyValues = (): SignupValues => ({
   recaptcharesponse: '',
   policyagreed: false,
 })
+
+/** Rejects with the text of the failure, if it has one. */
+export function readSignupSettings(qx: Services, siteurl: string): Promise<SignupSettings> {
+  return qx.$qxWS.callAjax('auth_email_get_signup_settings', {}, { siteurl }).catch(rejectText)
+}
+
+const rejectText = ({ error }: AjaxError) => Promise.reject(error)
 
 export function allowsSignup(login: Services['$qxLoginHelper'], config?: PublicConfig): boolean {
   return config?.registerauth === 'email' && !login.isEmailSignupDisabled(config)
@@ -97,60 +86,44 @@ export function useSignup(qx: Services, siteurl: string) {
   const { $qxLang: language, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = qx
   const profileFields = qx.$qxAddonManager.get<ProfileFields>('$qxUserProfileFieldsDelegate')
   const config = shallowRef<PublicConfig>()
-  const settings = shallowRef<SignupSettings>()
   const values = reactive(emptyValues())
+  const { data: settings, isLoaded, refresh, retry } = useScreenData(begin)
 
-  async function load(): Promise<void> {
-    try {
-      const found = await sites.getSitePublicConfig(siteurl)
-      if (!allowsSignup(login, found)) {
-        const $a = language.instant('qx.login.auth_email')
-        util.showErrorModal(language.instant('qx.login.signupplugindisabled', { $a }))
-        await qx.$qxNavigation.back()
-        return
-      }
+  /** Leaves a site that does not let people create accounts. */
+  async function begin(): Promise<SignupSettings | undefined> {
+    const found = await sites.getSitePublicConfig(siteurl).catch(rejectText)
+    if (allowsSignup(login, found)) {
       config.value = found
-      await loadSettings()
-    } catch (error) {
-      util.showErrorModal(error)
+      return readSettings()
     }
+    const $a = language.instant('qx.login.auth_email')
+    util.showErrorModal(language.instant('qx.login.signupplugindisabled', { $a }))
+    await qx.$qxNavigation.back()
+    return undefined
   }
 
   /** Every answer brings a new captcha. What the user typed stays. */
-  async function loadSettings(): Promise<void> {
-    const known = await qx.$qxWS.callAjax<SignupSettings>(
-      'auth_email_get_signup_settings',
-      {},
-      { siteurl },
-    )
+  async function readSettings(): Promise<SignupSettings> {
+    const known = await readSignupSettings(qx, siteurl)
     for (const field of known.namefields) values[field] ??= ''
     values.city ||= known.defaultcity ?? ''
     values.country ||= known.country ?? ''
     values.recaptcharesponse = ''
-    settings.value = known
+    return known
   }
 
-  async function requestCaptcha(): Promise<void> {
-    const loading = util.showModalLoading()
-    try {
-      await loadSettings()
-    } catch (error) {
-      if (error) util.showErrorModal(error)
-    } finally {
-      loading.dismiss()
-    }
+  function requestCaptcha(): Promise<boolean> {
+    const read = async () => (settings.value = await readSettings())
+    return util.perform(read, 'qx.core.errorloadingcontent')
   }
 
   async function create(): Promise<void> {
     const known = settings.value
     if (!known) return
-    const loading = util.showModalLoading('qx.core.sending', true)
-    const refusal = await send(known)
-    // The site takes the answer to a captcha once.
-    if (refusal !== undefined) await loadSettings().catch(() => {})
-    loading.dismiss()
-    if (refusal !== undefined) {
-      util.showErrorModalDefault(refusal, 'qx.login.usernotaddederror')
+    const sending = () => send(known)
+    if (!(await util.perform(sending, 'qx.login.usernotaddederror', 'qx.core.sending'))) {
+      // The site takes the answer to a captcha once.
+      settings.value = await readSettings().catch(() => known)
       return
     }
     const $a = values.email.trim()
@@ -158,26 +131,30 @@ export function useSignup(qx: Services, siteurl: string) {
     await qx.$qxNavigation.back()
   }
 
-  /** Answers why there is no account, perhaps with an empty text; nothing when there is one. */
-  async function send(known: SignupSettings): Promise<string | undefined> {
+  /** Rejects with what the site has against the account, if it says so. */
+  async function send(known: SignupSettings): Promise<void> {
     const fields = known.profilefields ?? []
     const launchPage = config.value?.launchurl
-    try {
-      const custom = await profileFields?.getDataForFields(fields, true, 'email', values)
-      const redirect =
-        launchPage && login.prepareForSSOLogin(siteurl, sites.determineService(siteurl), launchPage)
-      const { success, warnings } = await qx.$qxWS.callAjax<SignupAnswer>(
-        'auth_email_signup_user',
-        toSignupRequest(values, known, custom ?? [], redirect),
-        { siteurl },
-      )
-      return success ? undefined : (warnings?.[0]?.message ?? '')
-    } catch (failure) {
-      const { error } = (failure ?? {}) as Partial<AjaxError>
-      return typeof error === 'string' ? error : ''
-    }
+    const custom = await profileFields?.getDataForFields(fields, true, 'email', values)
+    const redirect =
+      launchPage && login.prepareForSSOLogin(siteurl, sites.determineService(siteurl), launchPage)
+    const request = toSignupRequest(values, known, custom ?? [], redirect)
+    const { success, warnings } = await qx.$qxWS
+      .callAjax('auth_email_signup_user', request, { siteurl })
+      .catch(rejectText)
+    if (!success) return Promise.reject(warnings?.[0]?.message)
   }
 
   const ProfileField = profileFields?.fieldComponent
-  return { config, settings, values, ProfileField, load, requestCaptcha, create }
+  return {
+    config,
+    settings,
+    isLoaded,
+    refresh,
+    retry,
+    values,
+    ProfileField,
+    requestCaptcha,
+    create,
+  }
 }

@@ -1,11 +1,11 @@
-import type { Redirect } from '@/core/app'
 import type { Services } from '@/kernel/services'
+import type { Redirect } from '@/core/redirect/storage'
 import { promiseWorks } from '@/core/util/promises'
 
 /** Milliseconds for which the screen that was asked for before a reload is still wanted. */
 const redirectTime = 20000
 
-export function isWanted({ siteid, timemodified }: Redirect, now: number): boolean {
+function isWanted({ siteid, timemodified }: Redirect, now: number): boolean {
   return !!siteid && now - Number(timemodified) < redirectTime
 }
 
@@ -19,11 +19,11 @@ export async function openFirstScreen(qx: Services): Promise<void> {
   await Promise.all([app.ready(), qx.$qxLang.start()])
   if (await followStoredRedirect(qx)) return
   if (sites.getCurrentSite()) {
-    if (!login.isSiteLoggedOut()) await login.goToSiteInitialPage({ animate: false })
+    if (!login.isSiteLoggedOut()) await login.goToSiteInitialPage()
   } else if (await promiseWorks(sites.hasSites())) {
-    await qx.$qxNavigation.go('qx_login.sites', {}, { root: true, animate: false })
+    await qx.$qxNavigation.go('qx_login.sites', {}, { root: true })
   } else {
-    await login.goToAddSite({ root: true, animate: false })
+    await login.goToAddSite({ root: true })
   }
 }
 

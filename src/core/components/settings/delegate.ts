@@ -1,6 +1,5 @@
-import type { Handler } from '@/kernel/handler-registry'
-import type { Resolvable } from '@/kernel/resolve'
-import { SiteHandlerRegistry } from '@/core/sites/registry'
+import type { HandlerSource } from '@/kernel/resolve'
+import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
 import type { EntryInitialiser } from '@/core/ui/entries'
 
 /** What an entry of the settings list shows, and where it leads. */
@@ -19,14 +18,14 @@ export interface SettingsHandler extends Handler {
 }
 
 /** The entries that features put into the settings list. */
-export class SettingsDelegate extends SiteHandlerRegistry<SettingsHandler> {
+export class SettingsDelegate extends HandlerRegistry<SettingsHandler> {
   protected override readonly kind = 'settings handler'
   protected override readonly clearsAtLogout = true
 
   /** Entries with a higher priority stand further up. Answers false when the name is taken. */
   registerHandler(
     component: string,
-    handler: Resolvable<SettingsHandler | (() => SettingsHandler)>,
+    handler: HandlerSource<SettingsHandler>,
     priority = 100,
   ): boolean {
     return this.register(component, handler, priority)

@@ -4,6 +4,9 @@ import { qxCoreEventSessionExpired } from '@/core/events'
 import type { SiteSummary } from '@/core/sites/manager'
 import { promiseWorks } from '@/core/util/promises'
 
+/** Milliseconds for which a synchronisation runs at least, so that the user sees it happen. */
+const leastTime = 600
+
 /** A stored account, and whether it is being synchronised at this moment. */
 export interface SyncSite extends SiteSummary {
   synchronizing: boolean
@@ -113,10 +116,12 @@ export class SettingsHelper {
 
   async #synchronize(record: SyncSite): Promise<void> {
     const { $qxCronDelegate: cron, $qxFilepool: pool, $qxSitesManager: sites } = this.qx
+    const seen = new Promise((resolve) => setTimeout(resolve, leastTime))
     const invalidated = pool.invalidateAllFiles(record.id).catch(() => {})
     const site = await sites.getSite(record.id)
     await site.invalidateWsCache()
-    await Promise.all([invalidated, this.#refreshSite(record), cron.forceSyncExecution(record.id)])
+    const executed = cron.forceSyncExecution(record.id)
+    await Promise.all([invalidated, this.#refreshSite(record), executed, seen])
   }
 
   async #refreshSite(record: SyncSite): Promise<void> {

@@ -1,30 +1,21 @@
-import { type App } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
-import { mount } from '@/application'
 import type { Services } from '@/kernel/services'
 import type { PeriodicTask } from '@/core/background/schedule'
+import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
-import { signIn } from '@/testing/signed-in'
+import { forgetSites, signIn } from '@/testing/signed-in'
 
 let qx: Services
-let app: App | undefined
 let send: ReturnType<typeof vi.fn<NonNullable<PeriodicTask['execute']>>>
 
 async function start() {
-  stop()
-  history.replaceState(null, '', '#')
   qx = bootForTest()
   qx.$qxCronDelegate.register('essays', { execute: send, getInterval: () => 1e9 })
-  app = await mount(qx, document.body.appendChild(document.createElement('div')))
+  await openApplication(qx)
   await qx.$qxApp.ready()
-}
-
-function stop() {
-  app?.unmount()
-  document.body.replaceChildren()
 }
 
 const heading = (name: string) => expect.element(page.getByRole('heading', { name, level: 1 }))
@@ -38,9 +29,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks()
   await qx.$qxConfig.delete('current_language')
-  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
-  stop()
-  await practiceSite.reset()
+  await forgetSites(qx)
 })
 
 test('another language is on every screen at once, and there after a restart', async () => {

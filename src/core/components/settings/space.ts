@@ -34,9 +34,11 @@ export async function measureSpace(qx: Services): Promise<SpaceUsage> {
  * shared files lie elsewhere in the site's folder.
  */
 export async function deleteDownloads(qx: Services, siteId: string): Promise<void> {
-  const { $qxFilepool: pool, $qxFS: files } = qx
+  const { $qxAddonManager: addons, $qxFilepool: pool, $qxFS: files } = qx
   // Without its record a file that could not be deleted is only downloaded anew.
   await pool.clearFilepool(siteId)
   await pool.clearAllPackagesStatus(siteId)
   await files.removeDir(pool.getFilepoolFolderPath(siteId))
+  // Those of the current site run at this moment, and may show their pictures later.
+  if (qx.$qxSitesManager.isCurrentSite(siteId)) addons.downloadRemoteAddons().catch(() => {})
 }

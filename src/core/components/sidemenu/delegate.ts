@@ -1,6 +1,5 @@
-import type { Handler } from '@/kernel/handler-registry'
-import type { Resolvable } from '@/kernel/resolve'
-import { SiteHandlerRegistry } from '@/core/sites/registry'
+import type { HandlerSource } from '@/kernel/resolve'
+import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
 import type { EntryInitialiser } from '@/core/ui/entries'
 
 /** What an entry of the side menu shows, and where it leads. */
@@ -39,7 +38,7 @@ export interface SideMenuHandler extends Handler {
 }
 
 /** The entries that features put into the side menu. */
-export class SideMenuDelegate extends SiteHandlerRegistry<SideMenuHandler> {
+export class SideMenuDelegate extends HandlerRegistry<SideMenuHandler> {
   protected override readonly kind = 'navigation handler'
   protected override readonly clearsAtLogout = true
 
@@ -50,7 +49,7 @@ export class SideMenuDelegate extends SiteHandlerRegistry<SideMenuHandler> {
   /** Entries with a higher priority stand further up. Answers false when the name is taken. */
   registerNavHandler(
     addon: string,
-    handler: Resolvable<SideMenuHandler | (() => SideMenuHandler)>,
+    handler: HandlerSource<SideMenuHandler>,
     priority?: number,
   ): boolean {
     return this.register(addon, handler, priority)

@@ -1,20 +1,19 @@
-import { defineComponent, h, type App } from 'vue'
+import { defineComponent, h } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { schoolOutline } from 'ionicons/icons'
 import '@/theme/theme.css'
-import { mount } from '@/application'
 import { useView } from '@/kernel/navigation/view'
 import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
 import QxPage from '@/core/ui/QxPage.vue'
+import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
-import { signIn } from '@/testing/signed-in'
+import { forgetSites, signIn } from '@/testing/signed-in'
 import type { SideMenuEntry } from './delegate'
 
 let qx: Services
-let app: App
 let grades: SideMenuEntry
 const stopCounting = vi.fn()
 
@@ -34,7 +33,6 @@ const essay = defineComponent(() => {
 
 async function start(width: number, config = {}) {
   await page.viewport(width, 800)
-  history.replaceState(null, '', '#')
   qx = bootForTest({ config })
   qx.$qxNavigation.states.add(
     { name: 'site.course', path: '/course', screen: async () => ({ default: course }) },
@@ -59,7 +57,7 @@ async function start(width: number, config = {}) {
     },
     900,
   )
-  app = await mount(qx, document.body.appendChild(document.createElement('div')))
+  await openApplication(qx)
   await qx.$qxApp.ready()
   await signIn(qx)
   await qx.$qxLoginHelper.goToSiteInitialPage()
@@ -76,12 +74,7 @@ beforeEach(async () => {
   await practiceSite.change({ settings: { functionsOff } })
 })
 
-afterEach(async () => {
-  for (const id of await qx.$qxSitesManager.getSitesIds()) await qx.$qxSitesManager.deleteSite(id)
-  app.unmount()
-  document.body.replaceChildren()
-  await practiceSite.reset()
-})
+afterEach(() => forgetSites(qx))
 
 test('the menu stands beside the screens and shows what the site offers', async () => {
   await practiceSite.change({

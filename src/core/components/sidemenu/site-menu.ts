@@ -27,6 +27,13 @@ export function useSiteMenu() {
     const infos = site?.getInfo()
     if (!site || !infos) return
     const siteId = site.getId()
+    const items = await sideMenu
+      .getCustomMenuItems(siteId)
+      .then(withIcons)
+      .catch(() => [])
+    if (!sites.isCurrentSite(siteId)) return
+    // All rows come at once, so that none moves away under the pointer.
+    customItems.value = items
     account.value = {
       siteId,
       infos,
@@ -34,14 +41,8 @@ export function useSiteMenu() {
       hasHelp: !site.isFeatureDisabled('$qxSideMenuDelegate_help'),
       mustSignInAgain: site.getStoredConfig('tool_mobile_forcelogout') === '1',
     }
-    const items = await sideMenu
-      .getCustomMenuItems(siteId)
-      .then(withIcons)
-      .catch(() => [])
     const url = await site.getDocsUrl()
-    if (!sites.isCurrentSite(siteId)) return
-    customItems.value = items
-    helpUrl.value = url
+    if (sites.isCurrentSite(siteId)) helpUrl.value = url
   }
 
   void read()

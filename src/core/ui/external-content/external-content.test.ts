@@ -1,5 +1,5 @@
 import { h, reactive } from 'vue'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { signInStudent } from '@/core/filepool/testing'
@@ -32,8 +32,8 @@ interface Section {
 test('what was seen once is there without a connection, and no other site sees the token', async () => {
   let qx = await start()
   const site = await signIn(qx)
-  const sections = await site.read<Section[]>('core_course_get_contents', { courseid: 2 })
-  const modules = sections.flatMap((section) => section.modules)
+  const sections = await site.read('core_course_get_contents', { courseid: 2 })
+  const modules = (sections as Section[]).flatMap((section) => section.modules)
   const text = modules.find(({ id }) => id === owner.componentId)?.description
   const seen = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
   await vi.waitFor(async () => {
@@ -84,12 +84,31 @@ test('only files of sites are looked for on the device', async () => {
   )
   expect(found).toEqual([
     'https://school.org/course/view.php',
-    `${file}#kept`,
+    // The file's own address until somebody taps on it.
+    file,
     `${file}#kept`,
     'data:image/png,1',
     'img/a.png',
     `background: url("a.png"), url("${file}#kept")`,
   ])
+})
+
+test('a link opens a file of the site without giving the token away', async () => {
+  const qx = await start()
+  const { file } = await signInStudent(qx)
+  const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
+  const openInBrowser = vi.spyOn(qx.$qxUtil, 'openInBrowser').mockReturnValue()
+  const choose = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl')
+  const text = `<a href="${file('Course handbook.pdf').fileurl}">Handbook</a>`
+  const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  await vi.waitFor(() => expect(choose.mock.settledResults).toHaveLength(1))
+  // The link hears of the choice a moment later.
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(page.innerHTML).not.toContain('token')
+  page.querySelector('a')!.click()
+  await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
+  expect(isLocalFile(openFile.mock.lastCall![0])).toBe(true)
+  expect(openInBrowser).not.toHaveBeenCalled()
 })
 
 test('an element keeps its address when the pool has no better one', async () => {
@@ -129,6 +148,18 @@ test.each([false, true])('what is used online is kept; limited connection: %s', 
           ['paramecium.webm', component, componentId, false],
         ],
   )
+})
+
+test.each([
+  ['android', 'video/mp4'],
+  ['desktop', 'video/quicktime'],
+])('a film of a type that players on Android pass over, on %s', async (platform, type) => {
+  const globals = window as { Ionic?: { platforms: string[] } }
+  const { Ionic } = globals
+  globals.Ionic = { platforms: [platform] }
+  onTestFinished(() => void (globals.Ionic = Ionic))
+  const { page } = await show(`<video><source src="film.mov" type="video/quicktime"></video>`)
+  expect(page.querySelector('source')!.type).toBe(type)
 })
 
 test('a picture follows its address, and something else stands in until it is there', async () => {

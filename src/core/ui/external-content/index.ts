@@ -1,7 +1,9 @@
+import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
 import { isOnlineAddress } from '@/core/files/addresses'
 import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
 import { isDownloadableUrl } from '@/core/util/urls'
+import { confine } from '../format-text/styles'
 import { chooseAddress, keepFile, type ExternalContentOptions, type FileUse } from './addresses'
 import { placeSubtitles } from './subtitles'
 
@@ -56,7 +58,8 @@ export async function showExternalContent(
   await Promise.all([
     ...['src', 'poster', 'background'].map((name) => showFile(qx, element, name, options)),
     style && chooseInRules(qx, style, options).then((css) => element.setAttribute('style', css)),
-    rules && chooseInRules(qx, rules, options).then((css) => (element.textContent = css)),
+    // Other addresses may have changed where its rules end.
+    rules && chooseInRules(qx, rules, options).then((css) => (element.textContent = confine(css))),
   ])
 }
 
@@ -65,8 +68,39 @@ async function showLink(qx: Services, link: HTMLAnchorElement, options: External
   if (!isDownloadableUrl(address)) return
   const chosen = await chooseAddress(qx, address, 'link', options)
   if (chosen === undefined) return link.remove()
+  if (isOnlineAddress(chosen) && chosen !== address && qx.$qxFS.isAvailable()) {
+    for (const tap of ['click', 'auxclick']) {
+      link.addEventListener(tap, (event) => openCopy(qx, event, address, options), true)
+    }
+    return
+  }
   link.setAttribute('href', chosen)
   if (isOnlineAddress(chosen)) link.addEventListener('click', () => keepFile(qx, address, options))
+}
+
+/**
+ * Opens a file that the site gives only to its users. Their token, with which it has an address online,
+ * would be told to other programs, and to the file itself where that is a page.
+ */
+async function openCopy(
+  qx: Services,
+  event: Event,
+  address: string,
+  { siteId, component, componentId }: ExternalContentOptions,
+): Promise<void> {
+  if (event.defaultPrevented || (event as MouseEvent).button > 1) return
+  event.preventDefault()
+  event.stopPropagation()
+  const { $qxFilepool: pool, $qxSitesManager: sites, $qxUtil: util } = qx
+  void util.showToast('qx.core.downloading', true)
+  try {
+    const site = await sites.getSite(siteId)
+    await util.openFile(
+      await pool.downloadUrl(site.getId(), address, false, component, componentId),
+    )
+  } catch (error) {
+    util.showErrorModalDefault(error, 'qx.core.errordownloading')
+  }
 }
 
 async function showFile(
@@ -99,7 +133,9 @@ function useOf({ localName }: Element): FileUse {
 /** Players look at a source once, when it is put in. */
 function addSource(given: HTMLSourceElement, address: string) {
   const source = document.createElement('source')
-  source.type = given.type
+  // Android plays these films, but does not know that it can.
+  const isUnknown = given.type === 'video/quicktime' && isPlatform('android')
+  source.type = isUnknown ? 'video/mp4' : given.type
   source.src = address
   given.before(source)
 }

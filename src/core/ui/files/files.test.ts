@@ -139,13 +139,13 @@ test.each(['', ' ', 'a/b.txt', '..', 'a..b', 'a\\b.txt'])('"%s" is no name', asy
 
 test('a file can be renamed again and deleted under its new name', async () => {
   vi.spyOn(util, 'showConfirm').mockResolvedValue()
-  const showError = vi.spyOn(util, 'showErrorModalDefault').mockReturnValue()
+  const { popups } = qx.$qxOverlays
   const onFileRenamed = vi.fn<(file: FileEntry) => void>()
   const onFileDeleted = vi.fn()
   await showLocalFile({ onFileRenamed, onFileDeleted })
   await rename('notes.txt')
   await rename('Taken.txt')
-  await vi.waitFor(() => expect(showError.mock.calls[0][0]).toMatch(/already a file/))
+  await vi.waitFor(() => expect(popups[0]?.content.body).toMatch(/already a file/))
   await userEvent.keyboard('{Escape}')
   for (const name of ['one.txt', 'Notes 2.txt']) {
     await rename(name)

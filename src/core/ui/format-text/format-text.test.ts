@@ -51,7 +51,7 @@ async function show(text: string, given: Props = {}) {
 test('nothing in a text can run or reach the application', async () => {
   const { content } = await show(`
     <p onclick="window.ran = 1" id="p">{{ 1 + 1 }}</p>
-    <img src="data:," onerror="window.ran = 2">
+    <img src="data:," onerror="window.ran = 2"><b id="device"></b>
     <script>window.ran = 3</script>
     <a href="java&#10;script:window.ran=4">script</a>
     <qx-link href="x">element</qx-link><ion-modal is-open="true">modal</ion-modal>
@@ -65,6 +65,7 @@ test('nothing in a text can run or reach the application', async () => {
   content.querySelector('form')!.requestSubmit()
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(window).not.toHaveProperty('ran')
+  expect(qx.$qxApp.isDevice()).toBe(false)
   expect(content.textContent).toContain('{{ 1 + 1 }}')
   expect(content.textContent).toContain('<b>shown</b>')
   expect(content.textContent).toContain('element')
@@ -81,7 +82,11 @@ test('what people write stays: forms, classes, styles, frames and media', async 
   )
   expect(content.querySelector<HTMLElement>('.box')!.style.color).toBe('red')
   expect(content.querySelectorAll('select, input:checked, textarea')).toHaveLength(3)
-  expect(content.querySelector('iframe')!.className).toBe('qx-media-adapt-width')
+  const frame = content.querySelector('iframe')!
+  expect(frame).toMatchObject({ className: 'qx-media-adapt-width', src: 'https://elsewhere.org/' })
+  // Its page may run, but not take the application's place in the window.
+  expect(frame.sandbox.value).toContain('allow-scripts')
+  expect(frame.sandbox.value).not.toContain('allow-top-navigation')
 })
 
 test('a cleaned text is text, whatever its entities spell', async () => {
@@ -130,17 +135,39 @@ test('files of a site that forbids downloads disappear', async () => {
   await vi.waitFor(() => expect(content.querySelectorAll('img')).toHaveLength(1))
 })
 
-test('style sheets of a text end with it', async () => {
-  document.body.insertAdjacentHTML('beforeend', '<p id="outside">Outside</p>')
-  const { content } = await show(
-    '<div><style>p { color: red } } p { color: red }</style></div><p>In</p>',
-  )
-  expect(getComputedStyle(content.querySelector('p')!).color).toBe('rgb(255, 0, 0)')
-  expect(getComputedStyle(document.getElementById('outside')!).color).not.toBe('rgb(255, 0, 0)')
+test.each([
+  'p { color: red } } p { color: red }',
+  '@property --unset { syntax: "*"; inherits: false; initial-value: red } p { color: red }',
+  'p { color: red } b { background: url("https://a.org/1)}} p { color: red } b { --b: url(") }',
+])('style sheets of a text end with it: %s', async (css) => {
+  const outside = '<style>p { color: var(--unset, blue) }</style><p id="outside">Outside</p>'
+  document.body.insertAdjacentHTML('beforeend', outside)
+  const { content } = await show(`<div><style>${css}</style></div><p>In</p>`)
+  const inside = content.querySelector('p')!
+  await vi.waitFor(() => expect(getComputedStyle(inside).color).toBe('rgb(255, 0, 0)'))
+  expect(getComputedStyle(document.getElementById('outside')!).color).toBe('rgb(0, 0, 255)')
 })
 
-test('a text covers nothing around it', async () => {
-  await show('<div style="position: fixed; inset: -3000px; z-index: 9; background: red">Fake</div>')
+test.each([
+  'img[src*="token=1"] { color: red }',
+  'p:has(img[*|s\\72 c*="token=1"]) { color: red }',
+  'img::before { content: attr(src); color: red }',
+  'img::before { --a: at\\74r(/**/src); content: var(--a); color: red }',
+])('a style sheet does not learn the addresses on the page: %s', async (css) => {
+  const { content } = await show(`<style>${css}</style><p><img src="https://a.org/?token=1"></p>`)
+  const image = content.querySelector('img')!
+  await vi.waitFor(() => expect(image.src).toContain('token=1'))
+  const seen = [getComputedStyle(image).color, getComputedStyle(image, '::before').content]
+  expect(seen).not.toContain('rgb(255, 0, 0)')
+  expect(seen.join()).not.toContain('token')
+})
+
+const everywhere = 'position: fixed; inset: -3000px; z-index: 9; background: red'
+test.each([
+  `<div style="${everywhere}">Fake</div>`,
+  `<style>:scope { ${everywhere}; contain: none !important }</style>Fake`,
+])('a text covers nothing around it: %s', async (text) => {
+  await show(text)
   const below = document.elementFromPoint(200, 200)
   expect(below === document.body || below === document.documentElement).toBe(true)
 })

@@ -1,11 +1,36 @@
+import { cssEscape } from '@/core/util/html'
+
+/**
+ * What would tell a style sheet of the addresses on the page. They may hold the user's token, which the
+ * sheet could send away letter by letter in the addresses of its own pictures.
+ */
+const readsAddress =
+  /\[([^\]|=]*\|)?(?=(background|href|poster|src|style)\b)|\battr\((?!\s*data-)/gi
+
+/** A style sheet whose rules count only inside the text that it is part of. */
+export function confine(css: string): string {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(css)
+  // Written anew, no rule can close the scope before its end.
+  const rules = [...sheet.cssRules].map(({ cssText }) => cssText).join('\n')
+  const harmless = rules
+    .replace(cssEscape, showLetter)
+    .replace(readsAddress, '$&no-')
+    // No scope holds back what is said of a variable: those of the application would change, too.
+    .replaceAll('@property', '@none')
+  return `@scope {\n${harmless}\n}`
+}
+
+/** Escaped letters could hide a name. Other characters mean something else without a backslash. */
+function showLetter(found: string, code: string | undefined, character: string): string {
+  const shown = code ? String.fromCharCode(parseInt(code, 16)) : character
+  return /[a-z]/i.test(shown) ? shown : found
+}
+
 /** Keeps the style sheets of a text, but lets them count inside the text only. */
 export function confineStyles(content: HTMLElement) {
   for (const element of [...content.querySelectorAll('style')].reverse()) {
-    const sheet = new CSSStyleSheet()
-    sheet.replaceSync(element.textContent)
-    // Written anew, no rule can close the scope before its end.
-    const rules = [...sheet.cssRules].map(({ cssText }) => cssText)
-    element.textContent = `@scope {\n${rules.join('\n')}\n}`
+    element.textContent = confine(element.textContent)
     content.prepend(element)
   }
 }

@@ -1,11 +1,12 @@
-import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
 import {
   holdExternalContent,
   showExternalContent,
   type ExternalContentOptions,
 } from '../external-content'
+import { showWholeOptions } from '../forms/ios-select-fix'
 import { makeLink } from '../links/links'
+import { holdFrames } from './frames'
 import { adaptImages } from './images'
 import { confineStyles } from './styles'
 import { embedServiceVideo } from './video'
@@ -35,21 +36,15 @@ export function treatText(
   for (const button of text.querySelectorAll('.button')) {
     if (button.querySelector('a')) button.classList.add('qx-button-with-inner-link')
   }
-  if (isPlatform('ios')) text.querySelectorAll('select').forEach(addEmptyGroup)
+  text.querySelectorAll('select').forEach(showWholeOptions)
   confineStyles(text)
   const offerFullSizes = notAdaptImg ? () => {} : adaptImages(qx, text, options)
   const external = holdExternalContent(text)
+  const showFrames = holdFrames(qx, text)
 
   return (shown) => {
     offerFullSizes(shown)
+    showFrames()
     for (const element of external) void showExternalContent(qx, element, options)
   }
-}
-
-/** Without any group the system's list cuts long options off. */
-function addEmptyGroup(list: HTMLSelectElement) {
-  if (list.querySelector('optgroup')) return
-  const group = list.ownerDocument.createElement('optgroup')
-  group.label = ''
-  list.append(group)
 }

@@ -7,7 +7,7 @@ import { mountForTest } from '@/testing/mount'
 import QxMultipleSelect from '../QxMultipleSelect.vue'
 import QxSearchbox from '../QxSearchbox.vue'
 import QxShowPassword from '../QxShowPassword.vue'
-import { vQxAutoRows, vQxInputErrors, vQxMarkRequired } from '.'
+import { checkForm, vQxAutoRows, vQxInputErrors, vQxMarkRequired } from '.'
 import type { ErrorMessages } from './input-errors'
 
 let qx: Services
@@ -70,6 +70,30 @@ test('a message goes when the field is mended', async () => {
   expect(host.textContent).toBe('Required')
   await userEvent.keyboard('a')
   expect(host.textContent).toBe('')
+})
+
+test('who sends a form too early is led to the first wrong field, and hears what is wrong', async () => {
+  const send = vi.fn()
+  const field = (name: string) =>
+    withDirectives(h('div', [h('input', { name, 'aria-label': name, required: true })]), [
+      [vQxInputErrors],
+    ])
+  const onSubmit = (event: Event) => {
+    event.preventDefault()
+    if (checkForm(event)) send()
+  }
+  show(() =>
+    h('form', { novalidate: true, onSubmit }, [field('name'), field('city'), h('button', 'Send')]),
+  )
+  await page.getByRole('textbox', { name: 'name' }).fill('Ana')
+  await page.getByRole('button', { name: 'Send' }).click()
+  const city = page.getByRole('textbox', { name: 'city' })
+  await expect.element(city).toHaveFocus()
+  await expect.element(city).toHaveAccessibleDescription('Required')
+  expect(send).not.toHaveBeenCalled()
+  await city.fill('Bergen')
+  await userEvent.keyboard('{Enter}')
+  expect(send).toHaveBeenCalledTimes(1)
 })
 
 test('a text area grows with its text up to its rows, and shrinks again', async () => {

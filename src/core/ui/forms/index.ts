@@ -1,3 +1,4 @@
+export { checkForm } from './check-form'
 export { vQxAutoFocus } from './auto-focus'
 export { vQxAutoRows } from './auto-rows'
 export { vQxInputErrors } from './input-errors'

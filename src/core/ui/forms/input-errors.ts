@@ -25,6 +25,7 @@ export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> =
     box.className = 'qx-error'
     box.role = 'alert'
     element.append(box)
+    describe(findField(), element.querySelectorAll('.qx-hint, .qx-error'))
     let messages = binding.value
     let isSubmitted = false
 
@@ -49,6 +50,14 @@ export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> =
   },
   updated: (element, { value }) => updates.get(element)?.(value),
 }
+
+/** Has what stands below a field read out with it. */
+function describe(field: Field | null, texts: Iterable<Element>) {
+  const ids = [...texts].map((text) => (text.id ||= `qx-about-field-${++count}`))
+  field?.setAttribute('aria-describedby', ids.join(' '))
+}
+
+let count = 0
 
 /** The first of the messages that fits: those given, then the usual ones. */
 export function errorMessage(

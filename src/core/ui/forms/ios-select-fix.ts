@@ -1,15 +1,15 @@
 import { isPlatform } from '@ionic/vue'
 import type { Directive } from 'vue'
 
-/** Phones of one make cut long options off unless the list has a group. */
 export const vQxIosSelectFix: Directive<HTMLSelectElement> = {
-  mounted: addGroup,
-  updated: addGroup,
+  mounted: showWholeOptions,
+  updated: showWholeOptions,
 }
 
-function addGroup(list: HTMLSelectElement) {
+/** Phones of one make cut long options off unless the list has a group. */
+export function showWholeOptions(list: HTMLSelectElement) {
   if (!isPlatform('ios') || list.querySelector('optgroup')) return
-  const group = document.createElement('optgroup')
+  const group = list.ownerDocument.createElement('optgroup')
   group.label = ''
   list.append(group)
 }

@@ -26,7 +26,7 @@ const packageFile = new RegExp(`^(${qxFsSitesFolder}/[^/]+/${qxFilepoolFolder}/[
 /** Takes addresses of the web and of the application's own files. */
 export async function findFrameSource(qx: Services, address: string): Promise<FrameSource> {
   const path = qx.$qxFS.removeBasePath(address)
-  if (path === false) return webSource(address)
+  if (path === false) return webSource(qx, address)
   const [, folder, inner] = path.match(packageFile) ?? []
   const [rest] = address.match(/[?#][^]*$/) ?? []
   if (folder && isPage(path)) return findPackagePage(qx, folder, inner, rest)
@@ -58,12 +58,17 @@ export function isPage(path: string): boolean {
   return /(html|xml)$/.test(getMimeType(getFileExtension(path)) ?? '')
 }
 
-function webSource(address: string): FrameSource {
+async function webSource(qx: Services, address: string): Promise<FrameSource> {
   // Anything else, such as a script, would run in the name of the application.
   if (!isOnlineAddress(address)) throw new Error('A frame shows pages and files.')
-  // The browser shows these only without a sandbox.
-  const isPdf = guessExtensionFromUrl(address) === 'pdf'
-  return { address, sandbox: isPdf ? undefined : webRights }
+  const [file, ...place] = address.split(/(?=#)/)
+  if (guessExtensionFromUrl(file) !== 'pdf') return { address, sandbox: webRights }
+  // The browser shows these only without a sandbox. A page under such a name could then put itself in
+  // the application's place, which nobody would notice in a window without an address bar.
+  if (!qx.$qxApp.isDesktop()) return { address }
+  const { data } = await qx.$qxHttp.get<Blob>(address, { responseType: 'blob' })
+  const shown = URL.createObjectURL(data.slice(0, data.size, 'application/pdf'))
+  return { address: shown + place.join('') }
 }
 
 /** Gives back what the source holds, when nothing shows it any more. */

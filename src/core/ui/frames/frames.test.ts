@@ -120,6 +120,16 @@ test('a page of the web shows once it is there, or when the user has waited long
   expect(spinner()).not.toBeNull()
   await vi.advanceTimersByTimeAsync(200)
   expect(spinner()).toBeNull()
+  // Of this page nothing has come.
+  expect(document.querySelector('.qx-frame')!.textContent).toContain('Try again')
+})
+
+test('what goes by the name of a document is shown as one in the desktop program', async () => {
+  vi.spyOn(qx.$qxApp, 'isDesktop').mockReturnValue(true)
+  show(`${practiceSite.url}/info/canteen.html?a.pdf#page=2`)
+  const frame = await vi.waitFor(() => document.querySelector('iframe') ?? Promise.reject())
+  expect(frame.src).toMatch(/^blob:.+#page=2$/)
+  expect((await (await fetch(frame.src)).blob()).type).toBe('application/pdf')
 })
 
 test('a file that is missing is told to the user', async () => {

@@ -2,10 +2,11 @@ import { h } from 'vue'
 import { popoverController } from '@ionic/vue'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { mount } from '@/application'
+import '@/theme/theme.css'
 import { core } from '@/core'
 import type { Services } from '@/kernel/services'
 import { useView, type View } from '@/kernel/navigation/view'
+import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 
 let qx: Services
@@ -27,15 +28,9 @@ const screens = {
 
 beforeEach(async () => {
   views = []
-  location.hash = ''
-  qx = bootForTest({ modules: [core, screens] })
+  qx = bootForTest({ modules: [...core, screens] })
   await qx.$qxLang.start()
-  const host = document.body.appendChild(document.createElement('div'))
-  const app = await mount(qx, host)
-  onTestFinished(() => {
-    app.unmount()
-    host.remove()
-  })
+  await openApplication(qx)
 })
 
 const dialogs = () => [...document.querySelectorAll('dialog')]
@@ -75,6 +70,29 @@ test('a question is answered by its buttons, by keys, and by nothing that happen
   await page.getByRole('button', { name: 'Cancel' }).click()
   expect(await untyped).toEqual(['rejected', undefined])
   expect(dialogs()).toEqual([])
+})
+
+test('the second half of a double tap does not answer a question', async () => {
+  const { $qxUtil: util } = qx
+  const ask = () => util.showConfirm('Delete it?')
+  const first = outcome(ask())
+  const okButton = page.getByRole('button', { name: 'OK' })
+  await expect.element(okButton).toBeVisible()
+  const { left, top, width, height } = okButton.element().getBoundingClientRect()
+  await userEvent.keyboard('{Escape}')
+  await first
+
+  const button = document.body.appendChild(document.createElement('button'))
+  onTestFinished(() => button.remove())
+  const place = { left, top, width, height }
+  for (const [side, length] of Object.entries(place)) button.style.setProperty(side, `${length}px`)
+  button.style.position = 'fixed'
+  const answered = vi.fn()
+  button.onclick = () => void ask().then(answered, answered)
+  await userEvent.dblClick(button)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(answered).not.toHaveBeenCalled()
+  expect(dialogs()).toHaveLength(1)
 })
 
 test('the focus stays in a popup and returns to where it was', async () => {
@@ -150,12 +168,27 @@ test('the loading overlay blocks the page until it is dismissed, even before it 
   await vi.waitFor(() => expect(dialogs()[0].textContent).toBe('Loading'))
   await userEvent.keyboard('{Escape}{Escape}')
   expect(dialogs()).toHaveLength(1)
+  // As the browser does when a phone's back button is pressed again and again.
+  dialogs()[0].close()
+  await vi.waitFor(() => expect(dialogs()[0].open).toBe(true))
   first.dismiss()
   const second = util.showModalLoading('Sending')
   first.dismiss()
   await vi.waitFor(() => expect(dialogs()[0]?.textContent).toBe('Sending'))
   second.dismiss()
   await vi.waitFor(() => expect(dialogs()).toEqual([]))
+})
+
+test('while something is being done the page waits, and a failure is told', async () => {
+  const { $qxOverlays: overlays, $qxUtil: util } = qx
+  const work = Promise.withResolvers<void>()
+  const done = util.perform(() => work.promise, 'qx.core.errorsync')
+  expect(overlays.loading.value?.text).toBe('Loading')
+  work.resolve()
+  expect([await done, overlays.loading.value]).toEqual([true, undefined])
+  expect(await util.perform(() => Promise.reject('It is locked.'), 'qx.core.errorsync')).toBe(false)
+  expect(overlays.loading.value).toBeUndefined()
+  expect(overlays.popups.map(({ content }) => content.body)).toEqual(['It is locked.'])
 })
 
 test('a toast takes the place of the one before, for its own time', async () => {

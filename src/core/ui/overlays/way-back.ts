@@ -35,7 +35,7 @@ export function useWayBack({ $qxNavigation: navigation, $qxSite: site }: Service
         forget(overlay)
         void navigation.goBack()
       }
-      open.set(overlay, navigation.above.add(goBack))
+      open.set(overlay, navigation.backActions.add(goBack))
     }
     document.addEventListener(opens, add, { signal })
     document.addEventListener(closed, ({ target }) => forget(target), { signal })

@@ -1,19 +1,18 @@
 import { defineComponent, h, ref, type Component } from 'vue'
 import { IonButton } from '@ionic/vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
-import { mount } from '@/application'
 import type { Services } from '@/kernel/services'
 import { useView } from '@/kernel/navigation/view'
 import { modules } from '@/modules'
+import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import QxPage from '../QxPage.vue'
 import QxSplitView from './QxSplitView.vue'
 import QxSplitViewLink from './QxSplitViewLink.vue'
 
 let qx: Services
-let unmount: () => void
 /** What the list shows, and whether it has been read. */
 const names = ref<string[]>([])
 const isRead = ref(true)
@@ -75,17 +74,9 @@ beforeEach(async () => {
     { name: 'test.item', path: '/item', screen: screen(item) },
     { name: 'test.other', path: '/other', screen: screen(other) },
   )
-  location.hash = '#/test/other'
-  const host = document.body.appendChild(document.createElement('div'))
-  const app = await mount(qx, host)
-  unmount = () => {
-    app.unmount()
-    host.remove()
-  }
+  await openApplication(qx, '#/test/other')
   await qx.$qxNavigation.go('test.list')
 })
-
-afterEach(() => unmount())
 
 test('an item opens beside its list, under its name, with its buttons in the one header', async () => {
   await vi.waitFor(() => expect(open()).toEqual(['Ash']))

@@ -1,12 +1,12 @@
 import { Log } from '@/kernel/log'
 import { boot } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
-import { Databases, type DatabaseSchema, type StoreSchema } from '../database'
-import { Events } from '../events'
-import { Language } from '../language'
-import { Settings, qxCoreConfigStore } from '../settings'
-import { backgroundServices, configureBackground, startBackground } from '.'
-import { Clock } from './clock'
+import { background } from '@/core/background'
+import { Clock } from '@/core/background/clock'
+import { Databases, type DatabaseSchema, type StoreSchema } from '@/core/database'
+import { Events } from '@/core/events'
+import { Language } from '@/core/language'
+import { Settings, qxCoreConfigStore } from '@/core/settings'
 
 interface Wait {
   at: number
@@ -14,7 +14,7 @@ interface Wait {
 }
 
 /** A clock that stands still until a test moves it. */
-export class TestClock extends Clock {
+class TestClock extends Clock {
   /** Waits for the work that is under way to get as far as it can without the clock. */
   settle: () => Promise<void> = async () => {}
   #now = Date.UTC(2026, 0, 1)
@@ -76,18 +76,16 @@ export function startOn(machine: TestMachine, services: Record<string, unknown> 
     void schema.stores.push(...stores)
   const qx = boot(
     [
+      background,
       {
         name: 'test',
         services: {
-          ...backgroundServices,
           $qxConfig: Settings,
           $qxDB: Databases,
           $qxEvents: Events,
           $qxLang: Language,
           $qxLog: Log,
         },
-        configure: configureBackground,
-        run: startBackground,
       },
     ],
     {

@@ -6,7 +6,7 @@ import { practiceSite } from '@/testing/practice-site'
 import type { TransferProgress } from './types'
 
 const info = 'core_site_get_info'
-const qx = bootForTest({ modules: [core, emulator] })
+const qx = bootForTest({ modules: [...core, emulator] })
 const { url: siteurl } = practiceSite
 let wstoken: string
 

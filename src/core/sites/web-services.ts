@@ -8,16 +8,19 @@ import { EmptyTextError, toTexts } from './parameters'
 import { SharedRequests } from './shared-requests'
 import { Throttle } from './throttle'
 import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
-import {
-  qxWSTimeout,
-  type AjaxError,
-  type CallOptions,
-  type CallParams,
-  type TransferProgress,
-  type UploadedFile,
-  type UploadOptions,
-  type UploadTarget,
+import type {
+  AjaxError,
+  CallOptions,
+  CallParams,
+  TransferProgress,
+  UploadedFile,
+  UploadOptions,
+  UploadTarget,
 } from './types'
+import type { Answer } from './wire'
+
+/** Milliseconds after which a site that says nothing counts as out of reach. */
+export const qxWSTimeout = 30000
 
 const tooManyRequests = 429
 
@@ -54,7 +57,7 @@ export class WebServices {
    */
   async call<T>(method: string, data: CallParams, options: CallOptions): Promise<T> {
     if (!options?.wstoken || !options.siteurl) return this.#reject('qx.core.unexpectederror')
-    if (!this.qx.$qxApp.isOnline()) return this.#reject('qx.core.networkerrormsg')
+    if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#reject('qx.core.networkerrormsg')
     let params: CallParams
     try {
       params = toTexts(data, options.cleanUnicode)
@@ -71,7 +74,7 @@ export class WebServices {
   /** Blocks the page until the site has answered. Never throws. */
   syncCall<T>(method: string, data: CallParams, options: CallOptions): T | SyncError {
     if (!options?.wstoken || !options.siteurl) return this.#syncError('qx.core.unexpectederror')
-    if (!this.qx.$qxApp.isOnline()) return this.#syncError('qx.core.networkerrormsg')
+    if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#syncError('qx.core.networkerrormsg')
     const params = { ...toTexts(data), wsfunction: method, wstoken: options.wstoken }
     try {
       const request = { method: 'POST', url: endpoint(options.siteurl), data: params } as const
@@ -87,13 +90,13 @@ export class WebServices {
   }
 
   /** Calls what a site offers to people who are not signed in. Rejects with an `AjaxError`. */
-  async callAjax<T>(
-    method: string,
+  async callAjax<Name extends string>(
+    method: Name,
     data: CallParams,
     { siteurl, responseExpected }: AjaxOptions,
-  ): Promise<T> {
+  ): Promise<Answer<Name>> {
     if (!siteurl) return this.#ajaxError('qx.core.unexpectederror', 0)
-    if (!this.qx.$qxApp.isOnline()) return this.#ajaxError('qx.core.networkerrormsg', 0)
+    if (!this.qx.$qxApp.isOnline(siteurl)) return this.#ajaxError('qx.core.networkerrormsg', 0)
     const calls = JSON.stringify([{ index: 0, methodname: method, args: toTexts(data) }])
     const url = `${siteurl}/lib/ajax/service.php`
     let body: unknown
@@ -104,7 +107,7 @@ export class WebServices {
       return this.#ajaxError('qx.core.serverconnection', isMissing ? -1 : 0)
     }
     const verdict = judgeAjaxAnswer(body, responseExpected)
-    if ('answer' in verdict) return verdict.answer as T
+    if ('answer' in verdict) return verdict.answer as Answer<Name>
     const { error, errorcode } = verdict
     const available = tellAvailability(errorcode)
     if (!error) return this.#ajaxError('qx.core.serverconnection', available)

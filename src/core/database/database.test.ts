@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { boot } from '@/kernel/module'
 import { Log } from '@/kernel/log'
-import { Databases, type StoreSchema } from './database'
+import { Databases, type StoreSchema } from '.'
 
 let count = 0
 

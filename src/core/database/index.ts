@@ -1,30 +1,11 @@
-import { deleteDB, openDB, type IDBPDatabase, type IDBPObjectStore } from 'idb'
+import { deleteDB, type IDBPDatabase, type IDBPObjectStore } from 'idb'
 import type { Services } from '@/kernel/services'
 import type { Logger } from '@/kernel/log'
-import { copy } from './util/records'
+import { copy } from '@/core/util/records'
+import { compare, matches, toRange, type Condition, type StoredRecord } from './conditions'
+import { openDatabase, type DatabaseSchema, type StoreSchema } from './schema'
 
-export interface IndexSchema {
-  /** The name that queries use; also the field, unless `keyPath` names others. */
-  name: string
-  keyPath?: string | string[]
-}
-
-export interface StoreSchema {
-  name: string
-  keyPath: string | string[]
-  indexes?: IndexSchema[]
-}
-
-export interface DatabaseSchema {
-  stores: StoreSchema[]
-}
-
-type Operator = '=' | '<' | '<=' | '>' | '>='
-
-/** A field or index, an operator and a value, and perhaps the other bound of a range. */
-export type Condition = [string, Operator, unknown, Operator?, unknown?]
-
-type StoredRecord = Record<string, unknown>
+export type { Condition, DatabaseSchema, StoreSchema }
 
 type ReadableStore = IDBPObjectStore<unknown, string[], string, 'readonly' | 'readwrite'>
 
@@ -250,7 +231,7 @@ export class DBHandle {
 
   /** The open connection; one that another window had to close is opened again. */
   #open(): Promise<IDBPDatabase> {
-    this.#connection ??= openWith(this.name, this.schema, () => (this.#connection = undefined))
+    this.#connection ??= openDatabase(this.name, this.schema, () => (this.#connection = undefined))
     this.#connection.catch(() => (this.#connection = undefined))
     return this.#connection
   }
@@ -286,68 +267,6 @@ export class DBHandle {
   }
 }
 
-/**
- * Opens a database that has at least the wanted stores and indexes. There is no schema version:
- * the database's own version is raised only when something is missing, and nothing is ever dropped.
- */
-async function openWith(
-  name: string,
-  { stores }: DatabaseSchema,
-  onClose: () => void,
-): Promise<IDBPDatabase> {
-  const letOthersUpgrade = {
-    blocking: (_current: number, _blocked: number | null, event: IDBVersionChangeEvent) => {
-      ;(event.target as IDBDatabase).close()
-      onClose()
-    },
-    terminated: onClose,
-  }
-  for (;;) {
-    const database = await openDB(name, undefined, letOthersUpgrade)
-    if (hasAll(database, stores)) return database
-    const version = database.version + 1
-    database.close()
-    try {
-      return await openDB(name, version, {
-        ...letOthersUpgrade,
-        upgrade: (database, _old, _new, transaction) => {
-          for (const store of stores) addMissing(database, transaction, store)
-        },
-      })
-    } catch (error) {
-      const isOvertaken = error instanceof DOMException && error.name === 'VersionError'
-      if (!isOvertaken) throw error
-    }
-  }
-}
-
-function hasAll(database: IDBPDatabase, stores: StoreSchema[]): boolean {
-  if (!stores.length) return true
-  if (!stores.every(({ name }) => database.objectStoreNames.contains(name))) return false
-  const transaction = database.transaction(stores.map(({ name }) => name))
-  return stores.every(({ name, indexes = [] }) => {
-    const { indexNames } = transaction.objectStore(name)
-    return indexes.every((index) => indexNames.contains(index.name))
-  })
-}
-
-function addMissing(
-  database: IDBPDatabase,
-  transaction: { objectStore(name: string): unknown },
-  { name, keyPath, indexes = [] }: StoreSchema,
-) {
-  const store = (
-    database.objectStoreNames.contains(name)
-      ? transaction.objectStore(name)
-      : database.createObjectStore(name, { keyPath })
-  ) as IDBObjectStore
-  for (const index of indexes) {
-    if (!store.indexNames.contains(index.name)) {
-      store.createIndex(index.name, index.keyPath ?? index.name)
-    }
-  }
-}
-
 /** Records that a screen watches cannot be stored as they are; their plain copy can. */
 async function put(
   database: IDBPDatabase,
@@ -360,65 +279,6 @@ async function put(
   } catch (error) {
     if ((error as Error).name !== 'DataCloneError') throw error
     return database.put(store, copy(record), key)
-  }
-}
-
-/** The key range of a condition; none when its values cannot be keys. */
-function toRange([, operator, value, operator2, value2]: Condition): IDBKeyRange | undefined {
-  try {
-    if (operator === '=') return IDBKeyRange.only(value)
-    const bounds = [
-      [operator, value],
-      [operator2, value2],
-    ]
-    const lower = bounds.find(([bound]) => bound === '>' || bound === '>=')
-    const upper = bounds.find(([bound]) => bound === '<' || bound === '<=')
-    if (lower && upper) {
-      return IDBKeyRange.bound(lower[1], upper[1], lower[0] === '>', upper[0] === '<')
-    }
-    return lower
-      ? IDBKeyRange.lowerBound(lower[1], lower[0] === '>')
-      : IDBKeyRange.upperBound(upper![1], upper![0] === '<')
-  } catch {
-    return undefined
-  }
-}
-
-/** Compares without an index. The first field is compared strictly, further ones as loosely as a form. */
-function matches(record: StoredRecord, fields: string[], condition: Condition): boolean {
-  const [, operator, value, operator2, value2] = condition
-  if (operator === '=') {
-    const [first, ...rest] = fields.length > 1 ? (value as unknown[]) : [value]
-    // eslint-disable-next-line eqeqeq -- "5" equals 5 here, and an absent value null
-    const restEqual = rest.every((item, index) => record[fields[index + 1]] == item)
-    return record[fields[0]] === first && restEqual
-  }
-  const found = record[fields[0]]
-  return holds(found, operator, value) && (!operator2 || holds(found, operator2, value2))
-}
-
-function holds(found: unknown, operator: Operator, value: unknown): boolean {
-  if (found === undefined || found === null) return false
-  const order = compare(found, value)
-  return { '=': order === 0, '<': order < 0, '<=': order <= 0, '>': order > 0, '>=': order >= 0 }[
-    operator
-  ]
-}
-
-/** The order of keys; what cannot be a key comes first. */
-function compare(a: unknown, b: unknown): number {
-  try {
-    return indexedDB.cmp(a, b)
-  } catch {
-    return Number(isKey(a)) - Number(isKey(b))
-  }
-}
-
-function isKey(value: unknown): boolean {
-  try {
-    return indexedDB.cmp(value, value) === 0
-  } catch {
-    return false
   }
 }
 

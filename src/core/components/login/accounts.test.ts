@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { chooseSignInAddress } from './accounts'
+
+const known = 'https://school.org/kelvra'
+
+test.each([
+  ['https://www.school.org/kelvra', true],
+  ['https://evil.org/kelvra', false],
+  ['https://school.org/kelvra/~teacher', false],
+  ['https://school.org:8443/kelvra', false],
+  ['http://school.org/kelvra', false],
+  ['', false],
+])('a password goes to %s: %s', (found, isTaken) => {
+  expect(chooseSignInAddress(found, known)).toBe(isTaken ? found : known)
+})
+
+test('a site without a secure connection can get one', () => {
+  expect(chooseSignInAddress(known, 'http://school.org/kelvra')).toBe(known)
+})

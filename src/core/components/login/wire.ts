@@ -1,0 +1,33 @@
+/** What a site wants to know of people who create an account. */
+export interface SignupSettings {
+  /** The parts of a name, such as "firstname". */
+  namefields: string[]
+  passwordpolicy?: string
+  /** The address of the site's policy. */
+  sitepolicy?: string
+  defaultcity?: string
+  country?: string
+  recaptchachallengehash?: string
+  recaptchachallengeimage?: string
+  profilefields?: SignupProfileField[]
+}
+
+/** A custom profile field as the sign-up settings describe it. */
+export interface SignupProfileField {
+  shortname: string
+  name?: string
+  type?: string
+  datatype?: string
+  signup?: number | boolean
+  categoryid: number
+  categoryname: string
+  [setting: string]: unknown
+}
+
+declare module '@/core/sites/wire' {
+  interface Answers {
+    auth_email_get_signup_settings: SignupSettings
+    auth_email_signup_user: { success: boolean; warnings?: { message: string }[] }
+    core_user_agree_site_policy: { status: boolean; warnings?: { message: string }[] }
+  }
+}

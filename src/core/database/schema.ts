@@ -1,0 +1,89 @@
+import { openDB, type IDBPDatabase } from 'idb'
+
+export interface IndexSchema {
+  /** The name that queries use; also the field, unless `keyPath` names others. */
+  name: string
+  keyPath?: string | string[]
+}
+
+export interface StoreSchema {
+  name: string
+  keyPath: string | string[]
+  indexes?: IndexSchema[]
+}
+
+export interface DatabaseSchema {
+  stores: StoreSchema[]
+}
+
+/** Adds a store on behalf of a service, unless it is incomplete or its name is taken. */
+export function addStore({ stores }: DatabaseSchema, store: StoreSchema, owner: string) {
+  const { name, keyPath } = store
+  const isKnown = stores.some((known) => known.name === name)
+  if (!name) console.error(`${owner}: Error: store name is undefined.`)
+  else if (!keyPath?.length) console.log(`${owner}: Error: store ${name} keyPath is invalid.`)
+  else if (isKnown) console.log(`${owner}: Error: store ${name} is already defined.`)
+  else stores.push(store)
+}
+
+/**
+ * Opens a database that has at least the wanted stores and indexes. There is no schema version:
+ * the database's own version is raised only when something is missing, and nothing is ever dropped.
+ */
+export async function openDatabase(
+  name: string,
+  { stores }: DatabaseSchema,
+  onClose: () => void,
+): Promise<IDBPDatabase> {
+  const letOthersUpgrade = {
+    blocking: (_current: number, _blocked: number | null, event: IDBVersionChangeEvent) => {
+      ;(event.target as IDBDatabase).close()
+      onClose()
+    },
+    terminated: onClose,
+  }
+  for (;;) {
+    const database = await openDB(name, undefined, letOthersUpgrade)
+    if (hasAll(database, stores)) return database
+    const version = database.version + 1
+    database.close()
+    try {
+      return await openDB(name, version, {
+        ...letOthersUpgrade,
+        upgrade: (database, _old, _new, transaction) => {
+          for (const store of stores) addMissing(database, transaction, store)
+        },
+      })
+    } catch (error) {
+      const isOvertaken = error instanceof DOMException && error.name === 'VersionError'
+      if (!isOvertaken) throw error
+    }
+  }
+}
+
+function hasAll(database: IDBPDatabase, stores: StoreSchema[]): boolean {
+  if (!stores.length) return true
+  if (!stores.every(({ name }) => database.objectStoreNames.contains(name))) return false
+  const transaction = database.transaction(stores.map(({ name }) => name))
+  return stores.every(({ name, indexes = [] }) => {
+    const { indexNames } = transaction.objectStore(name)
+    return indexes.every((index) => indexNames.contains(index.name))
+  })
+}
+
+function addMissing(
+  database: IDBPDatabase,
+  transaction: { objectStore(name: string): unknown },
+  { name, keyPath, indexes = [] }: StoreSchema,
+) {
+  const store = (
+    database.objectStoreNames.contains(name)
+      ? transaction.objectStore(name)
+      : database.createObjectStore(name, { keyPath })
+  ) as IDBObjectStore
+  for (const index of indexes) {
+    if (!store.indexNames.contains(index.name)) {
+      store.createIndex(index.name, index.keyPath ?? index.name)
+    }
+  }
+}

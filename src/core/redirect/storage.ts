@@ -1,0 +1,44 @@
+import type { Logger } from '@/kernel/log'
+import type { Params } from '@/kernel/navigation/states'
+
+const keys = {
+  siteid: 'qxCoreRedirectSiteId',
+  state: 'qxCoreRedirectState',
+  params: 'qxCoreRedirectParams',
+  timemodified: 'qxCoreRedirectTime',
+}
+
+/** Where to go on after a reload of the page. */
+export interface Redirect {
+  siteid?: string | null
+  state?: string | null
+  params?: Params | null
+  /** When it was stored, in milliseconds, as text. */
+  timemodified?: string | null
+}
+
+export function storeRedirect(siteId: string, state: string, params: Params | '') {
+  try {
+    localStorage.setItem(keys.siteid, siteId)
+    localStorage.setItem(keys.state, state)
+    localStorage.setItem(keys.params, JSON.stringify(params))
+    localStorage.setItem(keys.timemodified, String(Date.now()))
+  } catch {
+    // The application then opens as at any other start.
+  }
+}
+
+export function readRedirect(log: Pick<Logger, 'error'>): Redirect {
+  try {
+    const params = localStorage.getItem(keys.params)
+    return {
+      siteid: localStorage.getItem(keys.siteid),
+      state: localStorage.getItem(keys.state),
+      params: params ? JSON.parse(params) : params,
+      timemodified: localStorage.getItem(keys.timemodified),
+    }
+  } catch (error) {
+    log.error('Error loading redirect data:', error)
+    return {}
+  }
+}

@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest'
+import { boot } from '@/kernel/module'
+import { Log } from '@/kernel/log'
+import {
+  Events,
+  qxCoreEventLogin,
+  qxCoreEventLogout,
+  qxCoreEventRemoteAddonsLoaded,
+} from '@/core/events'
+import { HandlerRegistry, type Handler } from './handler-registry'
+
+class Menu extends HandlerRegistry<Handler> {
+  protected override readonly clearsAtLogout = true
+
+  protected override featureName(key: string) {
+    return `menu_${key}`
+  }
+}
+
+/** A menu for a test that decides which site is signed in. */
+function makeMenu() {
+  let current: { getId(): string; isFeatureDisabled(name: string): boolean } | undefined
+  const qx = boot([{ name: 'test', services: { $qxEvents: Events, $qxLog: Log } }], {
+    $qxSitesManager: { getCurrentSite: () => current },
+  })
+  const use = (id: string | undefined, disabled?: string) => {
+    current = id ? { getId: () => id, isFeatureDisabled: (name) => name === disabled } : undefined
+  }
+  const menu = new Menu(qx)
+  return { menu, use, events: qx.$qxEvents, keys: () => menu.entries.map(({ key }) => key) }
+}
+
+test('keeps what the site can use, highest priority first', async () => {
+  const { menu, use, keys } = makeMenu()
+  const asked = vi.fn()
+  menu.register('low', { isEnabled: async () => true }, 1)
+  menu.register('high', () => ({}), 900)
+  menu.register('off', { isEnabled: asked })
+  menu.register('failing', { isEnabled: () => Promise.reject() })
+  menu.register('unknown', '$missing.handler')
+  expect(menu.register('low', {})).toBe(false)
+  use('one', 'menu_off')
+  await menu.update()
+  expect(keys()).toEqual(['high', 'low'])
+  expect(asked).not.toHaveBeenCalled()
+})
+
+test('follows the site in one and the same list', async () => {
+  const { menu, use, events, keys } = makeMenu()
+  const { entries } = menu
+  menu.register('grades', {})
+  expect(menu.isLoaded).toBe(false)
+  use('one')
+  events.trigger(qxCoreEventLogin)
+  await vi.waitFor(() => expect(menu.isLoaded).toBe(true))
+  menu.register('of an add-on', {}, 1)
+  events.trigger(qxCoreEventRemoteAddonsLoaded)
+  await vi.waitFor(() => expect(keys()).toEqual(['grades', 'of an add-on']))
+
+  use(undefined)
+  events.trigger(qxCoreEventLogout, 'one')
+  expect([menu.isLoaded, keys()]).toEqual([false, []])
+  use('two', 'menu_grades')
+  events.trigger(qxCoreEventLogin)
+  await vi.waitFor(() => expect(keys()).toEqual(['of an add-on']))
+  expect(menu.entries).toBe(entries)
+})
+
+test('only the newest update counts, and only for the site it began with', async () => {
+  const { menu, use, keys } = makeMenu()
+  const answers = Array.from({ length: 3 }, () => Promise.withResolvers<boolean>())
+  const isEnabled = vi.fn<() => Promise<boolean>>()
+  for (const { promise } of answers) isEnabled.mockReturnValueOnce(promise)
+  menu.register('grades', { isEnabled })
+  use('one')
+  const updates = [menu.update(), menu.update()]
+  answers[1].resolve(false)
+  answers[0].resolve(true)
+  await Promise.all(updates)
+  expect(keys()).toEqual([])
+
+  const late = menu.update()
+  use('two')
+  answers[2].resolve(true)
+  await late
+  expect(menu.has('grades')).toBe(false)
+})

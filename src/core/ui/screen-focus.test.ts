@@ -1,0 +1,60 @@
+import { defineComponent, h } from 'vue'
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import '@/theme/theme.css'
+import { useServices } from '@/kernel/vue'
+import { useView } from '@/kernel/navigation/view'
+import { modules } from '@/modules'
+import { openApplication } from '@/testing/application'
+import { bootForTest } from '@/testing/boot'
+import QxPage from './QxPage.vue'
+
+const courses = defineComponent(() => {
+  const { $qxNavigation: navigation } = useServices()
+  const row = (name: string) =>
+    h('button', { onClick: () => navigation.go(`test.${name.toLowerCase()}`) }, name)
+  return () => h(QxPage, { title: 'Courses' }, () => ['Biology', 'Search'].map(row))
+})
+const biology = defineComponent(
+  () => () => h(QxPage, { title: 'Biology' }, () => h('button', 'Go')),
+)
+const search = defineComponent(() => {
+  useView().onEntered(() => document.querySelector('input')?.focus())
+  return () => h(QxPage, { title: 'Search' }, () => h('input'))
+})
+
+beforeEach(async () => {
+  const qx = bootForTest({ modules: modules.filter(({ name }) => name !== 'qx.core.login') })
+  const state = (name: string, screen: object) => ({
+    name: `test.${name}`,
+    path: `/${name}`,
+    screen: async () => ({ default: screen }),
+  })
+  qx.$qxNavigation.states.add(
+    { name: 'test', path: '/test' },
+    state('courses', courses),
+    state('biology', biology),
+    state('search', search),
+  )
+  await openApplication(qx, '#/test/courses')
+})
+
+const heading = (name: string) => page.getByRole('heading', { name })
+const button = (name: string) => page.getByRole('button', { name })
+
+test('who uses the keyboard begins at the title, and is back at the row that they came from', async () => {
+  await expect.element(heading('Courses')).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(heading('Biology')).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(button('Go')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button('Biology')).toHaveFocus()
+})
+
+test('a screen that begins with a field keeps the focus there', async () => {
+  await button('Search').click()
+  await expect.element(heading('Search')).toBeVisible()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
