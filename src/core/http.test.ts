@@ -25,11 +25,13 @@ function makeHttp(answer: Partial<RawAnswer>) {
   return { http, sent }
 }
 
-test('sends records as a form and texts as they are', async () => {
+test('sends records as a form, texts and files as they are', async () => {
   const { http, sent } = makeHttp({})
   await http.post('http://site.test/', { a: [1, null], b: 'x y' })
   await http.post('http://site.test/', '[{"index":0}]')
-  expect(sent.map(({ body }) => body)).toEqual(['a%5B0%5D=1&&b=x%20y', '[{"index":0}]'])
+  const file = new File(['essay'], 'essay.txt')
+  await http.post('http://site.test/', file)
+  expect(sent.map(({ body }) => body)).toEqual(['a%5B0%5D=1&&b=x%20y', '[{"index":0}]', file])
   expect(sent[0].headers['Content-Type']).toMatch(/^application\/x-www-form-urlencoded/)
 })
 

@@ -3,7 +3,7 @@ import { param } from './util/form'
 export interface HttpRequest {
   method?: 'GET' | 'POST' | 'HEAD'
   url: string
-  /** A record is sent as a form, a text as it is. */
+  /** A record is sent as a form, a text or a file as it is. */
   data?: object | string
   headers?: Record<string, string>
   /** Milliseconds; none waits as long as the browser does. */
@@ -15,7 +15,7 @@ export interface HttpRequest {
 export interface RawRequest extends Omit<HttpRequest, 'data'> {
   method: NonNullable<HttpRequest['method']>
   headers: Record<string, string>
-  body?: string
+  body?: string | Blob
 }
 
 export interface RawAnswer {
@@ -73,7 +73,7 @@ function toRaw({ data, headers = {}, method = 'GET', ...request }: HttpRequest):
     ...request,
     method,
     headers: { ...(method === 'POST' && { 'Content-Type': formType }), ...headers },
-    body: typeof data === 'object' ? param(data) : data,
+    body: typeof data === 'object' && !(data instanceof Blob) ? param(data) : data,
   }
 }
 

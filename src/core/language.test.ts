@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Configuration } from './configuration'
+import { dayjs } from './util/dates'
 import { bootForTest } from '@/testing/boot'
 
 const files: Record<string, Record<string, string>> = {
@@ -108,4 +109,15 @@ test('changing the language is remembered and turns the page around', async () =
   await language.registerLanguageFolder('addon/lang')
   await language.changeCurrentLanguage('es')
   expect(language.instant('hello')).toBe('Hola')
+})
+
+test('of two languages chosen one after the other the second stays, whichever is read first', async () => {
+  const { language } = makeLanguage('en')
+  await language.start()
+  await Promise.all(['ar', 'en'].map((code) => language.changeCurrentLanguage(code)))
+  expect([language.shown, dayjs.locale(), document.documentElement.dir]).toEqual([
+    'en',
+    'en',
+    'ltr',
+  ])
 })

@@ -112,7 +112,9 @@ export class Language {
   /** Adds the texts of a folder, such as that of an add-on that a site brings. */
   async registerLanguageFolder(folder: string): Promise<void> {
     if (!this.#folders.includes(folder)) this.#folders.push(folder)
-    await Promise.all([this.#load(this.#used.value), this.#load(fallbackLanguage)])
+    // The current one differs from that in use while its files are being read.
+    const languages = [this.#used.value, this.#current ?? fallbackLanguage, fallbackLanguage]
+    await Promise.all(languages.map((language) => this.#load(language)))
   }
 
   #find(key: string, params: TextParams | undefined, language = this.#used.value) {
@@ -137,6 +139,8 @@ export class Language {
       this.#load(fallbackLanguage),
       changeDateLanguage(language),
     ])
+    const isOvertaken = language !== this.#current
+    if (isOvertaken) return
     this.#used.value = language
     document.documentElement.lang = language
     document.documentElement.dir = rightToLeft.includes(language) ? 'rtl' : 'ltr'

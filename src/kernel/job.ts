@@ -1,3 +1,5 @@
+import { tellAll } from './listeners'
+
 /**
  * Work that takes a while and tells how far it is: a promise that latecomers can join and still
  * hear the progress of. A failure that nobody waits for stays quiet.
@@ -11,7 +13,7 @@ export class Job<T, P = unknown> implements PromiseLike<T> {
   constructor(work: (report: (progress: P) => void, signal: AbortSignal) => Promise<T> | T) {
     const report = (progress: P) => {
       this.#latest = { progress }
-      for (const listener of this.#listeners) listener(progress)
+      tellAll(this.#listeners, progress)
     }
     this.#outcome = (async () => work(report, this.#abort.signal))()
     this.#outcome.catch(() => {}).finally(() => this.#listeners.clear())

@@ -41,3 +41,19 @@ test('a latecomer hears the latest progress of a job and its result', async () =
   expect(await job).toBe('file')
   expect(heard.mock.calls).toEqual([[1]])
 })
+
+test('a listener that fails stops neither the job nor the other listeners', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  const heard = vi.fn()
+  const job = new Job<string, number>(async (report) => {
+    await Promise.resolve()
+    report(1)
+    return 'file'
+  })
+  job.onProgress(() => {
+    throw new Error('Broken screen')
+  })
+  expect(await job.onProgress(heard)).toBe('file')
+  expect(heard).toHaveBeenCalledWith(1)
+  logged.mockRestore()
+})

@@ -32,6 +32,11 @@ export class AddonManager {
     return this.isAvailable(name) ? this.qx.$qxInjector.get(name) : undefined
   }
 
+  /** The same without a warning, for callers to whom it is as well that a build has no such service. */
+  find<T>(name: string): T | undefined {
+    return this.qx.$qxInjector.has(name) ? this.get<T>(name) : undefined
+  }
+
   isAvailable(name: string): boolean {
     if (!name) return false
     const isKnown = this.qx.$qxInjector.has(name)

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { boot } from '@/kernel/module'
 import { Log } from '@/kernel/log'
 import { Databases, type StoreSchema } from '.'
@@ -70,6 +70,46 @@ test('keeps records that a screen watches', async () => {
   const { db } = openDatabase()
   await db.insert('tracks', reactive({ scormid: 1, attempt: 1, items: [{ id: 3 }] }))
   expect(await db.getAll('tracks')).toEqual([{ scormid: 1, attempt: 1, items: [{ id: 3 }] }])
+})
+
+test('writes arrive in the order of the calls, each as its record was then', async () => {
+  const { db } = openDatabase()
+  const record = { scormid: 1, attempt: 0 }
+  await Promise.all([
+    ...[1, 2].map((attempt) => db.insert('tracks', Object.assign(record, { attempt }))),
+    db.insert('tracks', reactive({ scormid: 2, attempt: 1, text: 'older' })),
+    db.insert('tracks', { scormid: 2, attempt: 1, text: 'newer' }),
+    db.insert('tracks', reactive({ scormid: 3, attempt: 1 })),
+    db.remove('tracks', [3, 1]),
+  ])
+  expect(await db.getAll('tracks')).toEqual([
+    { scormid: 1, attempt: 1 },
+    { scormid: 1, attempt: 2 },
+    { scormid: 2, attempt: 1, text: 'newer' },
+  ])
+})
+
+test('a write that the storage gives up fails with the reason', async () => {
+  const { db, records } = await openWithTracks()
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { put } = IDBObjectStore.prototype
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (
+    this: IDBObjectStore,
+    record,
+  ) {
+    const request = put.call(this, record)
+    this.transaction.abort()
+    // As for a write that fails later, nothing tells of it at once.
+    this.transaction.commit = () => {}
+    return request
+  })
+  const reason = { name: 'AbortError' }
+  await expect(db.insert('tracks', { scormid: 9, attempt: 1 })).rejects.toMatchObject(reason)
+  await expect(
+    db.changeAll('tracks', ['attempt', '=', 2], (record) => ({ ...record })),
+  ).rejects.toMatchObject(reason)
+  expect(await db.getAll('tracks')).toEqual(records)
 })
 
 test('a write that nobody can wait for arrives as the record was then', async () => {

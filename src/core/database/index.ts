@@ -8,6 +8,11 @@ import { openDatabase, type DatabaseSchema, type StoreSchema } from './schema'
 export type { Condition, DatabaseSchema, StoreSchema }
 
 type ReadableStore = IDBPObjectStore<unknown, string[], string, 'readonly' | 'readwrite'>
+type WritableStore = IDBPObjectStore<unknown, [string], string, 'readwrite'>
+type Work<T> = (database: IDBPDatabase) => Promise<T> | T
+
+/** What the storage reports of an operation that it has accepted, unlike a call that it refuses. */
+const storageFailures = ['AbortError', 'ConstraintError', 'QuotaExceededError', 'UnknownError']
 
 /** Opens the application's databases, one handle a name. */
 export class Databases {
@@ -33,7 +38,7 @@ export class Databases {
 
 /**
  * One database. An operation that yields no value fails, so a read of a missing record rejects with
- * nothing.
+ * nothing; a failure of the storage itself, such as a full disk, rejects with its error.
  */
 export class DBHandle {
   #connection: Promise<IDBPDatabase> | undefined
@@ -81,9 +86,11 @@ export class DBHandle {
 
   /** Writes a record in place of one with the same key, and answers the key. */
   insert(store: string, record: object, key?: IDBValidKey): Promise<unknown> {
+    // At once, because the caller may change it, and what a screen watches cannot be stored.
+    const plain = copy(record)
     return this.#run('put', (database) => {
-      this.#requireKeyFields(store, record)
-      return put(database, store, record, key)
+      this.#requireKeyFields(store, plain)
+      return put(database, store, plain, key)
     })
   }
 
@@ -93,13 +100,10 @@ export class DBHandle {
     try {
       this.#requireKeyFields(store, record)
     } catch (error) {
-      this.#report('Error executing function sync put to DB ' + this.name, error)
+      this.#report('sync put', error)
       return false
     }
-    const plain = copy(record)
-    this.#open()
-      .then((database) => database.put(store, plain))
-      .catch((error) => this.#report('Error executing function sync put to DB ' + this.name, error))
+    this.insert(store, record).catch(() => {})
     return true
   }
 
@@ -124,10 +128,7 @@ export class DBHandle {
       const read = keys.map((key) => transaction.store.get(key as IDBValidKey))
       const found = (await Promise.all(read)).filter((record) => record !== undefined)
       const changed = found.map((record) => copy(change(record)))
-      await Promise.all([
-        ...changed.map((record) => transaction.store.put(record)),
-        transaction.done,
-      ])
+      await putAll(transaction.store, changed)
       return changed
     })
   }
@@ -140,11 +141,9 @@ export class DBHandle {
   ): Promise<void> {
     await this.#run('put', async (database) => {
       const transaction = database.transaction(store, 'readwrite')
-      for (const record of await this.#select(transaction.store, condition)) {
-        const changed = change(record as T)
-        if (changed !== record) void transaction.store.put(changed)
-      }
-      await transaction.done
+      const records = (await this.#select(transaction.store, condition)) as T[]
+      const changed = records.map((record) => change(record))
+      await putAll(transaction.store, copy(changed.filter((record, at) => record !== records[at])))
     })
   }
 
@@ -179,54 +178,75 @@ export class DBHandle {
     reverse = false,
     limit = Infinity,
   ): Promise<T[]> {
-    const isCutOff = limit < Infinity && !order && !reverse
-    const records = await this.#run('query', (database) =>
-      this.#select(database.transaction(store).store, condition, isCutOff ? limit : undefined),
-    )
+    const enough = limit < Infinity && !order && !reverse ? limit : undefined
+    const records = await this.#find(`Error querying ${store} on`, store, condition, enough)
     if (order) records.sort((a, b) => compare(a[order], b[order]))
     if (reverse) records.reverse()
     return records.slice(0, limit) as T[]
   }
 
   where<T>(store: string, ...condition: Condition): Promise<T[]> {
-    return this.query(store, condition)
+    return this.#find('Error getting where from db', store, condition)
   }
 
   /** `value` is a list of values for an index over several fields. */
   whereEqual<T>(store: string, field: string, value: unknown): Promise<T[]> {
-    return this.query(store, [field, '=', value])
+    return this.#find('Error getting where equal from db', store, [field, '=', value])
   }
 
   async count(store: string, condition: Condition | [] = []): Promise<number> {
-    if (!condition.length) return this.#run('count', (database) => database.count(store))
-    return (await this.query(store, condition)).length
+    const failure = 'Error counting on db'
+    if (condition.length) return (await this.#find(failure, store, condition)).length
+    return this.#attempt((database) => database.count(store), this.#reporter(failure))
   }
 
   /** Sets fields on every matching record; the values must hold the store's key. */
   update(store: string, values: object, condition: Condition | [] = []): Promise<number> {
-    return this.#run('update', async (database) => {
-      this.#requireKeyFields(store, values)
+    const plain = copy(values)
+    const update = async (database: IDBPDatabase) => {
+      this.#requireKeyFields(store, plain)
       const transaction = database.transaction(store, 'readwrite')
       const records = await this.#select(transaction.store, condition)
-      for (const record of records) void transaction.store.put({ ...record, ...copy(values) })
-      await transaction.done
+      const changed = records.map((record) => ({ ...record, ...plain }))
+      await putAll(transaction.store, changed)
       return records.length
-    })
+    }
+    return this.#attempt(update, this.#reporter(`Error updating ${store} on`))
   }
 
-  async #run<T>(operation: string, run: (database: IDBPDatabase) => Promise<T> | T): Promise<T> {
+  #run<T>(operation: string, run: Work<T>): Promise<T> {
+    return this.#attempt(run, (error) => this.#report(operation, error))
+  }
+
+  #find<T = StoredRecord>(
+    failure: string,
+    store: string,
+    condition: Condition | [],
+    enough?: number,
+  ): Promise<T[]> {
+    const find = (database: IDBPDatabase) =>
+      this.#select(database.transaction(store).store, condition, enough) as Promise<T[]>
+    return this.#attempt(find, this.#reporter(failure))
+  }
+
+  async #attempt<T>(run: Work<T>, report: (error: unknown) => void): Promise<T> {
     if (this.#isClosed) return Promise.reject()
     try {
       return await run(await this.#open())
     } catch (error) {
-      this.#report(`Error executing function ${operation} to DB ${this.name}`, error)
-      return Promise.reject()
+      report(error)
+      const isOfStorage = error instanceof DOMException && storageFailures.includes(error.name)
+      return Promise.reject(isOfStorage ? error : undefined)
     }
   }
 
-  #report(what: string, error: unknown) {
-    this.log.error(what)
-    this.log.error(error instanceof Error ? `${error.name}: ${error.message}` : error)
+  #report(operation: string, error: unknown) {
+    this.log.error(`Error executing function ${operation} to DB ${this.name}`)
+    this.log.error(String(error))
+  }
+
+  #reporter(failure: string): (error: unknown) => void {
+    return (error) => this.log.error(`${failure} ${this.name}. ${error}`)
   }
 
   /** The open connection; one that another window had to close is opened again. */
@@ -267,19 +287,21 @@ export class DBHandle {
   }
 }
 
-/** Records that a screen watches cannot be stored as they are; their plain copy can. */
 async function put(
   database: IDBPDatabase,
   store: string,
   record: object,
   key?: IDBValidKey,
 ): Promise<IDBValidKey> {
-  try {
-    return await database.put(store, record, key)
-  } catch (error) {
-    if ((error as Error).name !== 'DataCloneError') throw error
-    return database.put(store, copy(record), key)
-  }
+  const transaction = database.transaction(store, 'readwrite')
+  const written = Promise.all([transaction.store.put(record, key), transaction.done])
+  // Otherwise the browser waits for a word from the page, and drops the write of one that is closing.
+  transaction.commit()
+  return (await written)[0]
+}
+
+async function putAll(store: WritableStore, records: object[]): Promise<void> {
+  await Promise.all([...records.map((record) => store.put(record)), store.transaction.done])
 }
 
 declare module '@/kernel/services' {

@@ -29,12 +29,15 @@ const locales = import.meta.glob<{ default: (typeof dayjs.Ls)[string] }>(
 /** Languages that the date library knows by another name. */
 const otherNames: Record<string, string> = { 'de-du': 'de', 'sr-cr': 'sr-cyrl', 'sr-lt': 'sr' }
 
+let wantedLanguage: string
+
 /** Has all dates written in a language; in English when the date library does not know it. */
 export async function changeDateLanguage(language: string): Promise<void> {
+  wantedLanguage = language
   const file = `/${otherNames[language] ?? language}.js`
   const load = Object.entries(locales).find(([path]) => path.endsWith(file))?.[1]
   const locale = await load?.().catch(() => undefined)
-  dayjs.locale(locale?.default ?? 'en')
+  if (language === wantedLanguage) dayjs.locale(locale?.default ?? 'en')
 }
 
 export { dayjs }

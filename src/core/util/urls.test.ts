@@ -21,6 +21,7 @@ test.each([
   [file, `${servedFile}?token=T&offline=1`],
   [`${file}?forcedownload=1`, `${servedFile}?forcedownload=1&token=T&offline=1`],
   [`${servedFile}?rev=3`, `${servedFile}?rev=3&token=T&offline=1`],
+  [`${file}#page=2?`, `${servedFile}?token=T&offline=1#page=2?`],
   [file.replace('https', 'http'), `${servedFile}?token=T&offline=1`],
   [`${file}?token=other`, `${file}?token=other`],
   [`${site}/theme/image.php/a`, `${site}/theme/image.php/a`],

@@ -75,8 +75,11 @@ export function fixPluginfileURL(
   if (url.includes('token=') || !url.includes('pluginfile')) return url
   if (!isWithinSite(url, siteUrl)) return url
   if (!token) return ''
-  const address = siteUrl.startsWith('https:') ? url.replace(/^http:/i, 'https:') : url
-  const withToken = `${address}${url.includes('?') ? '&' : '?'}token=${token}&offline=1`
+  const secure = siteUrl.startsWith('https:') ? url.replace(/^http:/i, 'https:') : url
+  // What follows "#" is a place in the file and never reaches the site.
+  const [address] = secure.split('#')
+  const place = secure.slice(address.length)
+  const withToken = `${address}${address.includes('?') ? '&' : '?'}token=${token}&offline=1${place}`
   return withToken.includes('/webservice/pluginfile')
     ? withToken
     : withToken.replace('/pluginfile', '/webservice/pluginfile')

@@ -4,11 +4,32 @@ interface Entry {
   start: string
 }
 
+/** Hears the visit that the user went to, or nothing for an address that was typed. */
+type StepListener = (visit: string | undefined) => void
+
+export type VisitHistory = Pick<BrowserHistory, keyof BrowserHistory>
+
+export function openHistory(onStep: StepListener): VisitHistory {
+  return window.navigation?.currentEntry ? new BrowserHistory(onStep) : openSingleEntry(onStep)
+}
+
+/** For browsers that do not name their entries: only the address follows the screens. */
+function openSingleEntry(onStep: StepListener): VisitHistory {
+  const addresses = new Map<string, string>()
+  const goTo = (visit: string) => history.replaceState(null, '', addresses.get(visit))
+  const replace = (visit: string, address: string) => {
+    addresses.set(visit, address)
+    goTo(visit)
+  }
+  window.onpopstate = () => onStep(undefined)
+  return { push: replace, replace, goTo, goToStart: () => {}, settled: async () => {} }
+}
+
 /**
  * The browser's history, one entry a visit. Steps that the application takes itself happen in the
  * order asked for and are not reported; those of the user are.
  */
-export class BrowserHistory {
+class BrowserHistory {
   /** The browser's keys. Counting steps would go wrong: pages in frames have entries in between. */
   readonly #entries = new Map<string, string>()
   readonly #start = (history.state as Entry | null)?.start ?? navigation.currentEntry!.key
@@ -16,8 +37,7 @@ export class BrowserHistory {
   /** Called when the browser tells of a step that the application takes. */
   #endStep: (() => void) | undefined
 
-  /** `onStep` hears the visit that the user went to, or nothing for an address that was typed. */
-  constructor(onStep: (visit: string | undefined) => void) {
+  constructor(onStep: StepListener) {
     // There is one history and one application on the page.
     window.onpopstate = () => {
       if (this.#endStep) this.#endStep()

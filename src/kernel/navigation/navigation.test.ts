@@ -1,5 +1,5 @@
 import { createApp, defineComponent, h } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { boot } from '../module'
 import type { Services } from '../services'
 import { provideServices } from '../vue'
@@ -144,6 +144,59 @@ test('the browser goes back only when the screen on top lets go', async () => {
   await browserBack()
   await vi.waitFor(() => expect(shown()).toEqual(['a']))
   expect(ask).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  ['the application', () => qx.$qxNavigation.back()],
+  ['the browser', browserBack],
+])('leave to go back by %s is not for a screen that has opened since', async (_, goBack) => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  await navigation.go('site.b')
+  await navigation.settled()
+  const answer = Promise.withResolvers<void>()
+  const ask = vi.fn(() => answer.promise)
+  navigation.current!.hold(ask)
+  void goBack()
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled())
+
+  await navigation.go('site.b', { n: 2 })
+  answer.resolve()
+  await new Promise((resolve) => setTimeout(resolve))
+  await navigation.settled()
+  expect(shown()).toEqual(['b2'])
+  expect(location.hash).toBe('#/site/b?n=2')
+})
+
+test('a screen that fails while it is left does not keep the user', async () => {
+  const { $qxNavigation: navigation } = qx
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => logged.mockRestore())
+  await navigation.go('site.a')
+  navigation.current!.on('leaving', () => {
+    throw new Error('Broken screen')
+  })
+  expect(await navigation.go('site.b')).toBe(true)
+  expect(heard).toContain('b1 entered')
+  expect(logged).toHaveBeenLastCalledWith(new Error('Broken screen'))
+})
+
+test('screens open and close in a browser that does not name its history entries', async () => {
+  await qx.$qxNavigation.settled()
+  vi.stubGlobal('navigation', undefined)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  history.replaceState(null, '', '#/site/a')
+  const navigation = new Navigation()
+  navigation.states.add(
+    ...['site', 'site.a', 'site.b'].map((name) => qx.$qxNavigation.states.get(name)!),
+  )
+  await navigation.start('site.a')
+  await navigation.go('site.b')
+  await navigation.settled()
+  expect(location.hash).toBe('#/site/b')
+  await navigation.back()
+  await navigation.settled()
+  expect(location.hash).toBe('#/site/a')
 })
 
 test('pages that were opened in a frame do not stand in the way back', async () => {

@@ -1,6 +1,7 @@
 import { nextTick, shallowReactive } from 'vue'
+import { tellAll } from '../listeners'
 import { BackActions } from './back-actions'
-import { BrowserHistory } from './browser-history'
+import { openHistory, type VisitHistory } from './browser-history'
 import { States, type Params, type Target, type ViewState } from './states'
 import { Visit, type Passage } from './visit'
 
@@ -54,12 +55,12 @@ export class Navigation {
   #latestItem = 0
   #isAsking = false
   #otherwise = ''
-  #history: BrowserHistory | undefined
+  #history: VisitHistory | undefined
 
   /** Opens the screen that the address names, or the one for addresses that name none. */
   start(otherwise: string): Promise<boolean> {
     this.#otherwise = otherwise
-    this.#history = new BrowserHistory((visit) => void this.#followUser(visit))
+    this.#history = openHistory((visit) => void this.#followUser(visit))
     return this.#goToAddress()
   }
 
@@ -92,9 +93,10 @@ export class Navigation {
   /** Goes back over some screens. Answers false when there is no way back or a screen held the user. */
   async back(steps = 1, options: Pick<GoOptions, 'force'> = {}): Promise<boolean> {
     if (steps < 1 || steps >= this.visits.length) return false
-    const leaving = this.visits.slice(-steps)
-    if (!options.force && !(await this.mayLeave(leaving))) return false
-    const dropped = this.#dropAbove(this.visits.length - steps)
+    const open = [...this.visits]
+    if (!options.force && !(await this.mayLeave(open.slice(-steps)))) return false
+    if (this.#hasChanged(open)) return false
+    const dropped = this.#dropAbove(open.length - steps)
     this.#history?.goTo(this.visits.at(-1)!.id)
     await dropped
     return true
@@ -221,9 +223,9 @@ export class Navigation {
 
   #clearsHistory(name: string): boolean {
     const from = this.visits.at(-1)?.state.name
-    return this.states
-      .around(name)
-      .some((state) => state.clearsHistory && !from?.startsWith(`${state.name}.`))
+    return [this.states.get(name), ...this.states.around(name)].some(
+      (state) => state?.clearsHistory && !from?.startsWith(`${state.name}.`),
+    )
   }
 
   /** Asks the screens that hold the user back, all open ones unless told otherwise. */
@@ -271,10 +273,17 @@ export class Navigation {
   }
 
   async #goDownTo(visitId: string): Promise<boolean> {
-    const index = this.visits.findIndex((visit) => visit.id === visitId)
-    if (index < 0 || !(await this.mayLeave(this.visits.slice(index + 1)))) return false
-    if (index < this.visits.length - 1) await this.#dropAbove(index + 1)
+    const open = [...this.visits]
+    const index = open.findIndex((visit) => visit.id === visitId)
+    if (index < 0 || !(await this.mayLeave(open.slice(index + 1)))) return false
+    if (this.#hasChanged(open)) return false
+    if (index < open.length - 1) await this.#dropAbove(index + 1)
     return true
+  }
+
+  /** Screens can open and close while the user is asked, and the answer is not about those. */
+  #hasChanged(open: Visit[]): boolean {
+    return this.visits.at(-1) !== open.at(-1)
   }
 
   #goToAddress(isTyped = false): Promise<boolean> {
@@ -304,7 +313,7 @@ export class Navigation {
   }
 
   #announce(moment: Moment, target: Target) {
-    for (const listener of this.#listeners[moment]) listener(target)
+    tellAll(this.#listeners[moment], target)
   }
 
   #addressOf({ state, params }: Visit): string {

@@ -1,4 +1,5 @@
 import { shallowRef, type Component } from 'vue'
+import { tellAll } from '../listeners'
 import type { Params, Target, ViewState } from './states'
 
 /** How a screen came to be shown, or to be left. */
@@ -72,7 +73,7 @@ export class Visit {
   }
 
   tell(moment: Moment, passage: Passage) {
-    for (const listener of this.#listeners[moment]) listener(passage)
+    tellAll(this.#listeners[moment], passage)
   }
 
   /**

@@ -193,7 +193,8 @@ export class LoginHelper {
 
   /** Opens the first page of the signed-in site, leaving no way back. */
   async goToSiteInitialPage(): Promise<boolean> {
-    const state = await this.#findInitialPage()
+    const chosen = await this.#findInitialPage()
+    const state = this.qx.$qxNavigation.states.get(chosen) ? chosen : 'site.welcome'
     const params = state === profileState ? { userid: this.qx.$qxSite.getUserId() } : {}
     return this.qx.$qxNavigation.go(state, params, { root: true })
   }
@@ -327,9 +328,9 @@ export class LoginHelper {
   }
 
   async #findInitialPage(): Promise<string> {
-    const dashboard = this.qx.$qxAddonManager.get<Dashboard>('$qxaMyOverview')
-    const siteHome = this.qx.$qxAddonManager.get<SiteHome>('$qxaFrontpage')
-    const courses = this.qx.$qxAddonManager.get<CourseList>('$qxCourses')
+    const dashboard = this.qx.$qxAddonManager.find<Dashboard>('$qxaMyOverview')
+    const siteHome = this.qx.$qxAddonManager.find<SiteHome>('$qxaFrontpage')
+    const courses = this.qx.$qxAddonManager.find<CourseList>('$qxCourses')
     return chooseInitialPage({
       prefersSiteHome: this.qx.$qxSite.getInfo()?.userhomepage === 0,
       hasDashboard: !!(await dashboard?.isSideMenuAvailable()),
