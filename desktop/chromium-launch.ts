@@ -1,6 +1,7 @@
 import { chromium, type BrowserContext } from 'playwright-core'
 import { pageOrigin, resolverRules } from './addresses.ts'
 import { setPreferences } from './chromium-preferences.ts'
+import { removeTraces } from './chromium-traces.ts'
 
 export interface LaunchOptions {
   /** The browser's program. */
@@ -15,6 +16,8 @@ export interface LaunchOptions {
 export async function launchChromium(options: LaunchOptions): Promise<BrowserContext> {
   const { browser, profileFolder, port, isHeadless } = options
   await setPreferences(profileFolder)
+  // The last run may have ended without clearing up.
+  await removeTraces(profileFolder)
   return chromium.launchPersistentContext(profileFolder, {
     executablePath: browser,
     headless: isHeadless,

@@ -1,9 +1,10 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** What a browser offers and an application does not: to keep passwords and to translate pages. */
+/** What a browser does and an application does not: keep passwords and a history, translate pages. */
 const wanted = {
   credentials_enable_service: false,
+  history: { saving_disabled: true },
   translate: { enabled: false },
 }
 

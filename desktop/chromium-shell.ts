@@ -1,6 +1,7 @@
 import type { BrowserContext, Page, Request } from 'playwright-core'
 import { pageHost, pageOrigin } from './addresses.ts'
 import { launchChromium, type LaunchOptions } from './chromium-launch.ts'
+import { removeTraces } from './chromium-traces.ts'
 import type { HostWindowEvent } from './host-api.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
@@ -16,11 +17,20 @@ interface ChromiumOptions extends LaunchOptions {
 /** What fails because its window closes meanwhile is not needed any more. */
 const isGone = () => {}
 
+/**
+ * An address that this program opens gets the application's cookie, also after a site's redirection.
+ * A second copy of the application would then work on the same database, without the key to its tokens.
+ */
+const keepApplicationOut = `if (location.origin === '${pageOrigin}') stop()`
+
 /** Windows of the machine's Chromium, Chrome or Edge, without its tabs and address bar. */
 export class ChromiumShell implements Shell {
   readonly closed: Promise<void>
   readonly #windows = new Map<string, Page>()
   #mainWindow: Page | undefined
+  /** There while a closed main window opens again, so that two requests do not make two. */
+  #reopening: Promise<void> | undefined
+  #closing: Promise<void> | undefined
 
   static async start(options: ChromiumOptions): Promise<ChromiumShell> {
     const context = await launchChromium(options)
@@ -38,7 +48,11 @@ export class ChromiumShell implements Shell {
     private readonly context: BrowserContext,
     private readonly options: ChromiumOptions,
   ) {
-    this.closed = new Promise((resolve) => context.on('close', () => resolve()))
+    const ended = new Promise((resolve) => context.on('close', resolve))
+    this.closed = ended
+      // The browser still writes its last data when its windows are gone.
+      .then(() => this.#closing)
+      .then(() => removeTraces(options.profileFolder))
     // Without a listener every question of a page would be answered with "no".
     context.on('dialog', () => {})
     context.on('page', (page) => this.#watch(page))
@@ -47,7 +61,10 @@ export class ChromiumShell implements Shell {
 
   async showMainWindow(): Promise<void> {
     if (this.#mainWindow) return this.#bringToFront(this.#mainWindow)
-    await this.#openMainWindow(await this.#openBlankWindow(''))
+    this.#reopening ??= this.#openBlankWindow('')
+      .then((page) => this.#openMainWindow(page))
+      .finally(() => (this.#reopening = undefined))
+    await this.#reopening
   }
 
   async closeSecondaryWindows(): Promise<void> {
@@ -55,15 +72,14 @@ export class ChromiumShell implements Shell {
     await Promise.all(others.map((page) => page.close()))
   }
 
-  close = async (): Promise<void> => {
-    await this.context.close()
-  }
+  close = (): Promise<void> => (this.#closing ??= this.context.close().catch(isGone))
 
   async openWindow(input: { id: string; url: string; title?: string; userAgent?: string }) {
     const { id, url, title = new URL(url).host, userAgent } = input
     const page = await this.#openBlankWindow(title)
     this.#windows.set(id, page)
     this.#report(id, page)
+    await page.addInitScript({ content: keepApplicationOut })
     if (userAgent) {
       const session = await this.context.newCDPSession(page)
       await session.send('Emulation.setUserAgentOverride', { userAgent })
@@ -161,7 +177,7 @@ export class ChromiumShell implements Shell {
   #watch(page: Page) {
     page.on('close', () => {
       // Some systems keep a browser running without windows.
-      if (!this.context.pages().length) this.context.close().catch(isGone)
+      if (!this.context.pages().length) void this.close()
     })
     this.#connectShortcuts(page).catch(isGone)
   }

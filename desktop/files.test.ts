@@ -51,6 +51,15 @@ test('a link that leads nowhere is no way to make a file elsewhere', async () =>
   expect(existsSync(`${home}planted.txt`)).toBe(false)
 })
 
+test('a folder that another call makes at the same moment is no broken link', async () => {
+  const { root } = await setUp()
+  const located = new Folder(root).locate('new')
+  // Long enough for the first look at the disk, whose answer has to wait.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50)
+  mkdirSync(`${root}new`)
+  await expect(located).resolves.toMatch(/new$/)
+})
+
 test('deleting a tree takes links away and leaves what they lead to', async () => {
   const { files, home, root } = await setUp()
   symlinkSync(`${home}private`, `${root}course/link`, 'junction')

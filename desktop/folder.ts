@@ -56,8 +56,9 @@ async function realPlace(path: string): Promise<string> {
     return await realpath(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(path) === path) throw error
+    // Anything else that is there now has just been made by another call.
     const isBrokenLink = await lstat(path).then(
-      () => true,
+      (stats) => stats.isSymbolicLink(),
       () => false,
     )
     if (isBrokenLink) throw refuse(`${path} leads nowhere.`)

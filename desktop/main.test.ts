@@ -9,6 +9,7 @@ import { build } from 'vite'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild, pageFolder } from '../scripts/build.mjs'
+import { pageOrigin } from './addresses.ts'
 import { startProgram } from './main.ts'
 import { servePage } from './page-server.ts'
 import { serve } from './testing/serve.ts'
@@ -166,7 +167,8 @@ test('a later start hands its address over, and other windows and frames get not
   const neighbour = `http://variruzududa.localhost:${new URL(site).port}`
   await expect(run(`fetch('${neighbour}', { mode: 'no-cors' })`)).rejects.toThrow('fetch')
 
-  await run(`window.heard = [], host.on('qxAppLaunched', (url) => heard.push(url))
+  await run(`host.on('qxAppLaunched', () => { throw new Error('A faulty listener') })
+    window.heard = [], host.on('qxAppLaunched', (url) => heard.push(url))
     host.on('window', ({ name, url }) => heard.push(name + ' ' + url.replace('${site}', '')))`)
   const heard = () => run<string[]>('heard.splice(0)')
 
@@ -203,6 +205,16 @@ test('a later start hands its address over, and other windows and frames get not
   expect(await asked).toEqual({ qxFrame: { link: 'https://a.org/' } })
 })
 
+test('a site cannot lead its window into a second copy of the application', async () => {
+  await newUser()
+  const site = await serve((_, answer) => answer.writeHead(302, { Location: pageOrigin }).end())
+  const { run, context } = await startRunning(barePage)
+  await run(`host.call('openWindow', { id: 'w', url: '${site}' })`)
+  const [, other] = context.pages()
+  const state = () => other.evaluate('[origin, document.readyState, typeof files]')
+  await vi.waitFor(async () => expect(await state()).toEqual([pageOrigin, 'complete', 'undefined']))
+})
+
 test('files lie in the user’s folder and show on the page after a restart', async () => {
   const home = await newUser()
   const path = 'sites/1/Übung 100%25 #1?.svg'
@@ -225,7 +237,7 @@ test('files lie in the user’s folder and show on the page after a restart', as
   expect(await second.run(width)).toBe(64)
 })
 
-test('the address of a picture, with the token in it, does not stay on the disk', async () => {
+test('the address of a picture or a window, with the token in it, does not stay on the disk', async () => {
   const home = await newUser()
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" />'
   const site = await serve((_, answer) => {
@@ -234,6 +246,11 @@ test('the address of a picture, with the token in it, does not stay on the disk'
   })
   const { run, close } = await startRunning(barePage)
   await run(`Object.assign(new Image(), { src: '${site}/a.svg?token=q1w2e3r4' }).decode()`)
+  await run(`new Promise((resolve) => {
+    host.on('window', ({ name }) => name === 'loadstop' && resolve())
+    host.call('openWindow', { id: 'w', url: '${site}/b.svg?token=q1w2e3r4' })
+  })`)
+  await run(`host.call('closeWindow', 'w')`)
   await close()
   const entries = await readdir(home, { recursive: true, withFileTypes: true })
   const files = entries.filter((entry) => entry.isFile())

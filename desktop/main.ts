@@ -6,7 +6,7 @@ import { dataFolder, profileFolder } from './places.ts'
 import { launch } from './programs.ts'
 import { registerScheme, type Starter } from './scheme.ts'
 import type { Shell } from './shell.ts'
-import { becomeOnlyInstance } from './single-instance.ts'
+import { becomeOnlyInstance, tellRunningInstance } from './single-instance.ts'
 
 export interface ProgramOptions extends Starter {
   /** The built page. */
@@ -21,6 +21,12 @@ export interface Program {
   /** Resolves when the last window is gone and everything has ended. */
   closed: Promise<void>
   close(): Promise<void>
+}
+
+/** Brings the application to the front and hands it the arguments; answers whether it runs. */
+export async function callRunningProgram(pageFolder: string, args: string[]): Promise<boolean> {
+  const { appId } = await readConfiguration(pageFolder)
+  return tellRunningInstance(dataFolder(appId), args)
 }
 
 /** Opens the application. Where it runs already, that instance comes to the front instead. */

@@ -1,3 +1,5 @@
+import { isUtf8 } from 'node:buffer'
+import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 
 const types: Record<string, string> = {
@@ -45,4 +47,10 @@ const types: Record<string, string> = {
 export function mimeType(path: string): string {
   const type = types[extname(path).slice(1).toLowerCase()] ?? 'application/octet-stream'
   return /^text|json|javascript/.test(type) ? `${type}; charset=utf-8` : type
+}
+
+/** The same for a downloaded file: an older page that is not in UTF-8 names its encoding itself. */
+export async function contentType(path: string): Promise<string> {
+  const type = mimeType(path)
+  return type.startsWith('text/html') && !isUtf8(await readFile(path)) ? 'text/html' : type
 }

@@ -59,6 +59,8 @@ export function desktopEntry(name: string, scheme: string, { command, icon }: St
 
 /** Quoted for the entry's command line, then escaped as every text of the file. */
 function quoteArgument(argument: string): string {
+  // Outside the large desktops `xdg-open` takes quotes for a part of the name, and finds no program.
+  if (/^[\p{L}\p{N}_/.@+-]+$/u.test(argument)) return argument
   const quoted = argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')
   return `"${quoted.replaceAll('\\', '\\\\')}"`
 }

@@ -9,6 +9,7 @@ export async function sendFile(
   request: IncomingMessage,
   answer: ServerResponse,
   path: string,
+  type = mimeType(path),
 ): Promise<void> {
   const stats = await stat(path)
   if (!stats.isFile()) throw Object.assign(new Error('There is no such file.'), { code: 'ENOENT' })
@@ -19,7 +20,7 @@ export async function sendFile(
   // The browser keeps a copy and asks each time whether it still holds.
   answer.setHeader('Cache-Control', 'no-cache')
   answer.setHeader('Accept-Ranges', 'bytes')
-  answer.setHeader('Content-Type', mimeType(path))
+  answer.setHeader('Content-Type', type)
   if (request.headers['if-none-match'] === tag) {
     answer.writeHead(304).end()
     return

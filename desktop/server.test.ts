@@ -23,6 +23,7 @@ beforeEach(async () => {
   writeFileSync(`${pageFolder}index.html`, 'the application')
   writeFileSync(`${files}film.mp4`, '0123456789')
   writeFileSync(`${files}page.html`, '<script>steal()</script>')
+  writeFileSync(`${files}old.html`, '<meta charset="latin1">Größe', 'latin1')
   const folder = new Folder(files)
   content = new ContentSites(folder, 'key')
   const operations = { stat } as unknown as Operations
@@ -110,6 +111,13 @@ test('a downloaded page runs no scripts in the application’s name', async () =
   const guessed = address.host.replace(/^./, 'x')
   expect(await ask(guessed, '/page.html')).toMatchObject({ status: 404 })
   expect(await ask(address.host, '/host/stat', call(), 'POST')).toMatchObject({ status: 404 })
+})
+
+test('a downloaded page is called UTF-8 only when it is', async () => {
+  const { host } = new URL(await content.open(''))
+  const typeOf = async (path: string) => (await ask(host, path)).headers['content-type']
+  expect(await typeOf('/page.html')).toBe('text/html; charset=utf-8')
+  expect(await typeOf('/old.html')).toBe('text/html')
 })
 
 test.each([

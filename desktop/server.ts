@@ -8,6 +8,7 @@ import type { Channels } from './channels.ts'
 import type { ContentSites } from './content-sites.ts'
 import { toHostError } from './failure.ts'
 import { Folder } from './folder.ts'
+import { contentType } from './mime-types.ts'
 import { sendFile } from './send-file.ts'
 
 export const filesCookie = 'qx-files'
@@ -69,7 +70,8 @@ export class HostServer {
       const folder = this.parts.content.find(destination.label)
       if (!folder) return end(answer, 404)
       answer.setHeader('Content-Security-Policy', `frame-ancestors 'self' ${pageOrigin}`)
-      return sendFile(request, answer, await folder.locate(`.${path}`))
+      const place = await folder.locate(`.${path}`)
+      return sendFile(request, answer, place, await contentType(place))
     }
     if (path.startsWith('/host/')) return this.#answerCall(request, answer, path.slice(6))
     if (destination.kind === 'calls') return end(answer, 404)

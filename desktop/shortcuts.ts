@@ -33,5 +33,7 @@ const script = `(keys) => addEventListener('keydown', (event) => {
   const key = event.key.toLowerCase()
   if (!event.isTrusted || !command || event.altKey || event.shiftKey || !keys.includes(key)) return
   event.preventDefault()
-  pressed(key)
+  // A document that arrives while this script is being added gets it twice.
+  event.stopImmediatePropagation()
+  if (!event.repeat) pressed(key)
 }, true)`

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { connect } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { becomeOnlyInstance } from './single-instance.ts'
 import { temporaryFolder } from './testing/temporary-folder.ts'
@@ -18,6 +19,15 @@ test('the first start goes on and hears the arguments of later ones', async () =
   expect(await becomeOnlyInstance(folder, [url], onLaterStart)).toBeUndefined()
   await vi.waitFor(() => expect(onLaterStart).toHaveBeenCalledTimes(3))
   expect(onLaterStart).toHaveBeenLastCalledWith([url])
+})
+
+test.skipIf(process.platform === 'win32')('outlives a later start that broke off', async () => {
+  const folder = await temporaryFolder()
+  const onLaterStart = vi.fn()
+  const server = await becomeOnlyInstance(folder, [], onLaterStart)
+  onTestFinished(() => void server?.close())
+  connect(`${folder}socket`).end('["variru').resume()
+  await vi.waitFor(() => expect(onLaterStart).toHaveBeenCalledWith([]))
 })
 
 test.skipIf(process.platform === 'win32')(

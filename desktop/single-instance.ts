@@ -29,6 +29,11 @@ export async function becomeOnlyInstance(
   }
 }
 
+/** Hands arguments to the running instance, without becoming it; answers whether there is one. */
+export function tellRunningInstance(dataFolder: string, args: string[]): Promise<boolean> {
+  return tell(socketAddress(dataFolder), args)
+}
+
 /** Others can neither reach a socket in the user's own folder nor make one there. */
 function socketAddress(dataFolder: string): string {
   if (process.platform !== 'win32') return join(dataFolder, 'socket')
@@ -54,7 +59,6 @@ async function lock(folder: string): Promise<() => Promise<void>> {
   }
 }
 
-/** Hands arguments to the running instance; answers whether there is one. */
 function tell(address: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address, () => socket.end(JSON.stringify(args)))
@@ -72,10 +76,19 @@ function listen(address: string, onLaterStart: (args: string[]) => void): Promis
     socket.on('data', (part) => (text += part))
     socket.on('end', () => {
       socket.end()
-      onLaterStart(JSON.parse(text))
+      onLaterStart(readArguments(text))
     })
   })
   return new Promise((resolve, reject) => {
     server.once('error', reject).listen(address, () => resolve(server))
   })
+}
+
+/** A start that was ended before it had said everything counts as one without arguments. */
+function readArguments(text: string): string[] {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return []
+  }
 }

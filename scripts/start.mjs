@@ -11,10 +11,14 @@ let stop = () => process.exit()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => stop())
 
 ensurePackages()
-ensureBuild()
 // From here on the program's own modules, which are TypeScript.
 const { register } = await import('tsx/esm/api')
 register()
+const { callRunningProgram, startProgram } = await import('../desktop/main.ts')
+
+// Before the build, which would take its files away from a window that is open.
+if (hasDisplay() && (await callRunningProgram(pageFolder, process.argv.slice(2)))) giveWay()
+ensureBuild()
 
 const program = await openWindow()
 startPracticeSite()
@@ -33,7 +37,6 @@ async function openWindow() {
     console.log('For a window of its own the application needs Chromium, Chrome or Edge.')
     return undefined
   }
-  const { startProgram } = await import('../desktop/main.ts')
   try {
     const program = await startProgram({
       pageFolder,
@@ -49,6 +52,10 @@ async function openWindow() {
     console.error(`The browser cannot open a window here. (${reason})`)
     return undefined
   }
+  giveWay()
+}
+
+function giveWay() {
   console.log('The application is open already; its window comes to the front.')
   process.exit()
 }

@@ -34,8 +34,8 @@ export const launch: Handler = (site, { address, cookies, query }) => {
     title: 'You are signed in',
     content: html`
       <p>The application takes over now.</p>
-      <p><a class="button" id="back" href="${back}">Back to the application</a></p>
-      ${raw('<script>location.href = document.getElementById("back").href</script>')}
+      <p><a class="button" id="launchapp" href="${back}">Back to the application</a></p>
+      ${raw('<script>location.href = document.getElementById("launchapp").href</script>')}
     `,
   })
 }

@@ -65,8 +65,15 @@ export class Host {
     return () => listeners.delete(listener)
   }
 
+  /** A listener that fails must not end the connection, on which later messages arrive. */
   #tell<K extends Channel>(channel: K, message: HostChannels[K]) {
-    for (const listener of this.#listeners.get(channel) ?? []) listener(message as never)
+    for (const listener of this.#listeners.get(channel) ?? []) {
+      try {
+        listener(message as never)
+      } catch (error) {
+        reportError(error)
+      }
+    }
   }
 
   async #listen(link: HostLink): Promise<void> {

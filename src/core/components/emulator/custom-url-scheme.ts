@@ -5,7 +5,10 @@ export class EmulatorCustomURLScheme {
   constructor(private readonly qx: Services) {}
 
   async load(): Promise<void> {
-    this.qx.$qxHost.on('qxAppLaunched', (url) => this.qx.$qxURLDelegate.notify(url))
+    this.qx.$qxHost.on('qxAppLaunched', (url) => {
+      this.qx.$qxLog.debug('App launched by URL.')
+      this.qx.$qxURLDelegate.notify(url)
+    })
   }
 }
 

@@ -113,6 +113,13 @@ export class DesktopWindow implements InAppWindow {
   }
 
   #tell(event: InAppWindowEvent, url: string) {
-    for (const listener of this.#listeners.get(event) ?? []) listener({ url })
+    for (const listener of this.#listeners.get(event) ?? []) {
+      try {
+        listener({ url })
+      } catch (error) {
+        const log = this.qx.$qxLog.getInstance('$qxEmulatorInAppBrowser')
+        log.error(`A listener of '${event}' failed.`, error)
+      }
+    }
   }
 }

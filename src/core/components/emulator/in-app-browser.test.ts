@@ -60,11 +60,14 @@ test('other pages and other systems keep the browser as it is', () => {
   expect([linux.opened[0].userAgent, mac.opened[0].userAgent]).toEqual([undefined, undefined])
 })
 
-test('a window tells only of itself, and scripts need a source', async () => {
+test('a window tells every listener only of itself, and scripts need a source', async () => {
   const { qx, tell } = begin()
   const window = new DesktopWindow(qx, 'https://school.org')
   const heard: string[] = []
   const note = ({ url }: { url: string }) => void heard.push(url)
+  window.addEventListener('exit', () => {
+    throw new Error('A faulty listener')
+  })
   window.addEventListener('exit', note)
   window.addEventListener('loadstop', note)
   window.removeEventListener('loadstop', note)
