@@ -134,6 +134,11 @@ export class CronDelegate {
   /** Puts a run into the queue if the connection allows it. Rejects, with nothing, when it fails. */
   async #attempt(record: TaskRecord, { isForced, siteId }: { isForced: boolean; siteId?: string }) {
     const { name, task } = record
+    // A task may come from a site's add-on, which no compiler has seen.
+    if (typeof task.execute !== 'function') {
+      this.#log.debug(`Cannot execute hook because is invalid: ${name}`)
+      return Promise.reject()
+    }
     if (usesNetwork(task) && !this.qx.$qxApp.isOnline()) {
       this.#log.debug(`Cannot execute hook because device is offline: ${name}`)
       this.#stop(record)
@@ -157,7 +162,8 @@ export class CronDelegate {
     this.#log.debug(`Executing hook: ${name}`)
     try {
       await this.#atMost(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
-    } catch {
+    } catch (failure) {
+      if (failure instanceof Error) this.#log.error(`The cron hook '${name}' is broken.`, failure)
       this.#log.debug(`Execution of hook '${name}' failed.`)
       this.#runAfter(record, qxCoreCronMinInterval)
       return Promise.reject()

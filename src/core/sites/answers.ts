@@ -9,9 +9,10 @@ import {
 import { hasUnicodeData } from '@/core/text/characters'
 import type { AjaxError, AnswerOptions, CallParams, ErrorMarker } from './types'
 
-/** An answer, or why it is none: the key of a text, a text of the site's own, or a marker. */
-export type Verdict =
-  { answer: unknown } | { failureKey: string } | { failure: string | ErrorMarker }
+/** Why there is no answer: the key of a text, a text of the site's own, or a marker. */
+export type Failure = { failureKey: string } | { failure: string | ErrorMarker }
+
+export type Verdict = { answer: unknown } | Failure
 
 interface Refusal {
   exception?: unknown
@@ -61,12 +62,20 @@ function judge(
 function explainRefusal(refusal: Refusal, params: CallParams): Verdict {
   const { exception, errorcode = '', message = '' } = refusal
   if (exception === undefined) return { failure: `Error. ${message}` }
-  const isExpired =
-    errorcode === 'accessexception' && message.includes('Invalid token - token expired')
-  if (isExpired) return { failure: qxCoreSessionExpired }
   if (errorcode === 'dmlwriteexception' && hasUnicodeData(params)) {
     return { failure: qxCoreUnicodeNotSupported }
   }
+  return explainCode(errorcode, message)
+}
+
+/**
+ * Tells the states of a site or an account, which pass, from a refusal of what was sent: only that
+ * fails with the site's own words.
+ */
+export function explainCode(errorcode: string, message: string): Failure {
+  const isExpired =
+    errorcode === 'accessexception' && message.includes('Invalid token - token expired')
+  if (isExpired) return { failure: qxCoreSessionExpired }
   if (Object.hasOwn(localTexts, errorcode)) return { failureKey: localTexts[errorcode] }
   return { failure: Object.hasOwn(markers, errorcode) ? markers[errorcode] : message }
 }

@@ -90,6 +90,15 @@ test('a second sign-in replaces the token that the first one left in memory', as
   expect((await qx.$qxSitesManager.getSite(id)).getToken()).toBe(token)
 })
 
+test('work that began before a second sign-in goes on with the new token', async () => {
+  const { id } = await signIn()
+  const held = await qx.$qxSitesManager.getSite(id)
+  await qx.$qxSitesManager.logout()
+  await practiceSite.expireTokens()
+  await signIn()
+  expect(await held.fetchSiteInfo()).toMatchObject({ username: 'student' })
+})
+
 test('a refresh that began before a second sign-in does not bring the first token back', async () => {
   const { id } = await signIn()
   const configCalls = () => practiceSite.requests('tool_mobile_get_config')

@@ -40,7 +40,7 @@ export interface SiteSummary {
 /** Which accounts the user has added and which of them is signed in. */
 export class SitesManager {
   readonly #stored: StoredSites
-  /** Every account is one `Site` for the whole run. */
+  /** Every account is one `Site`, until somebody adds it anew. */
   readonly #sites = new Map<string, Promise<Site>>()
   /** The web service of each address that was checked in this run. */
   readonly #services = new Map<string, string>()
@@ -321,8 +321,13 @@ export class SitesManager {
     site.setInfo(infos)
     const config = await readConfig(site)
     site.setConfig(config)
+    // Work that is under way for the same account holds its former `Site`, and must not go on with a
+    // dead token or write that back.
+    const former = await this.#sites.get(siteId)?.catch(() => undefined)
+    former?.setURL(siteUrl)
+    former?.setToken(token, privateToken)
+    former?.setLoggedOut(false)
     await this.addSite(siteId, siteUrl, token, infos, privateToken, config)
-    // One that was known before still has the old token.
     this.#sites.set(siteId, Promise.resolve(site))
     return site
   }

@@ -1,3 +1,4 @@
+import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreSessionExpired,
@@ -16,7 +17,16 @@ import {
 } from '@/core/events'
 import { getCacheId, ResponseCache } from './response-cache'
 import type { Site } from './site'
-import type { CallOptions, CallParams, ErrorMarker, PreSets } from './types'
+import { follow } from './transfers'
+import type {
+  CallOptions,
+  CallParams,
+  ErrorMarker,
+  PreSets,
+  TransferProgress,
+  UploadedFile,
+  UploadOptions,
+} from './types'
 import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting } from './wire'
 
 /** How long an answer counts as fresh when the build does not say. */
@@ -79,6 +89,19 @@ export class SiteRequests {
     } catch (failure) {
       return isMarker(failure) ? this.#heed(failure, data) : Promise.reject(failure)
     }
+  }
+
+  upload(uri: string, options: UploadOptions): Job<UploadedFile, TransferProgress> {
+    const target = { siteurl: this.site.getURL(), token: this.site.getToken() }
+    return new Job((report, signal) =>
+      follow(this.qx.$qxWS.uploadFile(uri, options, target), report, signal).catch((failure) => {
+        if (!isMarker(failure)) return Promise.reject(failure)
+        const isOutdated = failure === qxCoreSessionExpired && target.token !== this.site.getToken()
+        return isOutdated
+          ? follow(this.upload(uri, options), report, signal)
+          : this.#heed(failure, {})
+      }),
+    )
   }
 
   #offeredName(method: string): string | undefined {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { core } from '@/core'
+import { emulator } from '@/core/components/emulator'
 import {
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
@@ -22,7 +23,7 @@ let site: Site
 
 beforeEach(async () => {
   practice = await openPracticeSite()
-  qx = bootForTest({ modules: core })
+  qx = bootForTest({ modules: [...core, emulator] })
   site = await signIn(qx, 'student', practice)
 })
 
@@ -41,6 +42,12 @@ function letTimePass() {
 }
 
 const readGroups = (courseid = 2, preSets?: PreSets) => site.read(groupsOf, { courseid }, preSets)
+
+async function uploadEssay(onProgress?: () => void) {
+  await qx.$qxFS.writeFile('sites/uploads/essay.txt', 'My essay')
+  const options = { fileKey: 'file', fileName: 'essay.txt' }
+  return site.uploadFile('sites/uploads/essay.txt', options).onProgress(onProgress)
+}
 
 async function requestCount(): Promise<number> {
   return (await practice.requests(groupsOf)).length
@@ -156,6 +163,29 @@ test('a call that was on its way with an old token goes again with the new one',
   site.setToken((await practice.signIn()).token)
   expect(await reading).toHaveProperty('groups')
   expect(heard).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ refuse: { errorcode: 'invalidtoken' } }, 'qx.core.lostconnection', 1],
+  [{ refuse: { errorcode: 'sitemaintenance' } }, 'qx.core.sitemaintenance', 0],
+  [{ status: 503 }, 'qx.core.serverconnection', 0],
+])('an upload that meets %j does not count as refused', async (fault, text, expiries) => {
+  const heard = vi.fn()
+  qx.$qxEvents.on(qxCoreEventSessionExpired, heard)
+  await practice.fault({ on: 'upload.php', ...fault })
+  const failure = await uploadEssay().catch((reason) => reason)
+  expect(failure).toBe(qx.$qxLang.instant(text))
+  expect(qx.$qxUtil.isWebServiceError(failure)).toBe(false)
+  expect(heard).toHaveBeenCalledTimes(expiries)
+})
+
+test('an upload that was on its way with an old token goes again with the new one', async () => {
+  await practice.expireTokens()
+  const { token } = await practice.signIn()
+  await practice.fault({ on: 'upload.php', delay: 300, times: 1 })
+  const upload = uploadEssay(() => site.setToken(token))
+  expect(await upload).toMatchObject({ filename: 'essay.txt' })
+  expect(await practice.requests('upload.php')).toHaveLength(2)
 })
 
 test('sends texts without emoji once the site has refused them', async () => {

@@ -274,7 +274,7 @@ export class Site {
 
   /** Sends a file of the device into a draft area. */
   uploadFile(uri: string, options: UploadOptions): Job<UploadedFile, TransferProgress> {
-    return this.#qx.$qxWS.uploadFile(uri, options, { siteurl: this.#url, token: this.#token })
+    return this.#requests.upload(uri, options)
   }
 
   async deleteDB(): Promise<void> {

@@ -2,6 +2,7 @@ import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
 import { getExtension, getFileExtension, removeExtension } from '@/core/files/types'
+import { explainCode, type Failure } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from './types'
 
 export interface DownloadedFile extends FileEntry {
@@ -40,7 +41,7 @@ async function settleExtension(qx: Services, url: string, path: string) {
   return { path: `${removeExtension(path)}.${told}`, extension: told }
 }
 
-/** Rejects with a text, or with nothing when something was not given. */
+/** Rejects with a text or an error marker, or with nothing when something was not given. */
 export function uploadFile(
   qx: Services,
   uri: string,
@@ -63,7 +64,9 @@ export function uploadFile(
       },
     )
     const answer = await follow(upload, report, signal).catch(() => undefined)
-    if (!answer) return language.translateAndReject('qx.core.serverconnection')
+    if (!answer || isOverloaded(answer.responseCode)) {
+      return language.translateAndReject('qx.core.serverconnection')
+    }
     const verdict = judgeUpload(answer.response)
     if ('file' in verdict) return verdict.file
     return 'failureKey' in verdict
@@ -72,7 +75,12 @@ export function uploadFile(
   })
 }
 
-type UploadVerdict = { file: UploadedFile } | { failureKey: string } | { failure: unknown }
+/** Whatever comes with such a status says nothing against the file. */
+function isOverloaded(status: number): boolean {
+  return status === 429 || status >= 500
+}
+
+type UploadVerdict = { file: UploadedFile } | Failure
 
 /** What a site's answer to an upload comes to. */
 export function judgeUpload(text: string): UploadVerdict {
@@ -85,15 +93,16 @@ export function judgeUpload(text: string): UploadVerdict {
   }
   if (!answer) return { failureKey: 'qx.core.serverconnection' }
   if (typeof answer !== 'object') return { failureKey: 'qx.core.errorinvalidresponse' }
-  if (answer.exception !== undefined) return { failure: answer.message }
+  const { errorcode = '', message = '' } = answer
+  if (answer.exception !== undefined) return explainCode(errorcode, message)
   const [first] = Array.isArray(answer) ? answer : []
   const error = answer.error ?? first?.error
-  if (error !== undefined) return { failure: error }
+  if (error !== undefined) return explainCode(errorcode, String(error))
   return first ? { file: first } : { failureKey: 'qx.core.errorinvalidresponse' }
 }
 
 /** Passes on what an inner job tells, and stops it when the outer one is stopped. */
-function follow<T, P>(job: Job<T, P>, report: (progress: P) => void, signal: AbortSignal) {
+export function follow<T, P>(job: Job<T, P>, report: (progress: P) => void, signal: AbortSignal) {
   if (signal.aborted) job.abort()
   signal.addEventListener('abort', () => job.abort(), { once: true })
   return job.onProgress(report).then((result) => result)
