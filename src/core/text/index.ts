@@ -38,6 +38,7 @@ export class Texts {
   readonly escapeHTML = markup.escapeHTML
   readonly formatHtmlLines = markup.formatHtmlLines
   readonly hasHTMLTags = markup.hasHTMLTags
+  readonly plainMessage = markup.plainMessage
   readonly replaceNewLines = markup.replaceNewLines
   readonly s = markup.s
 

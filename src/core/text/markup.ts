@@ -40,6 +40,11 @@ export function buildMessage(messages: (string | null | undefined)[]): string {
     .join('')
 }
 
+/** A message for a dialog that holds plain text of a site, such as a cleaned name, and stays text. */
+export function plainMessage(text: string): string {
+  return buildMessage([escapeHTML(text)])
+}
+
 const entities = [
   ['&', '&amp;'],
   ['<', '&lt;'],
@@ -64,6 +69,14 @@ export function decodeHTML(value: unknown): string {
     (text, [character, entity]) => text.replaceAll(entity, character),
     value,
   )
+}
+
+/** Decodes a message for a dialog. Its own tags stay tags; those that it only spells stay text. */
+export function decodeMessage(message: string): string {
+  const decoded = decodeHTML(message)
+  if (!hasHTMLTags(decoded)) return decoded
+  const markup = message.replace(/[^<]+/g, (part) => decodeHTML(part).replaceAll('<', '&lt;'))
+  return hasHTMLTags(markup) ? markup : buildMessage([markup])
 }
 
 /** Decodes every entity there is, and drops the tags. */

@@ -46,6 +46,17 @@ test('a countdown names its last seconds in a class and tells once when it is ov
   expect(finished).toHaveBeenCalledTimes(1)
 })
 
+test('a countdown whose end passed while the device slept says that the time is up', async () => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  const finished = vi.fn()
+  const host = show(() => h(QxTimer, { endTime: 1300, finished }))
+  await vi.advanceTimersByTimeAsync(200)
+  vi.setSystemTime(2_000_000)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(host.textContent).toBe('Time is up!')
+  expect(finished).toHaveBeenCalledOnce()
+})
+
 test('a stopwatch counts the time that has passed, stops after its end and starts anew', async () => {
   vi.useFakeTimers()
   const chrono = ref<InstanceType<typeof QxChrono>>()

@@ -2,7 +2,7 @@ import { nextTick, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { View } from '@/kernel/navigation/view'
 import { qxCoreDontShowError } from '@/core/constants'
-import { decodeHTML } from '@/core/text/markup'
+import { decodeHTML, decodeMessage } from '@/core/text/markup'
 import type { LoadingContent } from '@/core/ui/overlays/overlays'
 import type { Popup, PopupContent } from '@/core/ui/overlays/popup'
 import { isRefusal, textOfFailure } from './failures'
@@ -117,7 +117,7 @@ export class Dialogs {
   showErrorModal(error?: unknown, needsTranslate = false, autocloseTime?: unknown) {
     const { $qxLang: language, $qxOverlays: overlays } = this.qx
     const text = textOfFailure(error)
-    const body = decodeHTML(needsTranslate ? language.instant(text) : text)
+    const body = decodeMessage(needsTranslate ? language.instant(text) : text)
     const popup = overlays.openPopup({
       title: decodeHTML(language.instant('qx.core.error')),
       isOffline: offlineTexts.some((key) => body === language.instant(key)),

@@ -14,6 +14,7 @@ const text = (key: string) => qx.$qxLang.instant(key)
 test.each<[string, () => unknown, boolean]>([
   ['a text of the site', () => 'You cannot post in this forum.', true],
   ['a record of the site', () => ({ error: 'Closed.', errorcode: 'closed' }), true],
+  ['a record without a text', () => ({ errorcode: 'closed' }), true],
   ['nothing', () => undefined, false],
   ['an empty text', () => '', false],
   ['an empty record', () => ({}), false],
@@ -29,6 +30,8 @@ test.each<[string, () => unknown, boolean]>([
   ['a policy to agree to', () => text('qx.login.sitepolicynotagreederror'), false],
   ['a key whose text was not there yet', () => 'qx.core.networkerrormsg', false],
   ['an exception', () => Object.assign(new TypeError('No x'), { line: 3 }), false],
+  ['an exception in a record', () => ({ error: new TypeError('No x') }), false],
+  ['a failed file operation in a record', () => ({ error: { code: 1 } }), false],
   ['a full disk', () => new DOMException('Full', 'QuotaExceededError'), false],
   ['a failed file operation', () => ({ code: 1 }), false],
   ['a failed transfer', () => ({ code: 3, source: 'a', target: 'b', http_status: 500 }), false],

@@ -20,10 +20,14 @@ const localFailures = [
 
 const textFields = ['content', 'body', 'message', 'error']
 
+function findTextField(failure: object): string | undefined {
+  return textFields.find((name) => Reflect.get(failure, name) !== undefined)
+}
+
 /** What a failure says: its text, that of a record's first field that has one, or all of the record. */
 export function textOfFailure(failure: unknown): string {
   if (typeof failure !== 'object' || failure === null) return String(failure ?? '')
-  const field = textFields.find((name) => Reflect.get(failure, name) !== undefined)
+  const field = findTextField(failure)
   if (field) return textOfFailure(Reflect.get(failure, field))
   try {
     return JSON.stringify(failure)
@@ -41,7 +45,9 @@ export function isRefusal(failure: unknown, language: Language): boolean {
   if (typeof failure !== 'object') return isRefusalText(String(failure), language)
   if (failure instanceof Error || !Object.keys(failure).length || isFromDevice(failure))
     return false
-  return isRefusalText(textOfFailure(failure), language)
+  // A record around another failure is what that one is.
+  const field = findTextField(failure)
+  return !field || isRefusal(Reflect.get(failure, field), language)
 }
 
 /**

@@ -162,12 +162,26 @@ test.each([
   expect(seen.join()).not.toContain('token')
 })
 
+test('a style sheet changes neither the fonts nor the animations of the application', async () => {
+  const outside = '<p id="outside" style="animation: qx-appear 9s">Outside</p>'
+  document.body.insertAdjacentHTML('beforeend', outside)
+  const { content } = await show(`<style>
+    @media all { @font-face { font-family: Arial; src: local(Courier) } }
+    @keyframes "qx-appear" { from, to { color: red } }
+    @keyframes own { from, to { color: red } }
+    p { animation: own 9s }</style><p>In</p>`)
+  expect(getComputedStyle(content.querySelector('p')!).color).toBe('rgb(255, 0, 0)')
+  expect(getComputedStyle(document.getElementById('outside')!).color).not.toBe('rgb(255, 0, 0)')
+  expect([...document.fonts].map(({ family }) => family)).not.toContain('Arial')
+})
+
 const everywhere = 'position: fixed; inset: -3000px; z-index: 9; background: red'
-test.each([
-  `<div style="${everywhere}">Fake</div>`,
-  `<style>:scope { ${everywhere}; contain: none !important }</style>Fake`,
-])('a text covers nothing around it: %s', async (text) => {
-  await show(text)
+test.each<[string, Props]>([
+  [`<div style="${everywhere}">Fake</div>`, {}],
+  [`<div style="${everywhere}">Fake</div>`, { inline: true }],
+  [`<style>:scope { ${everywhere}; contain: none !important }</style>Fake`, {}],
+])('a text covers nothing around it: %s %j', async (text, props) => {
+  await show(text, props)
   const below = document.elementFromPoint(200, 200)
   expect(below === document.body || below === document.documentElement).toBe(true)
 })

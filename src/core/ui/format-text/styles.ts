@@ -7,6 +7,12 @@ import { cssEscape } from '@/core/util/html'
 const readsAddress =
   /\[([^\]|=]*\|)?(?=(background|href|poster|src|style)\b)|\battr\((?!\s*data-)/gi
 
+/**
+ * No scope holds these back: the variables, fonts and animations of the application would change, too.
+ * A font that is loaded letter by letter would tell what the user types.
+ */
+const definesForAll = /@(property|font-face|(-webkit-)?keyframes qx-)/g
+
 /** A style sheet whose rules count only inside the text that it is part of. */
 export function confine(css: string): string {
   const sheet = new CSSStyleSheet()
@@ -16,8 +22,7 @@ export function confine(css: string): string {
   const harmless = rules
     .replace(cssEscape, showLetter)
     .replace(readsAddress, '$&no-')
-    // No scope holds back what is said of a variable: those of the application would change, too.
-    .replaceAll('@property', '@none')
+    .replace(definesForAll, '@none')
   return `@scope {\n${harmless}\n}`
 }
 

@@ -9,6 +9,12 @@ export const vQxAutoFocus: Directive<HTMLElement, boolean | string | undefined> 
   mounted(element, binding) {
     if (['false', '0'].includes(String(binding.value))) return
     const { $qxUtil: util } = servicesOf(binding)
-    setTimeout(() => util.focusElement(element), delay)
+    const focusedBefore = document.activeElement
+    setTimeout(() => {
+      const focused = document.activeElement
+      // Who is quicker goes on typing where they are: the rest of a password belongs into no other field.
+      const hasChosen = focused !== focusedBefore && util.supportsInputKeyboard(focused)
+      if (!hasChosen) util.focusElement(element)
+    }, delay)
   },
 }

@@ -1,5 +1,5 @@
 import { defineComponent, h, reactive, withDirectives } from 'vue'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
@@ -7,7 +7,7 @@ import { mountForTest } from '@/testing/mount'
 import QxMultipleSelect from '../QxMultipleSelect.vue'
 import QxSearchbox from '../QxSearchbox.vue'
 import QxShowPassword from '../QxShowPassword.vue'
-import { checkForm, vQxAutoRows, vQxInputErrors, vQxMarkRequired } from '.'
+import { checkForm, vQxAutoFocus, vQxAutoRows, vQxInputErrors, vQxMarkRequired } from '.'
 import type { ErrorMessages } from './input-errors'
 
 let qx: Services
@@ -94,6 +94,21 @@ test('who sends a form too early is led to the first wrong field, and hears what
   await city.fill('Bergen')
   await userEvent.keyboard('{Enter}')
   expect(send).toHaveBeenCalledTimes(1)
+})
+
+test.each([
+  ['nothing', undefined, 'user'],
+  ['another field', 'password', 'password'],
+])('a form opens with the focus in its field, unless the user has chosen: %s', (_, chosen, id) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  show(() => [
+    withDirectives(h('input', { id: 'user' }), [[vQxAutoFocus]]),
+    h('input', { id: 'password' }),
+  ])
+  if (chosen) document.getElementById(chosen)!.focus()
+  vi.advanceTimersByTime(400)
+  expect(document.activeElement?.id).toBe(id)
 })
 
 test('a text area grows with its text up to its rows, and shrinks again', async () => {

@@ -110,6 +110,8 @@ test('the focus stays in a popup and returns to where it was', async () => {
 test.each<[string, unknown, string, string]>([
   ['a text', 'It failed &amp; stopped', 'Error', 'It failed & stopped'],
   ['nothing', undefined, 'Error', ''],
+  ['escaped tags', 'No &lt;b&gt; or &amp;lt;i&amp;gt; here', 'Error', 'No <b> or <i> here'],
+  ['escaped tags in markup', '<b>No</b> &lt;i&gt; token=&quot;q1', 'Error', 'No <i> token="secret'],
   ['its fields in their order', { error: 'later', message: 'first' }, 'Error', 'first'],
   ['no known field', { code: 3, list: [1] }, 'Error', '{"code":3,"list":[1]}'],
   [
@@ -123,7 +125,7 @@ test.each<[string, unknown, string, string]>([
   qx.$qxUtil.showErrorModal(error)
   const popup = page.getByRole('alertdialog', { name: title })
   await expect.element(popup).toBeVisible()
-  expect(dialogs()[0].querySelector('.qx-popup-body')?.textContent).toBe(text)
+  await expect.poll(() => dialogs()[0].querySelector('.qx-popup-body')?.textContent).toBe(text)
 })
 
 test('the default stands in for errors that say nothing, and some are not shown at all', async () => {
@@ -156,6 +158,28 @@ test('nothing in a text can run, whatever says it', async () => {
   expect(document.body.textContent).toContain('{{ 1 + 1 }}')
   expect(document.querySelector('[onerror]')).toBeNull()
   expect(window).not.toHaveProperty('ran')
+})
+
+test.each(['Arts & Crafts', '<img src="data:,">'])(
+  'a cleaned name stays text: %s',
+  async (name) => {
+    const { $qxText: texts, $qxUtil: util } = qx
+    const cleaned = await texts.formatText(`<b>${texts.escapeHTML(name)}</b>`, true, true)
+    void outcome(util.showConfirm(texts.plainMessage(`Delete ${cleaned}?`)))
+    await expect.element(page.getByRole('alertdialog', { name: `Delete ${name}?` })).toBeVisible()
+  },
+)
+
+test('controls in the text of a question neither answer it nor keep the user from answering', async () => {
+  const answer = outcome(qx.$qxUtil.showConfirm('Delete <button>No, keep it</button>?'))
+  await page.getByRole('button', { name: 'No, keep it' }).click()
+  await page.getByRole('button', { name: 'Cancel' }).click({ timeout: 2000 })
+  expect(await answer).toEqual(['rejected', undefined])
+
+  const message = qx.$qxUtil.showModal('', 'Hello <input required>')
+  await expect.element(page.getByRole('textbox')).toBeVisible()
+  await page.getByRole('button', { name: 'OK' }).click()
+  expect(await message).toBe('')
 })
 
 test('the loading overlay blocks the page until it is dismissed, even before it is there', async () => {
