@@ -13,6 +13,8 @@ export interface RedirectTarget {
 export const redirectState: ViewState = {
   name: 'redirect',
   path: '/redirect',
+  // Screens with open work are asked, and closed, while their own account is still signed in.
+  clearsHistory: true,
   screen: () => import('./redirect.vue'),
 }
 
@@ -22,7 +24,8 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   const current = sites.getCurrentSite()?.getId()
   const toSites = () => navigation.go('qx_login.sites', {}, { root: true })
   if (current && (!siteid || siteid === current)) {
-    await login.openState(state, params || {})
+    // Such as a reminder's screen that the application no longer has.
+    await login.openState(state, params || {}).catch(() => login.goToSiteInitialPage())
     return
   }
   if (!siteid) {

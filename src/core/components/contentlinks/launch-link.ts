@@ -56,6 +56,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
   if (sites.getCurrentSite()) {
     if (!(await confirmOtherSite(qx))) return
     if (!usesBrowser) {
+      if (!(await qx.$qxNavigation.mayLeave())) return
       const reloads = qx.$qxAddonManager.hasRemoteAddonsLoaded() > 0
       if (reloads) qx.$qxApp.storeRedirect(qxCoreNoSiteId, 'qx_login.credentials', params)
       await sites.logout().catch(() => {})
@@ -65,7 +66,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
   if (usesBrowser) {
     await login.confirmAndOpenBrowserForSSOLogin(siteurl, code, service, config?.launchurl)
   } else {
-    await qx.$qxNavigation.go('qx_login.credentials', params)
+    await qx.$qxNavigation.go('qx_login.credentials', params, { force: true })
   }
 }
 

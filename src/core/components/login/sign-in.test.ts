@@ -169,6 +169,36 @@ test('with two accounts on a site, a link asks whose it is, and one can go witho
   await heading('Amara Osei').toBeVisible()
 })
 
+test.each([
+  ['a stored account', true, 'site.essay'],
+  ['a site without an account', false, 'qx_login.credentials'],
+])('a link to %s takes nobody from open work unasked', async (_target, isStored, screen) => {
+  const other = await openPracticeSite()
+  if (isStored) await qx.$qxSitesManager.storeNewSite(other.url, (await other.signIn()).token)
+  await signIn('student')
+  await openScreen('site.welcome')
+  await qx.$qxNavigation.go('site.essay')
+  await page.getByLabelText('Essay').fill('Ponds in winter')
+  const askedIn: unknown[] = []
+  qx.$qxNavigation.current!.hold(() => {
+    askedIn.push(qx.$qxSite.getURL())
+    return qx.$qxUtil.showConfirm('Lose the essay?')
+  })
+  const followLink = async (answer: string) => {
+    qx.$qxContentLinksHelper.handleCustomUrl(`variruzududa://link=${other.url}/essay`)
+    await page.getByRole('button', { name: 'OK' }).click()
+    await expect.element(page.getByText('Lose the essay?')).toBeVisible()
+    await page.getByRole('button', { name: answer }).click()
+  }
+
+  await followLink('Cancel')
+  await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')
+  await followLink('OK')
+  await vi.waitFor(() => expect(qx.$qxSite.getURL()).toBe(isStored ? other.url : undefined))
+  await openScreen(screen)
+  expect(askedIn).toEqual([practiceSite.url, practiceSite.url])
+})
+
 test('a refused sign-up keeps what was typed, and a good one waits for the letter', async () => {
   await heading('Connect to Kelvra').toBeVisible()
   await userEvent.keyboard(`${practiceSite.url}{Enter}`)
@@ -209,7 +239,11 @@ test('a refused sign-up keeps what was typed, and a good one waits for the lette
 test('whoever has not agreed to the policy is asked before they go on', async () => {
   await signIn('leila')
   await heading('Leila Haddad').toBeVisible()
-  await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).rejects.toBeTruthy()
+  await qx.$qxSite
+    .read('core_course_get_contents', { courseid: 2 })
+    .catch((error: unknown) => qx.$qxUtil.showErrorModal(error))
+  await openScreen('qx_login.sitepolicy')
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'I understand and agree' }).click()
   await openScreen('site.welcome')
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()

@@ -127,8 +127,9 @@ export function useSignup(qx: Services, siteurl: string) {
       return
     }
     const $a = values.email.trim()
-    util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
+    // First, so that the message gives the focus back to a screen that is still there.
     await qx.$qxNavigation.back()
+    util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
   }
 
   /** Rejects with what the site has against the account, if it says so. */
