@@ -176,6 +176,16 @@ test('leaving the site loads the page anew when an add-on has run or is about to
   expect(restart).toHaveBeenCalledOnce()
 })
 
+test('what an add-on has registered before it failed does not stay for the next site', async () => {
+  await offer({ half: { script: 'ran.push = () => { ran[0] = "failed"; throw new Error("no") }' } })
+  const qx = start()
+  await qx.$qxApp.ready()
+  await signIn(qx, 'student', site)
+  await vi.waitFor(() => expect(ran[0]).toBe('failed'))
+  await qx.$qxSitesManager.logout()
+  expect(restart).toHaveBeenCalledOnce()
+})
+
 test('an add-on does not run once its user has left', async () => {
   await offer({ good: {} })
   const first = start()

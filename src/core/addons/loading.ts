@@ -35,23 +35,26 @@ export class AddonLoading {
     const styles = await files.getFile(`${folder}/styles.css`).catch(() => undefined)
     if (!mayStart()) throw new Error('The user has left the site.')
     this.#started.add(folder)
+    let modules: Module[]
     try {
       if (texts) await language.registerLanguageFolder(`${address}/lang`)
-      await runScript(this.qx, script)
+      modules = await importModules(script)
     } catch (error) {
       this.#started.delete(folder)
       throw error
     }
+    // It counts even when this fails: what it has registered by then stays in the page.
+    addModules(this.qx.$qxInjector, modules)
     if (styles) linkStyles(styles.toURL())
   }
 }
 
 /** Browsers import nothing from their sandboxed file system, so the script is given by its text. */
-async function runScript(qx: Services, script: string): Promise<void> {
+async function importModules(script: string): Promise<Module[]> {
   const address = URL.createObjectURL(new Blob([script], { type: 'text/javascript' }))
   try {
     const exported = (await import(/* @vite-ignore */ address)) as { default: Module | Module[] }
-    addModules(qx.$qxInjector, [exported.default].flat())
+    return [exported.default].flat()
   } finally {
     URL.revokeObjectURL(address)
   }

@@ -16,7 +16,7 @@ const mostTransfers = 4
 
 /** Brings files from the sites into the pool. No file comes twice at the same time. */
 export class Downloads {
-  readonly #running = new Map<string, Download>()
+  readonly #running = new Map<string, { download: Download; revision: number }>()
   /** The latest goes first: somebody may be waiting for it, while packages take long anyway. */
   readonly #inTurn = limitTo(mostTransfers, 'latest')
 
@@ -53,17 +53,24 @@ export class Downloads {
     const path = this.#target(wanted, entry)
     const id = this.#downloadId(wanted, path)
     const running = this.#running.get(id)
-    if (running) return running
+    if (running && running.revision >= wanted.revision) return running.download
+    if (running) {
+      // An older revision is on its way to the same place.
+      return new Job(async (report) => {
+        await running.download.catch(() => {})
+        return this.fetch(wanted, entry).onProgress(report)
+      })
+    }
     const download: Download = new Job((report) =>
       this.#inTurn(() => this.#bring(wanted, path, report)).finally(() => this.#running.delete(id)),
     )
-    this.#running.set(id, download)
+    this.#running.set(id, { download, revision: wanted.revision })
     return download
   }
 
   /** The download of a file that is under way, if any. */
   findRunning(wanted: WantedFile, entry: PoolEntry | undefined): Download | undefined {
-    return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))
+    return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))?.download
   }
 
   async #bring(wanted: WantedFile, path: string, report: Report): Promise<string> {

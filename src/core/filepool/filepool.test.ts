@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Job } from '@/kernel/job'
-import { qxCoreEventPackageStatusChanged, qxCoreEventQueueEmpty } from '@/core/events'
+import {
+  qxCoreEventOnlineStatusChanged,
+  qxCoreEventPackageStatusChanged,
+  qxCoreEventQueueEmpty,
+} from '@/core/events'
 import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
@@ -123,6 +127,34 @@ test('a download whose connection breaks goes on when there is one again', async
   pool.checkQueueProcessing()
   await arrived
   expect(heard).toEqual(['downloading', 'download'])
+})
+
+test('the queue goes on after a gap in the connection that was too short to be announced', async () => {
+  const { fileurl } = student.file('cells.jpg')
+  await student.practice.fault({ on: 'cells.jpg', speed: 1000, times: 1 })
+  const trigger = qx.$qxEvents.trigger.bind(qx.$qxEvents)
+  vi.spyOn(qx.$qxEvents, 'trigger').mockImplementation((...event) => {
+    if (event[0] !== qxCoreEventOnlineStatusChanged) trigger(...event)
+  })
+  const arrived = pool.addToQueueByUrl(siteId, fileurl)
+  await vi.waitFor(async () => expect(await student.downloadsOf('cells.jpg')).toBe(1))
+  const offline = goOffline()
+  dispatchEvent(new Event('offline'))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  offline.mockRestore()
+  dispatchEvent(new Event('online'))
+  await arrived
+})
+
+test('a newer revision does not make do with the download of an older one', async () => {
+  const { fileurl } = student.file('Checklist.pdf')
+  const newer = fileurl.replace('/content/4/', '/content/5/')
+  await student.practice.fault({ on: 'Checklist.pdf', delay: 300, times: 1 })
+  const first = pool.downloadUrl(siteId, fileurl)
+  await vi.waitFor(async () => expect(await student.downloadsOf('Checklist.pdf')).toBe(1))
+  await Promise.all([first, pool.downloadUrl(siteId, newer), pool.downloadUrl(siteId, newer)])
+  expect(await pool.getFileStateByUrl(siteId, newer)).toBe('downloaded')
+  expect(await student.downloadsOf('Checklist.pdf')).toBe(2)
 })
 
 test('an outdated file is downloaded again, but will do without a connection', async () => {

@@ -34,7 +34,7 @@ import type {
 
 export type * from './types'
 
-/** Milliseconds after the start before the queue takes up its work. */
+/** Milliseconds after the start, or the return of the connection, before the queue takes up its work. */
 const queueDelay = 1000
 
 /**
@@ -396,7 +396,12 @@ export const filepool: Module = {
   },
   run(qx) {
     const start = () => qx.$qxFilepool.checkQueueProcessing()
-    void qx.$qxApp.ready().then(() => qx.$qxClock.after(queueDelay, start))
+    const startSoon = () => qx.$qxClock.after(queueDelay, start)
+    void qx.$qxApp.ready().then(() => {
+      startSoon()
+      // Every gap in the connection stops the queue, also one that is too short to be announced.
+      addEventListener('online', startSoon)
+    })
     qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
       if (isOnline) start()
     })

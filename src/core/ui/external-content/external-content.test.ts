@@ -101,7 +101,7 @@ test('a link opens a file of the site without giving the token away', async () =
   const choose = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl')
   const text = `<a href="${file('Course handbook.pdf').fileurl}">Handbook</a>`
   const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
-  await vi.waitFor(() => expect(choose.mock.settledResults).toHaveLength(1))
+  await vi.waitFor(() => expect(choose).toHaveResolved())
   // The link hears of the choice a moment later.
   await new Promise((resolve) => setTimeout(resolve))
   expect(page.innerHTML).not.toContain('token')

@@ -69,15 +69,18 @@ export function useFileStatus(props: SiteFileProps) {
 
   async function read() {
     const { file, timemodified, canDownload } = props
-    if (!file.filename || canDownload === false) return
     const run = ++newest
+    if (!file.filename || canDownload === false) {
+      Object.assign(status, toStatus(qxCoreNotDownloaded, false))
+      return
+    }
     const url = addressOf(file)
     const state = await pool.getFileStateByUrl(siteId, url, timemodified).catch(() => undefined)
     if (!state || run !== newest) return
     const always = props.alwaysDownload || file.isexternalfile
     Object.assign(status, toStatus(state, site.canDownloadFiles(), always))
     if (!status.isDownloading) status.progress = undefined
-    else await pool.followDownloadByUrl(siteId, url, showProgress)
+    else await pool.followDownloadByUrl(siteId, url, showProgress).catch(() => {})
   }
 
   function showProgress({ loaded, total, lengthComputable }: TransferProgress) {

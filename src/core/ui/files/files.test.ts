@@ -111,6 +111,25 @@ test('a download that fails says so and can be tried again', async () => {
   await expect.element(page.getByText('Downloaded')).toBeVisible()
 })
 
+test('a row that offers no download opens its file at every tap', async () => {
+  const openFile = vi.spyOn(util, 'openFile').mockResolvedValue()
+  const row = showFile(student.file('cells.jpg'), { canDownload: false })
+  for (const times of [1, 2]) {
+    await button('cells.jpg').click()
+    await vi.waitFor(() => expect(openFile).toHaveBeenCalledTimes(times))
+    expect(row.innerText).not.toContain('Download')
+  }
+})
+
+test('a download that the queue does not take can be tried again', async () => {
+  const showError = vi.spyOn(util, 'showErrorModalDefault').mockReturnValue()
+  vi.spyOn(qx.$qxApp.getDB(), 'insert').mockRejectedValue(new Error('The disk is full.'))
+  showFile(student.file('cells.jpg'))
+  await button(/Download/).click()
+  await vi.waitFor(() => expect(showError).toHaveBeenCalled())
+  await expect.element(button(/Download/)).toBeVisible()
+})
+
 test('a record without a name shows nothing', async () => {
   expect(showFile({ fileurl: 'https://school.org/a.pdf' }).textContent).toBe('')
 })

@@ -26,6 +26,8 @@ export function useSiteFile(props: SiteFileProps) {
     await pool
       .addToQueueByUrl(...identity(), undefined, 0, props.file)
       .catch((error) => util.showErrorModalDefault(error, 'qx.core.errordownloading'))
+    // No event tells of a file that the queue has not taken.
+    await read()
   }
 
   async function open() {
