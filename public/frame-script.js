@@ -15,17 +15,32 @@
       return undefined
     }
   }
-  const tell = (message) => parent.postMessage({ qxFrame: message }, '*')
+  // A page does not know how deep in other pages it lies.
+  const tell = (message, above = parent) => {
+    above.postMessage({ qxFrame: message }, '*')
+    if (above !== top) tell(message, above.parent)
+  }
 
-  const open = (url, isElsewhere) => {
+  const open = (url, target) => {
     const [file, rest] = [url.pathname.slice(1), url.search + url.hash]
-    if (isOwn(url)) tell({ file, rest, isElsewhere })
+    if (isOwn(url)) tell({ file, rest, target })
     else tell({ link: url.href })
+  }
+
+  // The browser runs the scripts of links only in pages that have an origin.
+  const run = (url, event) => {
+    if (place === undefined) return
+    event.preventDefault()
+    const script = document.createElement('script')
+    script.text = url.href
+      .slice(url.protocol.length)
+      .replace(/(%[\da-f]{2})+/gi, decodeURIComponent)
+    document.head.appendChild(script).remove()
   }
 
   window.open = (address) => {
     const url = address && resolve(address)
-    if (url) open(url, true)
+    if (url) open(url, '_blank')
     return {}
   }
 
@@ -33,17 +48,14 @@
     const link = event.composedPath().find((target) => target.matches?.('a[href], area[href]'))
     const address = link?.getAttribute('href')
     const url = address && !event.defaultPrevented && resolve(address)
-    if (!url || url.protocol === 'javascript:') return
-    const isElsewhere = /^_(blank|parent|top)$/i.test(link.target)
+    if (!url) return
+    if (url.protocol === 'javascript:') return run(url, event)
+    const wanted = link.target || document.querySelector('base[target]')?.target || ''
+    const target = wanted === window.name || /^_self$/i.test(wanted) ? '' : wanted
     // The browser follows these by itself, but shows no such documents to pages without rights.
     const isEasy = place === undefined ? isOwn(url) : address.startsWith('#')
-    if (isEasy && !isElsewhere && !/\.pdf$/i.test(url.pathname)) return
+    if (isEasy && !target && !/\.pdf$/i.test(url.pathname)) return
     event.preventDefault()
-    open(url, isElsewhere)
-  })
-
-  // Frames within the page can reach the application only through it.
-  addEventListener('message', ({ data, source }) => {
-    if (data?.qxFrame && source !== parent) tell(data.qxFrame)
+    open(url, target)
   })
 }

@@ -108,6 +108,17 @@ test('the menu stands beside the screens and shows what the site offers', async 
   await qx.$qxLang.changeCurrentLanguage('en')
 })
 
+test('a long title leaves room for the badge', async () => {
+  await start(1200)
+  await expect.element(row('Grades')).toBeVisible()
+  Object.assign(grades, {
+    title: 'Grades of this year and of all before',
+    loading: false,
+    badge: 3,
+  })
+  await expect.element(menu().getByText('3')).toBeInViewport({ ratio: 1 })
+})
+
 test('in a small window the menu opens from a button, where there is no way back', async () => {
   await start(400)
   await page.getByRole('button', { name: 'Toggle menu' }).click()

@@ -3,7 +3,7 @@ import { qxFsSitesFolder } from '@/core/files'
 import { encodePath, isOnlineAddress } from '@/core/files/addresses'
 import { getFileExtension, getMimeType, guessExtensionFromUrl } from '@/core/files/types'
 import { qxFilepoolFolder } from '@/core/filepool/records'
-import { PackagePage } from './package-page'
+import { PackagePage, pageType } from './package-page'
 
 /** What a frame loads, and how far it is trusted. */
 export interface FrameSource {
@@ -49,7 +49,7 @@ export async function findPackagePage(
   }
   const script = new URL(`${import.meta.env.BASE_URL}frame-script.js`, document.baseURI).href
   const markup = await new PackagePage(qx.$qxFS, folder, script).read(path)
-  const page = URL.createObjectURL(new Blob([markup], { type: 'text/html' }))
+  const page = URL.createObjectURL(new Blob([markup], { type: pageType }))
   return { address: page + (rest.match(/#[^]*$/)?.[0] ?? ''), sandbox: rights, folder }
 }
 

@@ -42,6 +42,12 @@ const files = {
   'pushy.html': `<title>Pushy</title><script src="run.js"></script><script>
     window.open('https://a.org/advertisement')
   </script>`,
+  'course.html': `<a href="javascript:frames[0].postMessage('go', '*')">Start</a>
+    <iframe src="contents.html"></iframe><iframe name="part" src="notes.txt"></iframe>
+    <script>onload = () => parent.postMessage(['ready'], '*')</script>`,
+  'contents.html': `<base target="part"><a href="part.html">Part</a>
+    <script>onmessage = () => document.links[0].click()</script>`,
+  'part.html': `<script>parent.parent.postMessage([name, parent.length], '*')</script>`,
 }
 
 beforeEach(async () => {
@@ -71,6 +77,7 @@ function show(src: string) {
 }
 
 const addressOf = async (path: string) => (await qx.$qxFS.getFile(path)).toURL()
+const bytesOf = (text: string) => Uint8Array.from(text, (letter) => letter.charCodeAt(0))
 
 test('a downloaded page comes with its files and reaches nothing of the application', async () => {
   const { next } = show(await addressOf(`${folder}/index.html`))
@@ -102,6 +109,27 @@ test('its links stay in the package, or open as all links do', async () => {
   expect(handleLink).toHaveBeenCalledTimes(2)
 })
 
+test('links lead from one inner frame to another, and may run scripts', async () => {
+  const { next, frame } = show(await addressOf(`${folder}/course.html`))
+  await next()
+  await frame.getByText('Start').click()
+  expect(await next()).toEqual(['part', 2])
+})
+
+test.each([
+  ['in UTF-8 without saying so', '<title>Größe</title>', 'Größe'],
+  [
+    'in the encoding that it names',
+    bytesOf('<meta charset="koi8-r"><title>\xc4\xc1</title>'),
+    'да',
+  ],
+  ['in that of old western pages', bytesOf('<title>Größe</title>'), 'Größe'],
+])('a downloaded page is read %s', async (_, markup, title) => {
+  const path = `${folder}/letters.html`
+  await qx.$qxFS.writeFile(path, new Blob([markup, '<script src="run.js"></script>']))
+  expect((await show(await addressOf(path)).next())[0]).toBe(title)
+})
+
 test('a page of the web shows once it is there, or when the user has waited long enough', async () => {
   const spinner = () => document.querySelector('.qx-frame ion-spinner')
   const address = `${practiceSite.url}/info/library.html`
@@ -130,6 +158,17 @@ test('what goes by the name of a document is shown as one in the desktop program
   const frame = await vi.waitFor(() => document.querySelector('iframe') ?? Promise.reject())
   expect(frame.src).toMatch(/^blob:.+#page=2$/)
   expect((await (await fetch(frame.src)).blob()).type).toBe('application/pdf')
+})
+
+test('the spinner ends in time also for a document that has to be fetched first', async () => {
+  vi.spyOn(qx.$qxApp, 'isDesktop').mockReturnValue(true)
+  vi.spyOn(qx.$qxHttp, 'get').mockReturnValue(new Promise(() => {}) as never)
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { root } = show(`${practiceSite.url}/slow.pdf`)
+  expect(root.querySelector('ion-spinner')).not.toBeNull()
+  await vi.advanceTimersByTimeAsync(15_100)
+  expect(root.querySelector('ion-spinner')).toBeNull()
 })
 
 test('a file that is missing is told to the user', async () => {

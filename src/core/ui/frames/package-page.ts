@@ -7,6 +7,9 @@ import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
 /** Stands for the package's folder in addresses; the script of the pages knows it, too. */
 const home = 'https://package.invalid/'
 
+/** Whatever the page says of its encoding: that was true of its file. */
+export const pageType = 'text/html;charset=utf-8'
+
 const fileAttributes = ['src', 'poster', 'data', 'background']
 
 /**
@@ -29,7 +32,8 @@ export class PackagePage {
   /** A trail leads from the page over what it contains to the file that is being read. */
   async #read(trail: string[]): Promise<string> {
     const path = trail.at(-1)!
-    const text = await this.files.readFile(`${this.folder}/${path}`)
+    const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()
+    const text = decodePage(await file.arrayBuffer())
     const page = new DOMParser().parseFromString(text, 'text/html')
     const elements = [...page.querySelectorAll('*')]
     await Promise.all(elements.map((element) => this.#complete(element, trail)))
@@ -74,7 +78,7 @@ export class PackagePage {
 
   async #completeFile(file: File, trail: string[]): Promise<Blob> {
     const { type } = file
-    if (type === 'text/html') return new Blob([await this.#read(trail)], { type })
+    if (type === 'text/html') return new Blob([await this.#read(trail)], { type: pageType })
     if (type !== 'text/css') return file
     return new Blob([await this.#completeCSS(await file.text(), trail)], { type })
   }
@@ -84,4 +88,18 @@ export class PackagePage {
     const loaded = await Promise.all(addresses.map((address) => this.#load(address, trail)))
     return replaceUrlsInCSS(css, (address) => loaded[addresses.indexOf(address)] ?? address)
   }
+}
+
+/** Older pages are not in UTF-8; most of them name their encoding. */
+function decodePage(bytes: ArrayBuffer): string {
+  const western = new TextDecoder('windows-1252').decode(bytes)
+  const named = western.match(/<meta[^>]+charset\s*=\s*["']?([\w-]+)/i)?.[1]
+  for (const encoding of ['utf-8', named]) {
+    try {
+      return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+    } catch {
+      // The bytes are not in this encoding, or nobody knows it.
+    }
+  }
+  return western
 }
