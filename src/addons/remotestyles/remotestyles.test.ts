@@ -4,7 +4,9 @@ import {
   qxCoreLoginSiteCheckedEvent,
   qxCoreLoginSiteUncheckedEvent,
 } from '@/core/components/login/events'
+import { deleteDownloads } from '@/core/components/settings/space'
 import { qxCoreEventLogin } from '@/core/events'
+import { extractUrlsFromCSS } from '@/core/util/html'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
@@ -64,6 +66,20 @@ test('a site that cannot be reached keeps its look when a newer one may be there
   onTestFinished(() => practiceSite.clearFaults())
   await start().$qxApp.ready()
   await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toContain('primary'))
+})
+
+test('the look keeps its pictures when the downloads of the site are deleted', async () => {
+  const qx = start()
+  await qx.$qxApp.ready()
+  const siteId = (await signIn(qx)).getId()
+  await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('url("filesystem:'))
+  await qx.$qxaRemoteStyles.load(siteId)
+
+  await deleteDownloads(qx, siteId)
+  await vi.waitFor(async () => {
+    const [picture] = extractUrlsFromCSS(stylesOf(siteId)!.textContent)
+    await Object.assign(new Image(), { src: picture }).decode()
+  })
 })
 
 test('the kept sheet names the copies of its files, and nothing in it is markup', async () => {

@@ -13,6 +13,10 @@ export interface SpaceUsage {
   freespace: number
 }
 
+interface RemoteStyles {
+  load(siteId: string): Promise<void>
+}
+
 /** What the downloads of every stored account take up, and what is left. */
 export async function measureSpace(qx: Services): Promise<SpaceUsage> {
   const { $qxFilepool: pool, $qxFS: files, $qxSitesManager: manager } = qx
@@ -39,6 +43,8 @@ export async function deleteDownloads(qx: Services, siteId: string): Promise<voi
   await pool.clearFilepool(siteId)
   await pool.clearAllPackagesStatus(siteId)
   await files.removeDir(pool.getFilepoolFolderPath(siteId))
-  // Those of the current site run at this moment, and may show their pictures later.
-  if (qx.$qxSitesManager.isCurrentSite(siteId)) addons.downloadRemoteAddons().catch(() => {})
+  if (!qx.$qxSitesManager.isCurrentSite(siteId)) return
+  // The add-ons and the look of the current site are in use, and go on showing their pictures.
+  const styles = addons.find<RemoteStyles>('$qxaRemoteStyles')
+  void Promise.allSettled([addons.downloadRemoteAddons(), styles?.load(siteId)])
 }
