@@ -1,3 +1,4 @@
+import { tellAll } from '@/kernel/listeners'
 import type { HostChannels, HostFacts, HostOperations } from '../../desktop/host-api.ts'
 import { HostLink, type HostCallOptions, type HostIntroduction } from './host-link'
 
@@ -67,13 +68,7 @@ export class Host {
 
   /** A listener that fails must not end the connection, on which later messages arrive. */
   #tell<K extends Channel>(channel: K, message: HostChannels[K]) {
-    for (const listener of this.#listeners.get(channel) ?? []) {
-      try {
-        listener(message as never)
-      } catch (error) {
-        reportError(error)
-      }
-    }
+    tellAll(this.#listeners.get(channel) ?? [], message as never)
   }
 
   async #listen(link: HostLink): Promise<void> {

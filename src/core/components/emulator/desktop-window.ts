@@ -1,3 +1,4 @@
+import { tellAll } from '@/kernel/listeners'
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
@@ -113,13 +114,6 @@ export class DesktopWindow implements InAppWindow {
   }
 
   #tell(event: InAppWindowEvent, url: string) {
-    for (const listener of this.#listeners.get(event) ?? []) {
-      try {
-        listener({ url })
-      } catch (error) {
-        const log = this.qx.$qxLog.getInstance('$qxEmulatorInAppBrowser')
-        log.error(`A listener of '${event}' failed.`, error)
-      }
-    }
+    tellAll(this.#listeners.get(event) ?? [], { url })
   }
 }
