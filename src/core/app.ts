@@ -78,11 +78,11 @@ export class Application {
    */
   isOnline(address?: string): boolean {
     const type = this.#connection()?.type
+    const hadNetwork = !!sessionStorage.getItem(networkMark)
     if (navigator.onLine || (!!type && type !== 'none' && type !== 'unknown')) {
-      sessionStorage.setItem(networkMark, 'true')
+      if (!hadNetwork) sessionStorage.setItem(networkMark, 'true')
       return true
     }
-    const hadNetwork = !!sessionStorage.getItem(networkMark)
     return !hadNetwork && isOnThisMachine(address ?? this.qx.$qxSite.getURL() ?? '')
   }
 
