@@ -21,17 +21,12 @@ export async function becomeOnlyInstance(
   const address = socketAddress(dataFolder)
   const unlock = await lock(join(dataFolder, 'starting'))
   try {
-    if (await tell(address, args)) return undefined
+    if (await tellRunningInstance(dataFolder, args)) return undefined
     await rm(address, { force: true })
     return await listen(address, onLaterStart)
   } finally {
     await unlock()
   }
-}
-
-/** Hands arguments to the running instance, without becoming it; answers whether there is one. */
-export function tellRunningInstance(dataFolder: string, args: string[]): Promise<boolean> {
-  return tell(socketAddress(dataFolder), args)
 }
 
 /** Others can neither reach a socket in the user's own folder nor make one there. */
@@ -59,9 +54,10 @@ async function lock(folder: string): Promise<() => Promise<void>> {
   }
 }
 
-function tell(address: string, args: string[]): Promise<boolean> {
+/** Hands arguments to the running instance, without becoming it; answers whether there is one. */
+export function tellRunningInstance(dataFolder: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => socket.end(JSON.stringify(args)))
+    const socket = connect(socketAddress(dataFolder), () => socket.end(JSON.stringify(args)))
     socket.resume()
     socket.on('error', () => resolve(false))
     socket.on('close', () => resolve(true))

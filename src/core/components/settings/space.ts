@@ -13,10 +13,6 @@ export interface SpaceUsage {
   freespace: number
 }
 
-interface RemoteStyles {
-  load(siteId: string): Promise<void>
-}
-
 /** What the downloads of every stored account take up, and what is left. */
 export async function measureSpace(qx: Services): Promise<SpaceUsage> {
   const { $qxFilepool: pool, $qxFS: files, $qxSitesManager: manager } = qx
@@ -45,6 +41,6 @@ export async function deleteDownloads(qx: Services, siteId: string): Promise<voi
   await files.removeDir(pool.getFilepoolFolderPath(siteId))
   if (!qx.$qxSitesManager.isCurrentSite(siteId)) return
   // The add-ons and the look of the current site are in use, and go on showing their pictures.
-  const styles = addons.find<RemoteStyles>('$qxaRemoteStyles')
+  const styles = addons.find<Services['$qxaRemoteStyles']>('$qxaRemoteStyles')
   void Promise.allSettled([addons.downloadRemoteAddons(), styles?.load(siteId)])
 }
