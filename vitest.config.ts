@@ -18,7 +18,7 @@ export default mergeConfig(
             setupFiles: [
               'src/testing/clean-storage.ts',
               'src/testing/online.ts',
-              'src/testing/patience.ts',
+              'src/testing/wait-timeout.ts',
             ],
             browser: {
               enabled: true,

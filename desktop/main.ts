@@ -1,12 +1,12 @@
 import { mkdir } from 'node:fs/promises'
-import { Channels } from './channels.ts'
+import { Channels } from './server/channels.ts'
 import { readConfiguration } from './configuration.ts'
 import type { Host } from './host.ts'
-import { dataFolder, profileFolder } from './places.ts'
-import { launch } from './programs.ts'
-import { registerScheme, type Starter } from './scheme.ts'
-import type { Shell } from './shell.ts'
-import { becomeOnlyInstance, tellRunningInstance } from './single-instance.ts'
+import { dataFolder, profileFolder } from './system/places.ts'
+import { launch } from './system/programs.ts'
+import { registerScheme, type Starter } from './system/scheme.ts'
+import type { Shell } from './window/shell.ts'
+import { becomeOnlyInstance, tellRunningInstance } from './system/single-instance.ts'
 
 export interface ProgramOptions extends Starter {
   /** The built page. */
@@ -54,7 +54,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
   try {
     // They take long to load, and a later start, such as by a link, needs neither.
     const { startHost } = await import('./host.ts')
-    const { ChromiumShell } = await import('./chromium-shell.ts')
+    const { ChromiumShell } = await import('./window/chromium-shell.ts')
     host = await startHost({
       configuration,
       pageFolder,

@@ -1,13 +1,13 @@
-import { extract } from './archive.ts'
-import { setBadge } from './badge.ts'
-import type { Operations } from './calls.ts'
-import type { ContentSites } from './content-sites.ts'
-import type { Files } from './files.ts'
-import type { Folder } from './folder.ts'
-import type { Launch } from './programs.ts'
-import type { Shell } from './shell.ts'
-import type { System } from './system.ts'
-import { Transfers } from './transfers.ts'
+import { extract } from './files/archive.ts'
+import { setBadge } from './system/badge.ts'
+import type { Operations } from './server/calls.ts'
+import type { ContentSites } from './server/content-sites.ts'
+import type { Files } from './files/files.ts'
+import type { Folder } from './files/folder.ts'
+import type { Launch } from './system/programs.ts'
+import type { Shell } from './window/shell.ts'
+import type { System } from './system/system.ts'
+import { Transfers } from './network/transfers.ts'
 
 interface Parts {
   appId: string

@@ -71,7 +71,7 @@ function startPracticeSite() {
 }
 
 async function serveForBrowsers() {
-  const { servePage } = await import('../desktop/page-server.ts')
+  const { servePage } = await import('../desktop/server/page-server.ts')
   await servePage(pageFolder, pagePort).catch(({ code, message }) => {
     const isBusy = code === 'EADDRINUSE'
     giveUp(isBusy ? `Port ${pagePort} is taken. KELVRA_PORT chooses another.` : message)

@@ -1,7 +1,7 @@
 import type { Module } from '@/kernel/module'
 import { remoteStyles } from '@/addons/remotestyles'
 import { core } from '@/core'
-import { remoteAddons } from '@/core/addons'
+import { remoteAddons } from '@/core/remote-addons'
 import { contentLinks } from '@/core/components/contentlinks'
 import { emulator } from '@/core/components/emulator'
 import { login } from '@/core/components/login'

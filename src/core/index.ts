@@ -1,7 +1,7 @@
 import type { Module } from '@/kernel/module'
 import { Log } from '@/kernel/log'
 import { Navigation } from '@/kernel/navigation/navigation'
-import { AddonManager } from './addons'
+import { AddonManager } from './remote-addons'
 import { Application } from './app'
 import { background } from './background'
 import { watchConnection } from './connection'
@@ -26,7 +26,7 @@ import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
 import { Texts } from './text'
 import { Overlays } from './ui/overlays/overlays'
-import { UtilitiesService } from './util'
+import { UtilitiesService } from './util-service'
 
 const ground: Module = {
   name: 'qx.core',

@@ -17,7 +17,7 @@ const fallbackLanguage = 'en'
 const ownFolder = 'build/lang'
 
 /** Milliseconds that a file of texts may take, and those until it is asked for again. */
-const patience = 10000
+const loadTimeout = 10000
 const retryTime = 2000
 
 const rightToLeft = ['ar', 'fa', 'he']
@@ -175,7 +175,7 @@ export class Language {
   /** Asks again while a bad connection gives no answer; screens show such texts when they come. */
   async #read(file: string): Promise<void> {
     try {
-      const { data } = await this.qx.$qxHttp.get<Texts>(`${file}.json`, { timeout: patience })
+      const { data } = await this.qx.$qxHttp.get<Texts>(`${file}.json`, { timeout: loadTimeout })
       this.#files.set(file, data)
     } catch (failure) {
       this.#files.set(file, {})

@@ -30,6 +30,11 @@ export class Log implements Logger {
   }
 }
 
+/** A rejection handler for a failure that is ignored on purpose: `work.catch(ignore('log the view'))`. */
+export function ignore(attempt: string): (failure: unknown) => undefined {
+  return (failure) => void console.debug(`Could not ${attempt}:`, failure)
+}
+
 declare module './services' {
   interface Services {
     $qxLog: Log

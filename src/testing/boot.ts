@@ -1,7 +1,7 @@
 import { boot, type Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import { remoteStyles } from '@/addons/remotestyles'
-import { remoteAddons } from '@/core/addons'
+import { remoteAddons } from '@/core/remote-addons'
 import type { Configuration } from '@/core/configuration'
 import configuration from '../../config.json'
 import { modules } from '@/modules'

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { remoteAddons } from '@/core/addons'
+import { remoteAddons } from '@/core/remote-addons'
 import {
   qxCoreLoginSiteCheckedEvent,
   qxCoreLoginSiteUncheckedEvent,

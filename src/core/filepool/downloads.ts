@@ -1,6 +1,6 @@
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import { guessExtensionFromUrl } from '@/core/files/types'
+import { guessExtensionFromUrl } from '@/core/files/mime'
 import type { DownloadedFile } from '@/core/sites/transfers'
 import type { TransferProgress } from '@/core/sites/types'
 import { limitTo } from '@/core/util/promises'

@@ -1,5 +1,5 @@
 import { md5 } from 'js-md5'
-import { guessExtensionFromUrl, removeExtension } from '@/core/files/types'
+import { guessExtensionFromUrl, removeExtension } from '@/core/files/mime'
 import { getLastFileWithoutParams } from '@/core/text/addresses'
 import { safeDecodeURIComponent } from '@/core/text/decoding'
 import { decodeHTML } from '@/core/text/markup'

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { getFileExtension, removeExtension } from '@/core/files/types'
+import { getFileExtension, removeExtension } from '@/core/files/mime'
 import type { ComponentFiles } from './component-files'
 import { getOldFileId } from './ids'
 import { order, qxFilepoolQueueStore } from './queue-items'

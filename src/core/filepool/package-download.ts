@@ -2,7 +2,7 @@ import { Job } from '@/kernel/job'
 import { qxCoreDownloaded, qxCoreDownloading } from '@/core/constants'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TransferProgress } from '@/core/sites/types'
-import type { Filepool } from '.'
+import type { Filepool } from './filepool'
 import { getPackageId, getRevisionFromFileList, getTimemodifiedFromFileList } from './ids'
 import type { ComponentId, ContentFile, PackageProgress, PackageRecord } from './types'
 

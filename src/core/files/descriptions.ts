@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { ucFirst } from '@/core/text/display'
 import type { Entry } from './entries'
-import { getExtension, getFileExtension, getMimeType, getMimetypeType } from './types'
+import { getExtension, getFileExtension, getMimeType, getMimetypeType } from './mime'
 
 /** What is known of a file; a text is its MIME type. */
 export type DescribedFile = string | Entry | { filename?: string; mimetype?: string }

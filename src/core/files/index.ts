@@ -16,7 +16,7 @@ import { FileKinds } from './kinds'
 import { cleanFileName, freeFileName } from './names'
 import * as paths from './paths'
 import { readFileData, readFormats } from './reading'
-import { removeExtension } from './types'
+import { removeExtension } from './mime'
 
 /** The folder that holds one folder a site. */
 export const qxFsSitesFolder = 'sites'

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { getMimetypeDescription, getTranslatedGroupName, type DescribedFile } from './descriptions'
-import * as types from './types'
+import * as types from './mime'
 
 /** Answers what kind of file something is. */
 export class FileKinds {

@@ -1,6 +1,6 @@
 import { removeSpecialCharactersForFiles } from '@/core/text/addresses'
 import { safeDecodeURIComponent } from '@/core/text/decoding'
-import { getFileExtension } from './types'
+import { getFileExtension } from './mime'
 
 /** A file name without what file systems refuse or addresses would misread. */
 export function cleanFileName(name: string): string {

@@ -1,4 +1,4 @@
-import { getFileExtension, getMimeType } from './types'
+import { getFileExtension, getMimeType } from './mime'
 
 /** How contents are given: as text, as an address that holds them, as a text of bytes, as bytes. */
 export const readFormats = { text: 0, dataUrl: 1, binaryString: 2, arrayBuffer: 3 } as const

@@ -71,7 +71,7 @@ export class SiteRequests {
       if (preSets.saveToCache ?? true) await this.#save(id, answer, preSets)
       return answer
     } catch (failure) {
-      if (isMarker(failure)) return this.#heed(failure, data)
+      if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
       const cached = (preSets.emergencyCache ?? true) && (await this.#findOld(id, preSets))
       return cached ? (cached.data as T) : Promise.reject(failure)
     }
@@ -87,7 +87,7 @@ export class SiteRequests {
     try {
       return await this.#send<T>(method, data, preSets, false)
     } catch (failure) {
-      return isMarker(failure) ? this.#heed(failure, data) : Promise.reject(failure)
+      return isMarker(failure) ? this.#raiseAccountEvent(failure, data) : Promise.reject(failure)
     }
   }
 
@@ -99,7 +99,7 @@ export class SiteRequests {
         const isOutdated = failure === qxCoreSessionExpired && target.token !== this.site.getToken()
         return isOutdated
           ? follow(this.upload(uri, options), report, signal)
-          : this.#heed(failure, {})
+          : this.#raiseAccountEvent(failure, {})
       }),
     )
   }
@@ -147,7 +147,7 @@ export class SiteRequests {
   }
 
   /** Tells the application what the site wants, and the caller why there is no answer. */
-  #heed(marker: ErrorMarker, params: CallParams): Promise<never> {
+  #raiseAccountEvent(marker: ErrorMarker, params: CallParams): Promise<never> {
     const siteid = this.site.getId()
     if (marker === qxCoreUnicodeNotSupported) this.#cleanUnicode = true
     // While somebody signs in, the sign-in itself shows what is wrong.

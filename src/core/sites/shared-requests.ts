@@ -7,8 +7,8 @@ interface Ongoing {
 export class SharedRequests {
   readonly #ongoing = new Map<string, Ongoing>()
 
-  /** One that never settles is shared for `patience` milliseconds only. */
-  constructor(private readonly patience: number) {}
+  /** One that never settles is shared for `timeout` milliseconds only. */
+  constructor(private readonly timeout: number) {}
 
   async share<T>(key: string, request: () => Promise<T>): Promise<T> {
     const ongoing = this.#ongoing.get(key) ?? this.#start(key, request)
@@ -24,7 +24,7 @@ export class SharedRequests {
       clearTimeout(timer)
       if (this.#ongoing.get(key) === ongoing) this.#ongoing.delete(key)
     }
-    const timer = setTimeout(forget, this.patience)
+    const timer = setTimeout(forget, this.timeout)
     ongoing.answer.then(forget, forget)
     return ongoing
   }

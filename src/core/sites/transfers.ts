@@ -1,7 +1,7 @@
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
-import { getExtension, getFileExtension, removeExtension } from '@/core/files/types'
+import { getExtension, getFileExtension, removeExtension } from '@/core/files/mime'
 import { explainCode, type Failure } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from './types'
 

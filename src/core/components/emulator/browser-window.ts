@@ -1,6 +1,10 @@
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
-import type { InAppWindow, InAppWindowEvent, InAppWindowListener } from '@/core/util/in-app-window'
+import type {
+  InAppWindow,
+  InAppWindowEvent,
+  InAppWindowListener,
+} from '@/core/util-service/in-app-window'
 
 const watchInterval = 500
 

@@ -2,7 +2,11 @@ import { tellAll } from '@/kernel/listeners'
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
-import type { InAppWindow, InAppWindowEvent, InAppWindowListener } from '@/core/util/in-app-window'
+import type {
+  InAppWindow,
+  InAppWindowEvent,
+  InAppWindowListener,
+} from '@/core/util-service/in-app-window'
 
 /** On Linux nothing hands the application's own addresses back, so that this window looks for them. */
 const loginUserAgent = 'Mozilla/5.0 (iPad) AppleWebKit/603.3.8 (KHTML, like Gecko) Mobile/14G60'

@@ -1,11 +1,11 @@
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
-import { getFileExtension, getMimeType } from '@/core/files/types'
+import { getFileExtension, getMimeType } from '@/core/files/mime'
 import type { TransferProgress } from '@/core/sites/types'
-import { BrowserCarrier } from './browser-carrier'
-import type { Carrier, UploadAnswer } from './carrier'
-import { DesktopCarrier } from './desktop-carrier'
+import { BrowserTransport } from './browser-transport'
+import type { Transport, UploadAnswer } from './transport'
+import { DesktopTransport } from './desktop-transport'
 import { takeCredentials } from './url-credentials'
 
 export interface UploadOptions {
@@ -27,11 +27,11 @@ const foreignHeaders = ['connection', 'content-type']
 
 /** Downloads to and uploads from the application's files. Fails with a `TransferError`. */
 export class EmulatorFileTransfer {
-  readonly #carrier: Carrier
+  readonly #transport: Transport
 
   constructor(private readonly qx: Services) {
     const { $qxHost: host, $qxFS: files } = qx
-    this.#carrier = host.isAvailable ? new DesktopCarrier(host) : new BrowserCarrier(files)
+    this.#transport = host.isAvailable ? new DesktopTransport(host) : new BrowserTransport(files)
   }
 
   /** Leaves a file that is there already as it was, unless the site answers with success. */
@@ -47,7 +47,7 @@ export class EmulatorFileTransfer {
         headers: { ...headers, ...address.headers },
         path: await this.qx.$qxFS.getFullPath(path),
       }
-      await this.#carrier.receive(request, { report, signal })
+      await this.#transport.receive(request, { report, signal })
       return this.qx.$qxFS.getFile(path)
     })
   }
@@ -75,7 +75,7 @@ export class EmulatorFileTransfer {
         name,
         type: getMimeType(getFileExtension(name)) ?? options.mimeType ?? '',
       } as const
-      return this.#carrier.send(request, { report, signal })
+      return this.#transport.send(request, { report, signal })
     })
   }
 }

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { InAppWindow } from '@/core/util/in-app-window'
+import type { InAppWindow } from '@/core/util-service/in-app-window'
 import { BrowserWindow } from './browser-window'
 import { DesktopWindow } from './desktop-window'
 

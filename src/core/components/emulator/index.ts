@@ -6,7 +6,7 @@ import { EmulatorFileTransfer } from './file-transfer'
 import { EmulatorFile } from './files'
 import { EmulatorGlobalization } from './globalization'
 import { EmulatorHelper } from './helper'
-import { hostTransport } from './host-transport'
+import { hostTransport } from './host-requests'
 import { EmulatorInAppBrowser } from './in-app-browser'
 import {
   EmulatorLocalNotifications,

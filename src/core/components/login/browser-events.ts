@@ -1,6 +1,9 @@
 import type { Services } from '@/kernel/services'
 import { getUrlProtocol } from '@/core/text/addresses'
-import { qxCoreEventInAppBrowserExit, qxCoreEventInAppBrowserLoadStart } from '@/core/util/opening'
+import {
+  qxCoreEventInAppBrowserExit,
+  qxCoreEventInAppBrowserLoadStart,
+} from '@/core/util-service/opening'
 import type { AccountEvents } from './account-events'
 import type { BrowserLogin } from './browser-login'
 

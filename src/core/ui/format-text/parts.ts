@@ -34,7 +34,7 @@ export class TextParts {
   }
 
   /** Attaches the reactions to a text, and answers where its components belong. */
-  bringToLife(text: Element): PlacedComponent[] {
+  hydrate(text: Element): PlacedComponent[] {
     const components: PlacedComponent[] = []
     for (const element of text.querySelectorAll<HTMLElement>(`[${attribute}]`)) {
       const part = this.#parts.get(element.getAttribute(attribute) ?? '')

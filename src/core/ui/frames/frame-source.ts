@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { qxFsSitesFolder } from '@/core/files'
 import { encodePath, isOnlineAddress } from '@/core/files/addresses'
-import { getFileExtension, getMimeType, guessExtensionFromUrl } from '@/core/files/types'
+import { getFileExtension, getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
 import { qxFilepoolFolder } from '@/core/filepool/records'
 import { PackagePage, pageType } from './package-page'
 

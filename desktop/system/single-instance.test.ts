@@ -1,0 +1,43 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { connect } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { becomeOnlyInstance } from './single-instance.ts'
+import { temporaryFolder } from '../testing/temporary-folder.ts'
+
+test('the first start goes on and hears the arguments of later ones', async () => {
+  const folder = await temporaryFolder()
+  const onLaterStart = vi.fn()
+  const starts = await Promise.all(
+    ['a', 'b', 'c'].map((name) => becomeOnlyInstance(folder, [name], onLaterStart)),
+  )
+  const running = starts.filter((server) => server !== undefined)
+  onTestFinished(() => void running.forEach((server) => server.close()))
+  expect(running).toHaveLength(1)
+
+  const url = 'variruzududa://token=ž'
+  expect(await becomeOnlyInstance(folder, [url], onLaterStart)).toBeUndefined()
+  await vi.waitFor(() => expect(onLaterStart).toHaveBeenCalledTimes(3))
+  expect(onLaterStart).toHaveBeenLastCalledWith([url])
+})
+
+test.skipIf(process.platform === 'win32')('outlives a later start that broke off', async () => {
+  const folder = await temporaryFolder()
+  const onLaterStart = vi.fn()
+  const server = await becomeOnlyInstance(folder, [], onLaterStart)
+  onTestFinished(() => void server?.close())
+  connect(`${folder}socket`).end('["variru').resume()
+  await vi.waitFor(() => expect(onLaterStart).toHaveBeenCalledWith([]))
+})
+
+test.skipIf(process.platform === 'win32')(
+  'takes the place of an instance that crashed',
+  async () => {
+    const folder = await temporaryFolder()
+    const crash = `require('net').createServer().listen('socket', () => process.kill(process.pid, 9))`
+    spawnSync(process.execPath, ['-e', crash], { cwd: folder })
+    expect(existsSync(`${folder}socket`)).toBe(true)
+    const server = await becomeOnlyInstance(folder, [], () => {})
+    expect(server?.close()).toBeDefined()
+  },
+)

@@ -1,0 +1,65 @@
+import { writeFileSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+import { expect, test, vi } from 'vitest'
+import { Folder } from '../files/folder.ts'
+import { System } from './system.ts'
+import { temporaryFolder } from '../testing/temporary-folder.ts'
+
+async function setUp(launch = vi.fn(async (..._command: string[]) => true)) {
+  const root = await temporaryFolder()
+  return { root, launch, system: new System(new Folder(root), 'variruzududa', launch, 'linux') }
+}
+
+test.each(['100% #1 what?.pdf', 'Ünï cödé.pdf', '-e.pdf', 'a%20b.pdf'])(
+  'opens %s, however its address is written',
+  async (name) => {
+    const { root, launch, system } = await setUp()
+    writeFileSync(root + name, '')
+    const address = pathToFileURL(root + name).href
+    for (const item of [name, root + name, `file://${root}${name}`, address]) {
+      launch.mockClear()
+      expect(await system.openItem(item)).toBe(true)
+      expect(launch.mock.calls).toEqual([['xdg-open', address]])
+    }
+  },
+)
+
+test('shows a file in its folder when nothing opens it', async () => {
+  const { root, launch, system } = await setUp()
+  writeFileSync(`${root}a.xyz`, '')
+  launch.mockResolvedValueOnce(false)
+  expect(await system.openItem('a.xyz')).toBe(true)
+  expect(launch.mock.calls.map(([command]) => command)).toEqual(['xdg-open', 'gdbus'])
+  launch.mockResolvedValue(false)
+  expect(await system.openItem('a.xyz')).toBe(false)
+})
+
+test.each(['Homework.pdf.EXE', 'game.pyw'])('starts no program that came as %s', async (name) => {
+  const { root, launch, system } = await setUp()
+  writeFileSync(root + name, '')
+  expect(await system.openItem(name)).toBe(true)
+  expect(launch.mock.calls.map(([command]) => command)).toEqual(['gdbus'])
+})
+
+test('opens nothing outside the application’s folder, and nothing that is missing', async () => {
+  const { launch, system } = await setUp()
+  for (const item of ['/etc/hostname', 'file:///etc/hostname', '../x', 'missing.pdf']) {
+    expect(await system.openItem(item)).toBe(false)
+    expect(await system.showInFolder(item)).toBe(false)
+  }
+  expect(launch).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['https://site.example/a b', 'https://site.example/a%20b'],
+  ['mailto:teacher@site.example', 'mailto:teacher@site.example'],
+  ['variruzududa://link=1', 'variruzududa://link=1'],
+  ['file:///etc/hostname', undefined],
+  ['javascript:alert(1)', undefined],
+  ['ms-settings:x', undefined],
+  ['no address', undefined],
+])('hands %s to the system: %s', async (url, opened) => {
+  const { launch, system } = await setUp()
+  expect(await system.openExternal(url)).toBe(!!opened)
+  expect(launch.mock.calls).toEqual(opened ? [['xdg-open', opened]] : [])
+})

@@ -1,0 +1,50 @@
+import type { FileEntry } from '@/core/files/entries'
+import { TransferError } from '@/core/files/errors'
+import type { TransferProgress } from '@/core/sites/types'
+
+export interface FileRequest {
+  url: string
+  headers: Record<string, string>
+  /** Where the file goes. */
+  path: string
+}
+
+export interface FormRequest {
+  url: string
+  method: 'POST' | 'PUT'
+  headers: Record<string, string>
+  /** Text fields that go before the file. */
+  params: Record<string, string>
+  file: FileEntry
+  /** The form field that carries the file. */
+  field: string
+  /** The name and MIME type that the site hears. */
+  name: string
+  type: string
+}
+
+export interface UploadAnswer {
+  /** Bytes of the file. */
+  bytesSent: number
+  responseCode: number
+  response: string
+}
+
+export interface Listener {
+  report(progress: TransferProgress): void
+  signal: AbortSignal
+}
+
+/** Moves files between this machine and sites. Fails with a `TransferError`. */
+export interface Transport {
+  /** Writes the file only when the site has answered with success. */
+  receive(request: FileRequest, listener: Listener): Promise<void>
+  /** Answers whatever the site says, also when it refuses the file. */
+  send(request: FormRequest, listener: Listener): Promise<UploadAnswer>
+}
+
+/** The failure that an answer with an error status stands for. */
+export function refusedAnswer(status: number, statusText: string): TransferError {
+  const code = status === 404 ? TransferError.FILE_NOT_FOUND_ERR : TransferError.CONNECTION_ERR
+  return new TransferError(code, status, statusText)
+}

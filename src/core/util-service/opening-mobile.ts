@@ -1,0 +1,63 @@
+import { isPlatform } from '@ionic/vue'
+import type { Services } from '@/kernel/services'
+import type { InAppWindow } from './in-app-window'
+import { getFileExtension, getMimeType } from '@/core/files/mime'
+import { safeDecodeURIComponent } from '@/core/text/decoding'
+
+/** What the shell of a phone puts into the page for handing files to other programs. */
+interface PhoneWindow {
+  /** Android: has the user's program for a MIME type show an address. */
+  startActivity?(intent: { action: string; url: string; type?: string }): Promise<unknown>
+  /** iOS: shows a file, given as an encoded address. */
+  openDocument?(address: string): Promise<unknown>
+}
+
+const phone = window as PhoneWindow
+
+export async function openFileOnPhone(qx: Services, path: string): Promise<void> {
+  if (phone.startActivity) {
+    const extension = getFileExtension(path)
+    const type = getMimeType(extension)
+    const problem = extension ? 'erroropenfilenoapp' : 'erroropenfilenoextension'
+    return startView(qx, path, type, `qx.core.${problem}`)
+  }
+  const isOpened = await phone.openDocument?.(encodeBelow(await qx.$qxFS.getBasePath(), path)).then(
+    () => true,
+    () => false,
+  )
+  if (!isOpened) window.open(path, '_system')
+}
+
+export async function openOnlineFileOnPhone(qx: Services, url: string): Promise<void> {
+  if (!phone.startActivity) return void window.open(url, '_blank')
+  const type = await qx.$qxUtil.getMimeTypeFromUrl(url).catch(() => '')
+  if (!type) return qx.$qxLang.translateAndReject('qx.core.erroropenfilenoextension')
+  return startView(qx, url, type, 'qx.core.erroropenfilenoapp')
+}
+
+/** The phone's in-app browser stands behind `window.open`, and takes its options as features. */
+export function openInAppOnPhone(url: string, options: Record<string, string>): InAppWindow {
+  const hidesLocation = isPlatform('ios') && url.startsWith('file://')
+  const all = { enableViewPortScale: 'yes', ...(hidesLocation && { location: 'no' }), ...options }
+  const features = Object.entries(all).map(([name, value]) => `${name}=${value}`)
+  return window.open(url, '_blank', features.join(',')) as unknown as InAppWindow
+}
+
+async function startView(
+  qx: Services,
+  url: string,
+  type: string | undefined,
+  problem: string,
+): Promise<void> {
+  try {
+    await phone.startActivity?.({ action: 'android.intent.action.VIEW', url, type })
+  } catch {
+    return qx.$qxLang.translateAndReject(problem)
+  }
+}
+
+/** Encodes what follows the folder as one piece, slashes included, as iOS wants it. */
+function encodeBelow(folder: string, path: string): string {
+  if (!path.startsWith(folder)) return path
+  return folder + encodeURIComponent(safeDecodeURIComponent(path.slice(folder.length)))
+}

@@ -1,0 +1,15 @@
+/** Lets only the newest of overlapping asynchronous runs publish its result. */
+export class Latest {
+  #run = 0
+
+  /** Starts a run and supersedes the earlier ones. The returned test tells whether it still counts. */
+  begin(): () => boolean {
+    const run = ++this.#run
+    return () => run === this.#run
+  }
+
+  /** Supersedes every run that is under way. */
+  cancel() {
+    this.#run++
+  }
+}
