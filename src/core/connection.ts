@@ -1,32 +1,33 @@
 import type { Services } from '@/kernel/services'
 import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged } from './events'
 
-/** Signals that come shortly after another are not announced one by one. */
-const quietTime = 5000
+/** Milliseconds after a browser event in which further ones are not announced one by one. */
+const throttleTime = 5000
 const announcementDelay = 1000
 
 /**
- * Announces when the connection comes and goes. When a quiet time ends with another state than the
- * one announced last, that state is announced too.
+ * Triggers the online status events, throttled. If the status at the end of the interval differs
+ * from the last one announced, it is announced too.
  */
 export function watchConnection(qx: Services) {
-  let announced = qx.$qxApp.isOnline()
-  let isQuiet = false
+  let isThrottled = false
+  let hasMissedChange = false
 
   const announce = (online: boolean) => {
-    announced = online
     if (online) qx.$qxEvents.trigger(qxCoreEventOnline)
     qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, online)
   }
-  const take = (online: boolean) => {
-    if (isQuiet) return
-    isQuiet = true
+  const onChange = (online: boolean) => {
+    hasMissedChange = isThrottled
+    if (isThrottled) return
+    isThrottled = true
     setTimeout(() => announce(online), announcementDelay)
     setTimeout(() => {
-      isQuiet = false
-      if (qx.$qxApp.isOnline() !== announced) take(!announced)
-    }, quietTime)
+      isThrottled = false
+      const isOnline = qx.$qxApp.isOnline()
+      if (isOnline !== online || (isOnline && hasMissedChange)) onChange(isOnline)
+    }, throttleTime)
   }
-  window.addEventListener('online', () => take(true))
-  window.addEventListener('offline', () => take(false))
+  window.addEventListener('online', () => onChange(true))
+  window.addEventListener('offline', () => onChange(false))
 }

@@ -1,35 +1,35 @@
 import { markRaw } from 'vue'
 import type { ServiceClass, Services } from './services'
 
-/** Makes each service on first use and keeps it for the rest of the run. */
+/** Creates each service lazily, as a singleton. */
 export class Injector {
-  /** The view that every service receives: one getter a service. */
+  /** The typed view that every service receives, with one getter per service. */
   readonly services = markRaw({}) as Services
 
-  /** The names of the modules that are part of the application by now. */
+  /** The names of the modules added so far. */
   readonly modules = new Set<string>()
 
   addServices(classes: Record<string, ServiceClass>) {
     for (const [name, Service] of Object.entries(classes)) {
-      this.#define(name, { get: () => this.#keep(name, new Service(this.services)) })
+      this.#define(name, { get: () => this.#cache(name, new Service(this.services)) })
     }
   }
 
   addValues(values: Record<string, unknown>) {
-    for (const [name, value] of Object.entries(values)) this.#keep(name, value)
+    for (const [name, value] of Object.entries(values)) this.#cache(name, value)
   }
 
   has(name: string): boolean {
     return Object.hasOwn(this.services, name)
   }
 
-  /** Looks a service up by text; a name that no module declared throws. */
+  /** Looks a service up by name. Throws when no module declared it. */
   get(name: string): unknown {
     if (!this.has(name)) throw new Error(`There is no service '${name}'.`)
     return this.services[name as keyof Services]
   }
 
-  #keep<T>(name: string, value: T): T {
+  #cache<T>(name: string, value: T): T {
     this.#define(name, { value })
     return value
   }

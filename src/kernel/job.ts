@@ -1,8 +1,9 @@
-import { tellAll } from './listeners'
+import { ignore } from './log'
+import { notifyAll } from './listeners'
 
 /**
- * Work that takes a while and tells how far it is: a promise that latecomers can join and still
- * hear the progress of. A failure that nobody waits for stays quiet.
+ * A promise with progress and cancellation. Late subscribers get the latest progress at once. A
+ * failure that nobody awaits is no unhandled rejection.
  */
 export class Job<T, P = unknown> implements PromiseLike<T> {
   readonly #outcome: Promise<T>
@@ -13,13 +14,13 @@ export class Job<T, P = unknown> implements PromiseLike<T> {
   constructor(work: (report: (progress: P) => void, signal: AbortSignal) => Promise<T> | T) {
     const report = (progress: P) => {
       this.#latest = { progress }
-      tellAll(this.#listeners, progress)
+      notifyAll(this.#listeners, progress)
     }
     this.#outcome = (async () => work(report, this.#abort.signal))()
-    this.#outcome.catch(() => {}).finally(() => this.#listeners.clear())
+    this.#outcome.catch(ignore('finish a job')).finally(() => this.#listeners.clear())
   }
 
-  /** Calls the listener with the latest progress, when there is any, and with all that follows. */
+  /** Subscribes to progress, replaying the latest value if there is one. */
   onProgress(listener: ((progress: P) => void) | undefined): this {
     if (listener) {
       this.#listeners.add(listener)
@@ -28,7 +29,7 @@ export class Job<T, P = unknown> implements PromiseLike<T> {
     return this
   }
 
-  /** Asks the work to stop; whether and how it fails then is up to the work. */
+  /** Aborts the work's signal. The work decides whether and how it then fails. */
   abort() {
     this.#abort.abort()
   }

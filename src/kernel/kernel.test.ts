@@ -14,7 +14,7 @@ test('every module is configured before the first one runs', () => {
   expect(order).toEqual(['configure a', 'configure b', 'run a', 'run b'])
 })
 
-test('texts stand for services and their bound members', () => {
+test('strings resolve to services and their bound methods', () => {
   class Counter {
     step = 2
     next() {
@@ -29,22 +29,22 @@ test('texts stand for services and their bound members', () => {
   expect(() => resolveObject(qx, '$missing')).toThrow()
 })
 
-test('a latecomer hears the latest progress of a job and its result', async () => {
+test('a late subscriber gets the latest progress of a job and its result', async () => {
   const done = Promise.withResolvers<string>()
   const job = new Job<string, number>((report) => {
     report(1)
     return done.promise
   })
-  const heard = vi.fn()
-  job.onProgress(heard)
+  const listener = vi.fn()
+  job.onProgress(listener)
   done.resolve('file')
   expect(await job).toBe('file')
-  expect(heard.mock.calls).toEqual([[1]])
+  expect(listener.mock.calls).toEqual([[1]])
 })
 
 test('a listener that fails stops neither the job nor the other listeners', async () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue()
-  const heard = vi.fn()
+  const listener = vi.fn()
   const job = new Job<string, number>(async (report) => {
     await Promise.resolve()
     report(1)
@@ -53,7 +53,7 @@ test('a listener that fails stops neither the job nor the other listeners', asyn
   job.onProgress(() => {
     throw new Error('Broken screen')
   })
-  expect(await job.onProgress(heard)).toBe('file')
-  expect(heard).toHaveBeenCalledWith(1)
+  expect(await job.onProgress(listener)).toBe('file')
+  expect(listener).toHaveBeenCalledWith(1)
   logged.mockRestore()
 })

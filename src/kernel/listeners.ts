@@ -1,8 +1,8 @@
-/** Tells every listener; one that fails disturbs neither the others nor whoever tells. */
-export function tellAll<T>(listeners: Iterable<(news: T) => void>, news: T) {
+/** Calls every listener. An exception is logged and affects neither the others nor the caller. */
+export function notifyAll<T>(listeners: Iterable<(event: T) => void>, event: T) {
   for (const listener of listeners) {
     try {
-      listener(news)
+      listener(event)
     } catch (error) {
       console.error(error)
     }

@@ -1,6 +1,6 @@
 type Level = 'debug' | 'info' | 'warn' | 'error'
 
-/** Writes lines in the name of one part of the application. */
+/** A logger that prefixes its messages with a name. */
 export type Logger = Record<Level, (message: unknown, ...more: unknown[]) => void>
 
 export class Log implements Logger {

@@ -1,20 +1,20 @@
 import { Injector } from './injector'
 import type { ServiceClass, Services } from './services'
 
-/** What a feature hands over to become part of the application. */
+/** A feature's contribution to the application. */
 export interface Module {
   /** Such as `qx.addons.mod_forum`. */
   name: string
   services?: Record<string, ServiceClass>
-  /** Declares stores, route states, handlers and start-up processes. Nothing runs yet. */
+  /** Registers stores, route states, handlers and start-up processes. Starts no work. */
   configure?(qx: Services): void
-  /** Registers periodic tasks and observers. Every module is configured by now. */
+  /** Registers periodic tasks and observers, after every module has been configured. */
   run?(qx: Services): void
 }
 
 /**
- * Joins the modules into one application. `values` are ready-made services such as the
- * configuration; they win over those of the modules.
+ * Assembles the application from modules. `values` are ready-made services, such as the
+ * configuration, and override those of the modules.
  */
 export function boot(modules: Module[], values: Record<string, unknown> = {}): Services {
   const injector = new Injector()
@@ -22,7 +22,7 @@ export function boot(modules: Module[], values: Record<string, unknown> = {}): S
   return injector.services
 }
 
-/** Adds modules to an application, also to one that is running already. */
+/** Adds modules at boot or, for remote add-ons, to a running application. */
 export function addModules(
   injector: Injector,
   modules: Module[],

@@ -1,14 +1,14 @@
 import type { Services } from './services'
 
-/** A value itself, or a text that names a service or one of its members ("$qxApp.initProcess"). */
+/** A value, or a string that names a service or one of its members ("$qxApp.initProcess"). */
 export type Resolvable<T> = T | string
 
-/** A handler, a function that makes it, or a text that names either. */
+/** A handler, a factory for it, or a string that names either. */
 export type HandlerSource<H> = Resolvable<H | (() => H)>
 
 /**
- * Finds what a resolvable stands for. Members come bound to their service. With `instantiate` a
- * function is called once and its result is the answer.
+ * Resolves a `Resolvable`, binding a method to its service. With `instantiate`, a function is
+ * treated as a factory and called.
  */
 export function resolveObject(qx: Services, input: unknown, instantiate = false): unknown {
   let found = typeof input === 'string' ? lookUp(qx, input) : input

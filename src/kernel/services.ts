@@ -3,8 +3,8 @@
  *
  *   declare module '@/kernel/services' { interface Services { $qxEvents: Events } }
  *
- * A service receives this view in its constructor and asks it for others when it needs them,
- * so that services may need each other.
+ * A service receives this view in its constructor and looks others up lazily, so circular
+ * dependencies are fine.
  */
 // eslint-disable-next-line @typescript-eslint/no-empty-object-type -- filled by the modules
 export interface Services {}

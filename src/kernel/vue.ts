@@ -3,7 +3,7 @@ import type { Services } from './services'
 
 const servicesKey: InjectionKey<Services> = Symbol('services')
 
-/** An application, or a component that gives services of its own to those inside it. */
+/** A Vue app, or a component that overrides the services for its descendants. */
 interface Provider {
   provide(key: InjectionKey<Services>, services: Services): unknown
 }
@@ -15,6 +15,6 @@ export function provideServices(provider: Provider, services: Services) {
 /** The application's services, for components. */
 export function useServices(): Services {
   const services = inject(servicesKey)
-  if (!services) throw new Error('The component stands outside the application.')
+  if (!services) throw new Error('No services were provided to this component.')
   return services
 }

@@ -1,18 +1,18 @@
-/** Long waits are cut into pieces, so that a machine that slept meanwhile is not late by its sleep. */
-const longestPiece = 60000
+/** Timers pause while the machine sleeps, so long delays are split and checked against the time. */
+const maxTimerDelay = 60000
 
-/** The time, as everything that works on a schedule knows it. Tests put their own in its place. */
+/** The time source and timers of all scheduled work. Tests replace it with a fake. */
 export class Clock {
   /** Milliseconds since the epoch. */
   now(): number {
     return Date.now()
   }
 
-  /** Calls back once, after a wait of any length. Answers a function that calls the wait off. */
+  /** Like `setTimeout`, for a delay of any length. Returns a function that cancels the timer. */
   after(ms: number, callback: () => void): () => void {
     let timer = 0
     const wait = (left: number) => {
-      const piece = Math.min(left, longestPiece)
+      const piece = Math.min(left, maxTimerDelay)
       const begin = this.now()
       timer = window.setTimeout(() => {
         // A clock that was set back does not make the wait longer.

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import {
@@ -22,14 +23,14 @@ import { SyncBlock } from './sync-block'
 import { qxCoreSynchronizationStore, qxCoreSynchronizationWarningsStore } from './synchroniser'
 import { WebWorkers } from './workers'
 
-/** Where a phone's shell and the page meet. */
+/** The globals that a native mobile shell shares with the page. */
 interface DeviceWindow {
   localNotifications?: NotificationCentre
-  /** Called with every address that opens the application. */
+  /** Called with every URL that opens the application. */
   handleOpenURL?: (url: string) => void
 }
 
-/** What the application does without being asked: on a schedule, or when something calls it from outside. */
+/** Periodic tasks, synchronisation, local notifications, launch URLs and web workers. */
 export const background: Module = {
   name: 'qx.core.background',
   services: {
@@ -60,9 +61,14 @@ export const background: Module = {
     })
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
     events.on(qxCoreEventSiteDeleted, (site) => {
-      qx.$qxLocalNotifications.cancelSiteNotifications(site.getId()).catch(() => {})
+      qx.$qxSyncBlock.clearAllBlocks(site.getId())
+      qx.$qxLocalNotifications
+        .cancelSiteNotifications(site.getId())
+        .catch(ignore('cancel the notifications of a deleted site'))
     })
     connectToDevice(qx)
+    // Without persistence the browser may evict waiting work when the disk runs full.
+    navigator.storage?.persist().catch(ignore('request persistent storage'))
   },
 }
 

@@ -1,14 +1,14 @@
 import type { Services } from '@/kernel/services'
 
-/** The same address within this time is the same launch, delivered twice. */
+/** The same URL within this time is the same launch, delivered twice. */
 const repeatTime = 3000
 
-/** Takes an address that opened the application; answers whether it took care of it. */
+/** Gets a URL that launched the application; returns whether it handled it. */
 type LaunchObserver = (url: string) => unknown
 
 /**
- * Hands the addresses that open the application to whoever claims them. They carry login tokens, so
- * none is ever logged.
+ * Passes custom-scheme launch URLs to the first observer that handles them. They carry login tokens,
+ * so none is ever logged.
  */
 export class URLDelegate {
   readonly #observers = new Map<string, LaunchObserver>()

@@ -47,6 +47,7 @@ const at = new Date('2026-03-01T10:00:00Z')
 test.each([
   [0, 0, 7, 7],
   [1, 2, 5, 120000005],
+  [1, 2, '5', 120000005],
   [25, 3, 7, 382516360],
 ])('site %i, component %i and id %i give %i', (site, component, id, expected) => {
   expect(joinCodes(site, component, id)).toBe(expected)

@@ -1,4 +1,5 @@
 import { isPlatform } from '@ionic/vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreSettingsNotificationSound } from '@/core/settings'
 import { NotificationBanner } from './notification-banner'
@@ -8,7 +9,7 @@ export const qxCoreNotificationsTriggeredStore = 'notifications_triggered'
 
 /** A notification as a component hands it over. */
 export interface LocalNotification {
-  /** The component's own whole number for it; another one with the same number replaces it. */
+  /** The component's own integer id; a notification with the same id replaces it. */
   id: number
   title?: string
   text?: string
@@ -17,13 +18,13 @@ export interface LocalNotification {
   data?: Record<string, unknown>
 }
 
-/** The same on its way to the system. */
+/** A notification as it is handed to the operating system. */
 export interface NotificationRequest extends LocalNotification {
   /** `null` keeps it silent. */
   sound?: null
 }
 
-/** The same as the system gives it back. */
+/** A notification as the operating system reports it. */
 export interface SystemNotification {
   id: number
   title: string
@@ -50,8 +51,8 @@ export interface NotificationCentre {
   on(event: 'trigger' | 'click', listener: (notification: SystemNotification) => void): void
 }
 
-/** What an Android phone shows beside the texts. */
-const androidLook = {
+/** Icon and LED options that only Android takes. */
+const androidOptions = {
   icon: 'res://icon',
   smallIcon: 'res://icon',
   led: 'FF9900',
@@ -71,10 +72,13 @@ export class LocalNotifications {
     this.#codes = new NotificationCodes(qx)
   }
 
-  /** Takes a notification centre into use: that of a phone, or the desktop program's. */
+  /** Connects the notification centre of the mobile shell or the desktop program. */
   useCentre(centre: NotificationCentre) {
     this.#centre = centre
-    centre.on('trigger', (notification) => void this.trigger(notification).catch(() => {}))
+    centre.on(
+      'trigger',
+      (notification) => void this.trigger(notification).catch(ignore('record a notification')),
+    )
     centre.on('click', ({ data }) => {
       if (data) this.notifyClick(JSON.parse(data))
     })
@@ -88,8 +92,8 @@ export class LocalNotifications {
   async schedule(notification: LocalNotification, component: string, siteId: string) {
     const id = await this.#codes.uniqueId(notification.id, component, siteId)
     const data = { ...notification.data, component, siteid: siteId }
-    const look = this.qx.$qxApp.isDevice() && isPlatform('android') ? androidLook : {}
-    await this.#schedule({ ...look, ...notification, id, data })
+    const options = this.qx.$qxApp.isDevice() && isPlatform('android') ? androidOptions : {}
+    await this.#schedule({ ...options, ...notification, id, data })
   }
 
   async cancel(id: number, component: string, siteId: string): Promise<void> {
@@ -120,8 +124,10 @@ export class LocalNotifications {
   /** Whether the notification, by its unique id, was shown at just this time. */
   async isTriggered({ id, at }: Pick<LocalNotification, 'id' | 'at'>): Promise<boolean> {
     const database = this.qx.$qxApp.getDB()
-    const shown = database.get<{ at: number }>(qxCoreNotificationsTriggeredStore, id)
-    return shown.then((record) => record.at * 1000 === at?.getTime()).catch(() => false)
+    const shown = await database
+      .find<{ at: number }>(qxCoreNotificationsTriggeredStore, id)
+      .catch(ignore('look up a shown notification'))
+    return !!shown && shown.at * 1000 === at?.getTime()
   }
 
   async removeTriggered(id: number): Promise<void> {
@@ -135,7 +141,7 @@ export class LocalNotifications {
     await this.qx.$qxApp.getDB().insert(qxCoreNotificationsTriggeredStore, { id, at })
   }
 
-  /** Sets the one observer that hears the clicks on a component's notifications. */
+  /** Sets the one observer of clicks on a component's notifications. */
   registerClick(component: string, observer: (data: NotificationClick) => void) {
     this.#log.debug(`Register observer '${component}' for notification click.`)
     this.#observers.set(component, observer)
@@ -150,7 +156,7 @@ export class LocalNotifications {
     const request = { ...notification }
     if (await this.qx.$qxConfig.get(qxCoreSettingsNotificationSound, true)) delete request.sound
     else request.sound = null
-    await this.removeTriggered(request.id).catch(() => {})
+    await this.removeTriggered(request.id).catch(ignore('forget a shown notification'))
     await this.#centre?.schedule(request)
   }
 

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import type { Services } from '@/kernel/services'
 
 const visibleTime = 4000
-const mostTexts = 3
+const maxTexts = 3
 
 interface BannerNotification {
   id: number
@@ -16,17 +16,17 @@ export interface BannerContent {
   texts: { id: number; text: string }[]
 }
 
-/** What the banner shows when a notification arrives: one with the same title joins in. */
+/** What the banner shows when a notification arrives: one with the same title is appended. */
 export function addToBanner(
   shown: BannerContent | undefined,
   { id, title = '', text = '' }: BannerNotification,
 ): BannerContent {
   if (shown?.title !== title) return { title, texts: [{ id, text }] }
   if (shown.texts.some((item) => item.id === id)) return shown
-  return { title, texts: [...shown.texts, { id, text }].slice(-mostTexts) }
+  return { title, texts: [...shown.texts, { id, text }].slice(-maxTexts) }
 }
 
-/** Shows notifications inside the application, on phones that hide them while it is in front. */
+/** Shows notifications inside the application, because iOS hides them while it is in the foreground. */
 export class NotificationBanner {
   readonly content = shallowRef<BannerContent>()
   #cancelHiding = () => {}

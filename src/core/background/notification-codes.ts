@@ -9,16 +9,16 @@ interface CodeRecord {
   code: number
 }
 
-/** Gives sites and components small numbers, each for good and no two the same. */
+/** Allocates a small, permanent and unique code to each site and component. */
 export class NotificationCodes {
   readonly #codes = new Map<string, Promise<number>>()
-  /** Codes are given out one after the other. */
-  readonly #inTurn = limitTo(1)
+  /** Serialises allocation, so that no code is given out twice. */
+  readonly #queue = limitTo(1)
 
   constructor(private readonly qx: Services) {}
 
-  /** The number under which the system knows a component's notification on a site. */
-  async uniqueId(id: number, component: string, siteId: string): Promise<number> {
+  /** The id under which the operating system knows a component's notification on a site. */
+  async uniqueId(id: number | string, component: string, siteId: string): Promise<number> {
     if (!component || !siteId) return Promise.reject()
     const site = await this.#code(qxCoreNotificationsSitesStore, siteId)
     return joinCodes(site, await this.#code(qxCoreNotificationsComponentsStore, component), id)
@@ -28,7 +28,7 @@ export class NotificationCodes {
     const key = `${store}#${id}`
     const known = this.#codes.get(key)
     if (known) return known
-    const code = this.#inTurn(() => this.#findOrAdd(store, id))
+    const code = this.#queue(() => this.#findOrAdd(store, id))
     code.catch(() => this.#codes.delete(key))
     this.#codes.set(key, code)
     return code
@@ -45,7 +45,7 @@ export class NotificationCodes {
   }
 }
 
-/** Systems take no id beyond 31 bits. */
-export function joinCodes(site: number, component: number, id: number): number {
-  return (site * 100000000 + component * 10000000 + id) % 2147483647
+/** Notification ids must fit in 31 bits. An id that comes from a push payload may be a string. */
+export function joinCodes(site: number, component: number, id: number | string): number {
+  return (site * 100000000 + component * 10000000 + Number(id)) % 2147483647
 }

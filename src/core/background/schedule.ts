@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
@@ -11,9 +12,9 @@ export const qxCoreCronDesktopMinInterval = 60000
 export const qxCoreCronMaxTimeProcess = 120000
 export const qxCoreCronStore = 'cron'
 
-/** Work that is done again and again. */
+/** A task that runs on a schedule. */
 export interface PeriodicTask {
-  /** `siteId` is the site of a forced run; a scheduled run cares for every site. */
+  /** `siteId` is the site of a forced run; a scheduled run covers every site. */
   execute(siteId?: string): unknown
   /** Milliseconds between two runs; an hour when absent. */
   getInterval?(): number | string
@@ -30,8 +31,8 @@ interface TaskRecord {
   task: PeriodicTask
   /** False while the task waits for a connection. */
   isStarted: boolean
-  /** Calls off the wait for the next run, while there is one. */
-  cancelWait?: () => void
+  /** Cancels the pending timer, if there is one. */
+  cancelTimer?: () => void
 }
 
 export function intervalOf(task: PeriodicTask, isDesktop: boolean): number {
@@ -40,7 +41,7 @@ export function intervalOf(task: PeriodicTask, isDesktop: boolean): number {
   return Math.max(shortest, parseInt(String(task.getInterval()), 10) || 0)
 }
 
-/** The wait until a run that follows a last one. A last run in the future is a clock put right. */
+/** The delay until the next run; one interval at most, in case the clock was set back. */
 export function timeToNextRun(lastRun: number, interval: number, now: number): number {
   return Math.min(interval, Math.max(0, lastRun + interval - now))
 }
@@ -48,11 +49,11 @@ export function timeToNextRun(lastRun: number, interval: number, now: number): n
 /** Runs the application's periodic tasks, one at a time. */
 export class CronDelegate {
   readonly #tasks = new Map<string, TaskRecord>()
-  readonly #inTurn = limitTo(1)
+  readonly #queue = limitTo(1)
 
   constructor(private readonly qx: Services) {}
 
-  /** Starts a task; the first one of a name stays. A text names a service or one of its members. */
+  /** Starts a task; the first registration of a name wins. A string names a service or one of its members. */
   register(name: string, source: HandlerSource<PeriodicTask>) {
     if (this.#tasks.has(name)) {
       this.#log.debug(`The cron hook '${name}' is already registered.`)
@@ -74,13 +75,13 @@ export class CronDelegate {
   forceSyncExecution(siteId: string): Promise<void> {
     const runs = this.#records(isManualSync).map((record) => {
       record.isStarted = true
-      this.#cancelWait(record)
+      this.#cancelTimer(record)
       return this.#attempt(record, { isForced: true, siteId })
     })
     return allPromises(runs)
   }
 
-  /** Starts the tasks that stopped for want of a connection. */
+  /** Starts the tasks that stopped while offline. */
   startNetworkHooks() {
     for (const record of this.#records(usesNetwork)) this.#start(record)
   }
@@ -100,16 +101,16 @@ export class CronDelegate {
   #start(record: TaskRecord) {
     if (record.isStarted) return
     record.isStarted = true
-    void this.#waitForNextRun(record)
+    void this.#scheduleFromLastRun(record)
   }
 
   #stop(record: TaskRecord) {
     record.isStarted = false
-    this.#cancelWait(record)
+    this.#cancelTimer(record)
   }
 
   /** No task runs before the application is ready: migrations, languages and files come first. */
-  async #waitForNextRun(record: TaskRecord) {
+  async #scheduleFromLastRun(record: TaskRecord) {
     await this.qx.$qxApp.ready()
     const lastRun = await this.#lastRun(record.name)
     if (!record.isStarted) return
@@ -118,23 +119,23 @@ export class CronDelegate {
   }
 
   #runAfter(record: TaskRecord, delay: number) {
-    if (record.cancelWait) return
+    if (record.cancelTimer) return
     this.#log.debug(`Scheduling next execution of hook '${record.name}' in: ${delay}ms`)
-    record.cancelWait = this.qx.$qxClock.after(delay, () => {
-      record.cancelWait = undefined
-      this.#attempt(record, { isForced: false }).catch(() => {})
+    record.cancelTimer = this.qx.$qxClock.after(delay, () => {
+      record.cancelTimer = undefined
+      this.#attempt(record, { isForced: false }).catch(ignore(`run hook '${record.name}'`))
     })
   }
 
-  #cancelWait(record: TaskRecord) {
-    record.cancelWait?.()
-    record.cancelWait = undefined
+  #cancelTimer(record: TaskRecord) {
+    record.cancelTimer?.()
+    record.cancelTimer = undefined
   }
 
   /** Puts a run into the queue if the connection allows it. Rejects, with nothing, when it fails. */
   async #attempt(record: TaskRecord, { isForced, siteId }: { isForced: boolean; siteId?: string }) {
     const { name, task } = record
-    // A task may come from a site's add-on, which no compiler has seen.
+    // A task from a remote add-on is not type-checked.
     if (typeof task.execute !== 'function') {
       this.#log.debug(`Cannot execute hook because is invalid: ${name}`)
       return Promise.reject()
@@ -149,7 +150,7 @@ export class CronDelegate {
       this.#runAfter(record, qxCoreCronMinInterval)
       return Promise.reject()
     }
-    return this.#inTurn(() => this.#run(record, siteId))
+    return this.#queue(() => this.#run(record, siteId))
   }
 
   async #mustWaitForWifi(): Promise<boolean> {
@@ -161,7 +162,7 @@ export class CronDelegate {
     const { name, task } = record
     this.#log.debug(`Executing hook: ${name}`)
     try {
-      await this.#atMost(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
+      await this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
     } catch (failure) {
       if (failure instanceof Error) this.#log.error(`The cron hook '${name}' is broken.`, failure)
       this.#log.debug(`Execution of hook '${name}' failed.`)
@@ -173,7 +174,7 @@ export class CronDelegate {
     this.#runAfter(record, this.#interval(task))
   }
 
-  async #atMost(ms: number, name: string, work: () => Promise<unknown>) {
+  async #withTimeLimit(ms: number, name: string, work: () => Promise<unknown>) {
     const limit = Promise.withResolvers<void>()
     const cancelLimit = this.qx.$qxClock.after(ms, () => {
       this.#log.debug(`Resolving execution of hook '${name}' because it took too long.`)
@@ -187,8 +188,11 @@ export class CronDelegate {
   }
 
   async #lastRun(name: string): Promise<number> {
-    const stored = this.qx.$qxApp.getDB().get<{ value: unknown }>(qxCoreCronStore, storedId(name))
-    return stored.then(({ value }) => parseInt(String(value), 10) || 0).catch(() => 0)
+    const stored = await this.qx.$qxApp
+      .getDB()
+      .find<{ value: unknown }>(qxCoreCronStore, storedId(name))
+      .catch(ignore(`read the last run of hook '${name}'`))
+    return parseInt(String(stored?.value), 10) || 0
   }
 
   /** A time that cannot be stored only brings the first run after a restart forward. */
@@ -197,7 +201,7 @@ export class CronDelegate {
     await this.qx.$qxApp
       .getDB()
       .insert(qxCoreCronStore, record)
-      .catch(() => {})
+      .catch(ignore(`store the last run of hook '${name}'`))
   }
 
   get #log() {

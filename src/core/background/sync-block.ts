@@ -1,50 +1,100 @@
 import type { Services } from '@/kernel/services'
 import type { SyncItemId } from './synchroniser'
 
-const anyOperation = '-'
+const defaultOperation = '-'
 
 /**
- * What the user does right now that forbids synchronising an item, such as editing it. An operation
- * blocks once, however often it is named. A missing site id means the current site.
+ * The operations that forbid synchronising an item right now, such as editing it. An operation blocks
+ * once, however often it is added. A missing site id means the current site.
+ *
+ * Other windows see a block as a Web Lock, which the browser releases when its window closes.
  */
 export class SyncBlock {
-  /** The operations that block each item (component, "#" and id) of each site. */
+  /** This window's operations, by site and then by item (component, "#" and id). */
   readonly blockedItems = new Map<string, Map<string, Set<string>>>()
+  /** Releases the lock of a blocked item, by site and item. */
+  readonly #releases = new Map<string, () => void>()
+  /** Ends the names of this window's locks. They linger for a moment after their release. */
+  readonly #owner = crypto.randomUUID()
 
   constructor(private readonly qx: Services) {}
 
+  /** Whether this window blocks the item. */
   isBlocked(component: string, id: SyncItemId, siteId?: string): boolean {
-    return !!this.#items(siteId).get(`${component}#${id}`)?.size
+    return !!this.#items(siteId).get(itemKey(component, id))?.size
+  }
+
+  /** Whether this or any other window blocks the item. */
+  async isBlockedAnywhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
+    const site = this.#siteId(siteId)
+    const prefix = lockPrefix(site, itemKey(component, id))
+    const { held = [] } = await navigator.locks.query()
+    const isForeign = ({ name = '' }) => name.startsWith(prefix) && !name.endsWith(this.#owner)
+    return held.some(isForeign) || this.isBlocked(component, id, site)
   }
 
   blockOperation(component: string, id: SyncItemId, operation = '', siteId?: string) {
     const items = this.#items(siteId)
-    const operations = items.get(`${component}#${id}`) ?? new Set()
-    items.set(`${component}#${id}`, operations.add(operation || anyOperation))
+    const operations = items.get(itemKey(component, id)) ?? new Set()
+    items.set(itemKey(component, id), operations.add(operation || defaultOperation))
+    this.#updateLocks()
   }
 
   unblockOperation(component: string, id: SyncItemId, operation = '', siteId?: string) {
-    this.#items(siteId)
-      .get(`${component}#${id}`)
-      ?.delete(operation || anyOperation)
+    const operations = this.#items(siteId).get(itemKey(component, id))
+    operations?.delete(operation || defaultOperation)
+    this.#updateLocks()
   }
 
   /** Ends every operation that blocks the item. */
   clearBlock(component: string, id: SyncItemId, siteId?: string) {
-    this.#items(siteId).delete(`${component}#${id}`)
+    this.#items(siteId).delete(itemKey(component, id))
+    this.#updateLocks()
   }
 
   /** Ends every block of a site, or of all sites. */
   clearAllBlocks(siteId?: string) {
     if (siteId) this.blockedItems.delete(siteId)
     else this.blockedItems.clear()
+    this.#updateLocks()
   }
 
-  #items(siteId = this.qx.$qxSite.getId() ?? ''): Map<string, Set<string>> {
-    const items = this.blockedItems.get(siteId) ?? new Map<string, Set<string>>()
-    this.blockedItems.set(siteId, items)
+  /** Holds exactly one lock for each blocked item. */
+  #updateLocks() {
+    const wanted = [...this.blockedItems].flatMap(([siteId, items]) =>
+      [...items]
+        .filter(([, operations]) => operations.size)
+        .map(([item]) => lockPrefix(siteId, item) + this.#owner),
+    )
+    for (const [name, release] of this.#releases) {
+      if (wanted.includes(name)) continue
+      release()
+      this.#releases.delete(name)
+    }
+    for (const name of wanted) if (!this.#releases.has(name)) this.#releases.set(name, hold(name))
+  }
+
+  #items(siteId?: string): Map<string, Set<string>> {
+    const site = this.#siteId(siteId)
+    const items = this.blockedItems.get(site) ?? new Map<string, Set<string>>()
+    this.blockedItems.set(site, items)
     return items
   }
+
+  #siteId(siteId?: string): string {
+    return siteId || this.qx.$qxSite.getId() || ''
+  }
+}
+
+const itemKey = (component: string, id: SyncItemId) => `${component}#${id}`
+
+const lockPrefix = (siteId: string, item: string) => `sync-block ${JSON.stringify([siteId, item])} `
+
+/** Takes a lock and returns its release. Shared, so that it is granted while its predecessor lingers. */
+function hold(name: string): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  void navigator.locks.request(name, { mode: 'shared' }, () => promise)
+  return resolve
 }
 
 declare module '@/kernel/services' {

@@ -1,65 +1,68 @@
 import { expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
+import { refuseWrite, siteVerdict } from '@/core/util/failures'
 import { makeMachine, startOn } from '@/testing/machine'
+import type { Sender } from './sync-run'
 import { Synchroniser, type SyncResult } from './synchroniser'
+import { WaitingStore } from './waiting-store'
 
 const minute = 60000
 
-const store = 'posts'
+const schema = { name: 'posts', keyPath: 'id' }
 
 interface StoredPost {
   id: number
   name: string
   text?: string
+  thread?: number
+  isSaved?: boolean
 }
 
-/** Sends the posts that wait in a site's database. */
 class PostSync extends Synchroniser {
   override readonly component = 'qxaModPost'
   protected override readonly moduleName = 'forum'
-  readonly sendOnline = vi.fn<(post: StoredPost, siteId: string) => Promise<unknown>>(
-    async () => {},
-  )
-  readonly clean = vi.fn(async () => {})
+  readonly posts = new WaitingStore<StoredPost>(this.qx, schema)
+  readonly sendOnline = vi.fn<Sender<StoredPost>['send']>(async () => {})
+  readonly onUpdated = vi.fn<(result: SyncResult) => void>()
 
   syncAll(siteId?: string) {
     return this.onEachSite(siteId, (id) => this.ifNeeded(5, id, () => this.syncPosts(5, id)))
   }
 
   syncPosts(forumId: number, siteId?: string, ignoreBlock = false): Promise<SyncResult> {
-    const sendStored = async (site: string, warnings: string[]) => {
-      const updated = await this.send(site, warnings, {
-        store,
-        records: await this.stored(site),
-        nameOf: ({ name }) => name,
-        send: (post) => this.sendOnline(post, site),
-        clean: this.clean,
-      })
-      return { warnings, updated }
-    }
-    return this.synchronise(forumId, siteId, sendStored, { ignoreBlock })
-  }
-
-  async stored(siteId = 'current'): Promise<StoredPost[]> {
-    return (await this.qx.$qxSitesManager.getSiteDb(siteId)).getAll(store)
+    return this.synchronise(
+      forumId,
+      siteId,
+      async (run) =>
+        run.send(this.posts, await this.posts.list({}, run.siteId), {
+          send: this.sendOnline,
+          warning: ({ name }, error) => this.deletedWarning(name, error),
+          lane: ({ thread }) => thread,
+        }),
+      { ignoreBlock, onUpdated: this.onUpdated },
+    )
   }
 
   async keep(...posts: StoredPost[]) {
-    const database = await this.qx.$qxSitesManager.getSiteDb('current')
-    for (const post of posts) await database.insert(store, post)
+    for (const post of posts) await this.posts.put(post)
+  }
+
+  get sentNames(): string[] {
+    return this.sendOnline.mock.calls.map(([{ name }]) => name)
   }
 }
 
-/** Opens the application; on a machine that is given, in one more window. */
+/** Starts the application; on a given machine, in one more window. */
 function begin(machine = makeMachine()) {
   const qx: Services = startOn(machine)
-  qx.$qxSitesFactory.registerStores([{ name: store, keyPath: 'id' }])
+  qx.$qxSitesFactory.registerStores([schema])
   vi.spyOn(qx.$qxLang, 'instant').mockImplementation((_, params) => String(params?.name ?? ''))
+  vi.spyOn(qx.$qxLang, 'translateAndReject').mockImplementation((key) => Promise.reject(key))
   return { machine, qx, sync: new PostSync(qx), clock: machine.clock }
 }
 
 const news = { id: 1, name: 'News' }
-const refuse = () => Promise.reject({ error: 'Closed', wserror: true })
+const refuse = () => refuseWrite('Closed')
 const lose = () => Promise.reject({ error: 'No connection', wserror: false })
 
 test('an item is due again five minutes after its last synchronisation', async () => {
@@ -73,20 +76,16 @@ test('an item is due again five minutes after its last synchronisation', async (
   expect(await sync.isSyncNeeded(5)).toBe(true)
 })
 
-test('who asks while a synchronisation runs gets its outcome, for the same item and site only', async () => {
+test('a second caller joins the running synchronisation of the same item and site only', async () => {
   const { sync } = begin()
   await sync.keep(news)
-  const answer = Promise.withResolvers<void>()
-  sync.sendOnline.mockReturnValue(answer.promise)
   const first = sync.syncPosts(5)
   const joined = sync.syncPosts(5, 'current')
   const elsewhere = sync.syncPosts(5, 'other')
-  expect(sync.isSyncing(5)).toBe(true)
-  expect(sync.isSyncing(6)).toBe(false)
-  answer.resolve()
+  expect([sync.isSyncing(5), sync.isSyncing(6)]).toEqual([true, false])
   expect(await joined).toBe(await first)
   expect(await elsewhere).not.toBe(await first)
-  expect(sync.sendOnline).toHaveBeenCalledExactlyOnceWith(news, 'current')
+  expect(sync.sentNames).toEqual(['News'])
   expect(sync.isSyncing(5)).toBe(false)
 })
 
@@ -94,12 +93,8 @@ test('two windows of the application send a record once', async () => {
   const { machine, sync } = begin()
   const other = begin(machine).sync
   await sync.keep(news)
-  const answer = Promise.withResolvers<void>()
-  sync.sendOnline.mockReturnValue(answer.promise)
-  const both = [sync.syncPosts(5), other.syncPosts(5)]
-  await vi.waitFor(() => expect(sync.sendOnline).toHaveBeenCalled())
-  answer.resolve()
-  expect((await Promise.all(both)).map(({ updated }) => updated)).toEqual([true, false])
+  const results = await Promise.all([sync.syncPosts(5), other.syncPosts(5)])
+  expect(results.map(({ updated }) => updated)).toEqual([true, false])
   expect(other.sendOnline).not.toHaveBeenCalled()
 })
 
@@ -119,19 +114,47 @@ test('the end of an older synchronisation leaves a newer one in place', async ()
   await expect(second).rejects.toBe('no')
 })
 
-test('an item is left alone while the user works on it', async () => {
-  const { qx, sync } = begin()
+test('a blocked item is synchronised in no window, except by the owner of the block', async () => {
+  const { machine, qx, sync } = begin()
+  const other = begin(machine).sync
   await sync.keep(news)
-  vi.spyOn(qx.$qxLang, 'translateAndReject').mockImplementation((key) => Promise.reject(key))
   qx.$qxSyncBlock.blockOperation('qxaModPost', 5)
   await expect(sync.syncPosts(5)).rejects.toBe('qx.core.errorsyncblocked')
-  await sync.syncPosts(5, 'other')
-  expect(sync.sendOnline).not.toHaveBeenCalled()
+  await expect(other.syncPosts(5)).rejects.toBe('qx.core.errorsyncblocked')
+  await other.syncPosts(5, 'other')
+  expect(await sync.posts.list()).toEqual([news])
   await sync.syncPosts(5, undefined, true)
-  expect(sync.sendOnline).toHaveBeenCalledOnce()
+  expect(sync.sentNames).toEqual(['News'])
+
+  qx.$qxSyncBlock.unblockOperation('qxaModPost', 5)
+  await sync.syncPosts(5)
+  await vi.waitFor(() => other.syncPosts(5))
 })
 
-test('what the site took or refused is gone, what got lost on the way stays', async () => {
+test('a block stops a synchronisation that was already waiting for its turn', async () => {
+  const { qx, sync } = begin()
+  await sync.keep(news)
+  const save = Promise.withResolvers<void>()
+  void sync.inTurn(5, undefined, () => save.promise)
+  const run = sync.syncPosts(5)
+  qx.$qxSyncBlock.blockOperation('qxaModPost', 5)
+  save.resolve()
+  await expect(run).rejects.toBe('qx.core.errorsyncblocked')
+  qx.$qxSyncBlock.clearAllBlocks()
+  await sync.syncPosts(5)
+})
+
+test('a save and an editor wait for the synchronisation of another window', async () => {
+  const { machine, sync } = begin()
+  const other = begin(machine).sync
+  await sync.keep(news)
+  void other.syncPosts(5)
+  const seenByEditor = sync.waitForSync(5).then(() => sync.posts.list())
+  const seenBySave = sync.inTurn(5, undefined, () => sync.posts.list())
+  expect([await seenByEditor, await seenBySave]).toEqual([[], []])
+})
+
+test('a run that partly fails keeps what did not arrive and still announces the rest', async () => {
   const { sync } = begin()
   const [taken, refused, lost] = ['Taken', 'Refused', 'Lost'].map((name, id) => ({ id, name }))
   await sync.keep(taken, refused, lost)
@@ -140,72 +163,133 @@ test('what the site took or refused is gone, what got lost on the way stays', as
     if (name === 'Lost') return lose()
   })
   await expect(sync.syncPosts(5)).rejects.toBe('No connection')
-  expect(await sync.stored()).toEqual([lost])
-  expect(sync.clean.mock.calls).toEqual([[taken], [refused]])
+  expect(await sync.posts.list()).toEqual([lost])
   expect(await sync.getSyncTime(5)).toBe(0)
+  await expect(sync.syncPosts(5)).rejects.toBe('No connection')
+  expect(sync.onUpdated).toHaveBeenCalledExactlyOnceWith({ updated: true, warnings: ['Refused'] })
+})
 
-  // Nobody has heard of the refusal yet.
-  sync.sendOnline.mockResolvedValue(undefined)
-  expect(await sync.syncPosts(5)).toEqual({ updated: true, warnings: ['Refused'] })
-  expect(await sync.stored()).toEqual([])
-  expect(await sync.syncPosts(5)).toEqual({ updated: false, warnings: [] })
+test.each([
+  ['a programming error', new TypeError('No x')],
+  ['the text of a failed upload', 'Error connecting to the server'],
+  ['a verdict on a read', siteVerdict('No such forum')],
+])('%s keeps the record and reaches the caller', async (_, failure) => {
+  const { sync } = begin()
+  await sync.keep(news)
+  sync.sendOnline.mockRejectedValue(failure)
+  await expect(sync.syncPosts(5)).rejects.toBe(failure)
+  expect(await sync.posts.list()).toEqual([news])
+})
+
+test('a lane goes in order, past a refusal, and stops at the first record that is lost', async () => {
+  const { sync } = begin()
+  const thread = ['Taken', 'Refused', 'Lost', 'Held'].map((name, id) => ({ id, name, thread: 1 }))
+  await sync.keep(...thread, { id: 9, name: 'Elsewhere', thread: 2 })
+  sync.sendOnline.mockImplementation(async ({ name }) => {
+    if (name === 'Refused') return refuse()
+    if (name === 'Lost') return lose()
+  })
+  await expect(sync.syncPosts(5)).rejects.toBe('No connection')
+  expect(sync.sentNames).toEqual(['Taken', 'Elsewhere', 'Refused', 'Lost'])
+  expect(await sync.posts.list()).toEqual(thread.slice(2))
+})
+
+test('each record is read again just before it is sent', async () => {
+  const { sync } = begin()
+  const thread = ['First', 'Deleted', 'Old'].map((name, id) => ({ id, name, thread: 1 }))
+  await sync.keep(...thread)
+  sync.sendOnline.mockImplementationOnce(async () => {
+    await sync.posts.remove(thread[1])
+    await sync.keep({ ...thread[2], name: 'Edited' })
+  })
+  await sync.syncPosts(5)
+  expect(sync.sentNames).toEqual(['First', 'Edited'])
+  expect(await sync.posts.has()).toBe(false)
+})
+
+test('a record that takes two calls does not repeat the first', async () => {
+  const { sync } = begin()
+  await sync.keep(news, { id: 2, name: 'Smooth' })
+  const save = vi.fn()
+  const submit = vi.fn().mockImplementationOnce(lose)
+  sync.sendOnline.mockImplementation(async ({ name, isSaved }, saveProgress) => {
+    if (!isSaved) {
+      save(name)
+      await saveProgress({ isSaved: true })
+    }
+    await submit()
+  })
+  await expect(sync.syncPosts(5)).rejects.toBe('No connection')
+  expect(await sync.posts.list()).toEqual([{ ...news, isSaved: true }])
+  await sync.syncPosts(5)
+  expect(save.mock.calls).toEqual([['News'], ['Smooth']])
+  expect(await sync.posts.has()).toBe(false)
 })
 
 test.each([
   ['took', async () => {}],
   ['refused', refuse],
-])(
-  'what the user writes anew while the site looks at it stays, when it %s the former',
-  async (_, answer) => {
-    const { sync } = begin()
-    await sync.keep({ ...news, text: 'first' })
-    sync.sendOnline.mockImplementationOnce(async (post) => {
-      Object.assign(post, { attachments: 'uploaded' })
-      await sync.keep({ ...news, text: 'second' })
-      return answer()
-    })
-    expect((await sync.syncPosts(5)).warnings).toEqual([])
-    expect(await sync.stored()).toEqual([{ ...news, text: 'second' }])
-    expect(sync.clean).not.toHaveBeenCalled()
+])('an edit made during the send stays, when the site %s the older version', async (_, answer) => {
+  const { sync } = begin()
+  await sync.keep({ ...news, text: 'first' })
+  sync.sendOnline.mockImplementationOnce(async (_, saveProgress) => {
+    await sync.keep({ ...news, text: 'second' })
+    await saveProgress({ isSaved: true })
+    return answer()
+  })
+  expect((await sync.syncPosts(5)).warnings).toEqual([])
+  expect(await sync.posts.list()).toEqual([{ ...news, text: 'second' }])
 
-    sync.sendOnline.mockImplementationOnce(
-      async (post) => void Object.assign(post, { attachments: 'uploaded' }),
-    )
-    await sync.syncPosts(5)
-    expect(await sync.stored()).toEqual([])
-  },
-)
+  // The sender's own changes to its copy are no edit.
+  sync.sendOnline.mockImplementationOnce(async (post) => void (post.text = 'uploaded'))
+  await sync.syncPosts(5)
+  expect(await sync.posts.has()).toBe(false)
+})
+
+test('a warning is stored before its record goes, and only once', async () => {
+  const { machine, sync } = begin()
+  await sync.keep(news)
+  sync.sendOnline.mockImplementation(refuse)
+  vi.spyOn(sync.posts, 'removeUnchanged').mockRejectedValueOnce('The window closed')
+  await expect(sync.syncPosts(5)).rejects.toBe('The window closed')
+  expect(await begin(machine).sync.getSyncWarnings(5)).toEqual(['News'])
+  expect(await sync.syncPosts(5)).toEqual({ updated: true, warnings: ['News'] })
+})
+
+test('a refused record stays when its warning cannot be stored', async () => {
+  const { qx, sync } = begin()
+  await sync.keep(news)
+  sync.sendOnline.mockImplementation(refuse)
+  const database = await qx.$qxSitesManager.getSiteDb('current')
+  vi.spyOn(database, 'modify').mockRejectedValueOnce('Disk full')
+  await expect(sync.syncPosts(5)).rejects.toBe('Disk full')
+  expect(await sync.posts.list()).toEqual([news])
+})
 
 test('the schedule covers every stored site, each only when it is due', async () => {
   const { machine, sync } = begin()
   await sync.keep(news)
+  await sync.posts.put({ id: 2, name: 'Not due' }, 'other')
   sync.sendOnline.mockImplementation(lose)
   await sync.setSyncTime(5, 'other')
   await expect(sync.syncAll()).rejects.toBeUndefined()
-  expect(sync.sendOnline).toHaveBeenCalledExactlyOnceWith(news, 'current')
   machine.isOnline = false
   await expect(sync.syncAll('current')).rejects.toBeUndefined()
   await expect(sync.syncPosts(5)).rejects.toBeUndefined()
-  expect(sync.sendOnline).toHaveBeenCalledOnce()
+  expect(sync.sentNames).toEqual(['News'])
 })
 
-test('what the schedule had to give up is told when the user comes', async () => {
+test('warnings stay, through later runs, until a screen takes them', async () => {
   const { sync, clock } = begin()
+  await sync.setSyncWarnings(5, ['Earlier'])
   await sync.keep(news)
   sync.sendOnline.mockImplementation(refuse)
   await sync.syncAll()
   await clock.advance(10 * minute)
   await sync.syncAll()
-  expect((await sync.syncPosts(5)).warnings).toEqual(['News'])
-  expect((await sync.syncPosts(5)).warnings).toEqual([])
-})
-
-test('warnings wait for the screen that shows them', async () => {
-  const { sync } = begin()
-  expect(await sync.getSyncWarnings(5)).toEqual([])
-  await sync.setSyncWarnings(5, ['Gone'])
-  expect(await sync.getSyncWarnings(5)).toEqual(['Gone'])
-  expect(await sync.getSyncWarnings(5, 'other')).toEqual([])
+  expect(await sync.takeSyncWarnings(5, 'other')).toEqual([])
+  expect(await sync.takeSyncWarnings(5)).toEqual(['Earlier', 'News'])
+  expect(await sync.syncPosts(5)).toEqual({ updated: false, warnings: [] })
 })
 
 test('blocks count by operation and by site, and end with the site', () => {

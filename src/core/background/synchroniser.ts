@@ -1,36 +1,46 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { DBHandle } from '@/core/database'
 import { allPromises } from '@/core/util/promises'
-import { sendWaiting, type WaitingRecords } from './waiting-records'
+import { SyncRun } from './sync-run'
 
 export const qxCoreSynchronizationStore = 'sync'
 export const qxCoreSynchronizationWarningsStore = 'sync_warnings'
 export const qxCoreSyncInterval = 300000
 
-/** An activity's id, or a text that a synchroniser builds, such as "forum#5#2". */
+/** An activity's id, or a string that a synchroniser builds, such as "forum#5#2". */
 export type SyncItemId = string | number
 
-/** What most synchronisations answer. */
 export interface SyncResult {
-  /** What the user should know of data that the site refused. */
+  /** The item's stored warnings. They stay stored until `takeSyncWarnings` fetches them for display. */
   warnings: string[]
   /** Whether anything that waited was sent or given up. */
   updated: boolean
 }
 
-function isSyncDue(lastTime: number, interval: number, now: number): boolean {
-  return now - interval >= lastTime
+export interface SyncOptions {
+  /** For the screen that holds the block itself. */
+  ignoreBlock?: boolean
+  /** Called when anything was sent or given up, also in a run that then failed. */
+  onUpdated?(result: SyncResult): unknown
+}
+
+interface WarningsRecord {
+  component: string
+  id: SyncItemId
+  warnings: string[]
 }
 
 /**
- * Sends to the site what waits on the device. Each kind of data has one small subclass, which names
- * its component and puts its own work into `onEachSite`, `ifNeeded`, `synchronise` and `send`, as
- * `PostSync` in the test beside this file does. A missing site id always means the current site.
+ * Sends to the site what waits on the device. Each kind of data has one small subclass that names its
+ * component and hands its work to `synchronise`; `PostSync` in the test beside this file is an
+ * example. A missing site id always means the current site.
  */
 export class Synchroniser {
   readonly component: string = 'core'
-  /** Milliseconds between two synchronisations of an item on the schedule. */
+  /** Milliseconds between two scheduled synchronisations of an item. */
   readonly syncInterval: number = qxCoreSyncInterval
-  /** The activity's type, such as "forum"; the user reads its translated name. */
+  /** The activity's type, such as "forum"; messages show its translated name. */
   protected readonly moduleName: string = ''
 
   constructor(protected readonly qx: Services) {}
@@ -45,39 +55,46 @@ export class Synchroniser {
     return record?.time ?? 0
   }
 
-  setSyncTime(id: SyncItemId, siteId?: string, time = this.qx.$qxClock.now()): Promise<void> {
-    return this.#write(qxCoreSynchronizationStore, { id, time }, siteId)
+  async setSyncTime(id: SyncItemId, siteId?: string, time = this.qx.$qxClock.now()): Promise<void> {
+    const database = await this.#database(siteId)
+    await database.insert(qxCoreSynchronizationStore, { component: this.component, id, time })
   }
 
-  /** Whether the item's last synchronisation is old enough for the next one on the schedule. */
+  /** Whether the item's last synchronisation is old enough for the next scheduled one. */
   async isSyncNeeded(id: SyncItemId, siteId?: string): Promise<boolean> {
     const lastTime = await this.getSyncTime(id, siteId)
-    return isSyncDue(lastTime, this.syncInterval, this.qx.$qxClock.now())
+    return this.qx.$qxClock.now() - this.syncInterval >= lastTime
   }
 
   async getSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {
-    const store = qxCoreSynchronizationWarningsStore
-    return (await this.#read<{ warnings: string[] }>(store, id, siteId))?.warnings ?? []
+    const record = await this.#read<WarningsRecord>(qxCoreSynchronizationWarningsStore, id, siteId)
+    return record?.warnings ?? []
   }
 
-  setSyncWarnings(id: SyncItemId, warnings: string[] = [], siteId?: string): Promise<void> {
-    return this.#write(qxCoreSynchronizationWarningsStore, { id, warnings }, siteId)
+  async setSyncWarnings(id: SyncItemId, warnings: string[] = [], siteId?: string): Promise<void> {
+    await this.#changeWarnings(id, siteId, () => warnings)
+  }
+
+  /** Fetches and clears the item's warnings, for whoever shows them now. Never rejects. */
+  async takeSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {
+    const taken = this.#changeWarnings(id, siteId, () => [])
+    return (await taken.catch(ignore('take the warnings'))) ?? []
   }
 
   isSyncing(id: SyncItemId, siteId?: string): boolean {
     return !!this.getOngoingSync(id, siteId)
   }
 
-  /** Resolves when the item's running synchronisation is over, whatever came of it. */
+  /** Resolves when the item's running synchronisation or save is over, in any window. */
   async waitForSync(id: SyncItemId, siteId?: string): Promise<void> {
-    await this.getOngoingSync(id, siteId)?.catch(() => {})
+    await Promise.allSettled([this.getOngoingSync(id, siteId), this.inTurn(id, siteId, () => {})])
   }
 
   getOngoingSync<T>(id: SyncItemId, siteId?: string): Promise<T> | undefined {
     return this.qx.$qxSync.ongoing.get(this.#key(id, siteId)) as Promise<T> | undefined
   }
 
-  /** Notes a synchronisation as running until it settles; the answer settles right after that. */
+  /** Registers a synchronisation as running until it settles; the result settles right after that. */
   addOngoingSync<T>(id: SyncItemId, work: Promise<T>, siteId?: string): Promise<T> {
     const { ongoing } = this.qx.$qxSync
     const key = this.#key(id, siteId)
@@ -89,73 +106,67 @@ export class Synchroniser {
   }
 
   /**
-   * Synchronises one item: joins a run that is under way, refuses while the user works on the item,
-   * and notes the time when the work has succeeded. The work gets the site's id, since another site
-   * may become the current one meanwhile, and the list for its warnings, which begins with those that
-   * nobody has been told yet.
+   * Runs a save under the item's Web Lock, so that it never overlaps a synchronisation or another
+   * save in any window. The lock is not reentrant: `work` must not synchronise or wait for the item.
    */
-  protected async synchronise<T>(
+  async inTurn<T>(
     id: SyncItemId,
     siteId: string | undefined,
-    work: (siteId: string, warnings: string[]) => Promise<T>,
-    { ignoreBlock = false } = {},
+    work: () => T | Promise<T>,
   ): Promise<T> {
-    const site = this.#site(siteId)
-    const running = this.getOngoingSync<T>(id, site)
+    return navigator.locks.request(`sync ${this.#key(id, siteId)}`, async () => work())
+  }
+
+  /**
+   * Synchronises one item: joins a run that is under way, rejects while any window blocks the item,
+   * and stores the time after a success. What `work` resolves with is added to the result.
+   */
+  protected async synchronise<Extra extends object | void>(
+    id: SyncItemId,
+    siteId: string | undefined,
+    work: (run: SyncRun) => Promise<Extra>,
+    { ignoreBlock = false, onUpdated }: SyncOptions = {},
+  ): Promise<SyncResult & Omit<Extra, keyof SyncResult>> {
+    const site = this.#siteId(siteId)
+    const running = this.getOngoingSync<SyncResult & Extra>(id, site)
     if (running) return running
-    if (!ignoreBlock && this.qx.$qxSyncBlock.isBlocked(this.component, id, site)) {
-      return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', {
-        $a: this.translatedModuleName(),
-      })
-    }
-    // The application may be open in another window, too, which must not send the same once more.
-    const run = navigator.locks.request(this.#key(id, site), () => this.#run(id, site, work))
+    const { $qxSyncBlock: blocks } = this.qx
+    // Rejects before it counts as running, so that the block's owner cannot join a doomed run.
+    if (!ignoreBlock && blocks.isBlocked(this.component, id, site)) return this.#rejectBlocked()
+    const run = this.inTurn(id, site, async () => {
+      const isBlocked = !ignoreBlock && (await blocks.isBlockedAnywhere(this.component, id, site))
+      return isBlocked ? this.#rejectBlocked() : this.#run(id, site, work, onUpdated)
+    })
     return this.addOngoingSync(id, run, site)
   }
 
-  async #run<T>(
+  async #run<Extra>(
     id: SyncItemId,
     siteId: string,
-    work: (siteId: string, warnings: string[]) => Promise<T>,
-  ): Promise<T> {
-    const untold = await this.getSyncWarnings(id, siteId)
-    const warnings = [...untold]
-    try {
-      const result = await work(siteId, warnings)
-      if (untold.length) await this.setSyncWarnings(id, [], siteId).catch(() => {})
-      await this.setSyncTime(id, siteId).catch(() => {})
-      return result
-    } catch (failure) {
-      const isNew = warnings.length > untold.length
-      if (isNew) await this.setSyncWarnings(id, warnings, siteId).catch(() => {})
-      return Promise.reject(failure)
+    work: (run: SyncRun) => Promise<Extra>,
+    onUpdated: SyncOptions['onUpdated'],
+  ): Promise<SyncResult & Extra> {
+    const run = new SyncRun(this.qx, siteId, async (warning) => {
+      await this.#changeWarnings(id, siteId, (stored) => [...new Set([...stored, warning])])
+    })
+    const [outcome] = await Promise.allSettled([(async () => work(run))()])
+    if (outcome.status === 'fulfilled') {
+      await this.setSyncTime(id, siteId).catch(ignore('store the synchronisation time'))
     }
+    const result = { warnings: await this.getSyncWarnings(id, siteId), updated: run.updated }
+    const announce = async () => onUpdated?.(result)
+    if (run.updated) await announce().catch(ignore('announce the synchronisation'))
+    if (outcome.status === 'rejected') throw outcome.reason
+    return { ...outcome.value, ...result }
   }
 
-  /** Synchronises an item on the schedule, when its last synchronisation is old enough. */
-  protected async ifNeeded<T extends Pick<SyncResult, 'warnings'>>(
+  /** Runs a scheduled synchronisation when the item's last one is old enough. */
+  protected async ifNeeded<T>(
     id: SyncItemId,
     siteId: string | undefined,
     synchronise: () => Promise<T>,
   ): Promise<T | undefined> {
-    return (await this.isSyncNeeded(id, siteId))
-      ? this.unattended(id, siteId, synchronise)
-      : undefined
-  }
-
-  /**
-   * Synchronises an item while nobody may be there to read the warnings: they come again with the
-   * next synchronisation, which is that of the item's screen when the user opens it.
-   */
-  protected async unattended<T extends Pick<SyncResult, 'warnings'>>(
-    id: SyncItemId,
-    siteId: string | undefined,
-    synchronise: () => Promise<T>,
-  ): Promise<T> {
-    const result = await synchronise()
-    const { warnings } = result
-    if (warnings.length) await this.setSyncWarnings(id, warnings, siteId).catch(() => {})
-    return result
+    return (await this.isSyncNeeded(id, siteId)) ? synchronise() : undefined
   }
 
   /** Does the work of a periodic task on one site or, when none is named, on every stored one. */
@@ -165,26 +176,10 @@ export class Synchroniser {
   ): Promise<void> {
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
     const siteIds = siteId ? [siteId] : await this.qx.$qxSitesManager.getSitesIds()
-    await allPromises(siteIds.map(work))
+    await allPromises(siteIds.map((id) => work(id)))
   }
 
-  /**
-   * Sends records that wait on the device; a refusal by the site adds a warning. Answers whether there
-   * were any, and rejects with a text, if there is one, when some have to wait for the next run.
-   */
-  protected async send<R extends object>(
-    siteId: string,
-    warnings: string[],
-    waiting: WaitingRecords<R>,
-  ): Promise<boolean> {
-    if (!waiting.records.length) return false
-    await sendWaiting(this.qx, siteId, waiting, (record, error) => {
-      warnings.push(this.deletedWarning(waiting.nameOf(record), error))
-    })
-    return true
-  }
-
-  /** Tells the user that data of an activity is gone, and why. */
+  /** The warning that an activity's offline data was deleted, and why. */
   protected deletedWarning(name: string, error = ''): string {
     const component = this.translatedModuleName()
     return this.qx.$qxLang.instant('qx.core.warningofflinedatadeleted', { component, name, error })
@@ -194,21 +189,42 @@ export class Synchroniser {
     return this.qx.$qxLang.instant(`qx.core.mod_${this.moduleName}`)
   }
 
+  #rejectBlocked(): Promise<never> {
+    const params = { $a: this.translatedModuleName() }
+    return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', params)
+  }
+
+  /** Changes the stored warnings in one transaction; resolves with those that were there before. */
+  async #changeWarnings(
+    id: SyncItemId,
+    siteId: string | undefined,
+    change: (stored: string[]) => string[],
+  ): Promise<string[]> {
+    const { component } = this
+    const store = qxCoreSynchronizationWarningsStore
+    const database = await this.#database(siteId)
+    database.useStrictDurability(store)
+    const before = await database.modify<WarningsRecord>(store, [component, id], (record) => {
+      const warnings = change(record?.warnings ?? [])
+      return warnings.length ? { component, id, warnings } : undefined
+    })
+    return before?.warnings ?? []
+  }
+
   async #read<T>(store: string, id: SyncItemId, siteId?: string): Promise<T | undefined> {
-    const database = await this.qx.$qxSitesManager.getSiteDb(this.#site(siteId))
-    return database.get<T>(store, [this.component, id]).catch(() => undefined)
+    const database = await this.#database(siteId)
+    return database.find<T>(store, [this.component, id]).catch(ignore(`read from ${store}`))
   }
 
-  async #write(store: string, record: Record<string, unknown>, siteId?: string): Promise<void> {
-    const database = await this.qx.$qxSitesManager.getSiteDb(this.#site(siteId))
-    await database.insert(store, { ...record, component: this.component })
+  #database(siteId?: string): Promise<DBHandle> {
+    return this.qx.$qxSitesManager.getSiteDb(this.#siteId(siteId))
   }
 
-  #site(siteId?: string): string {
+  #siteId(siteId?: string): string {
     return siteId || this.qx.$qxSite.getId() || ''
   }
 
   #key(id: SyncItemId, siteId?: string): string {
-    return `${this.#site(siteId)}#${this.getUniqueSyncId(id)}`
+    return `${this.#siteId(siteId)}#${this.getUniqueSyncId(id)}`
   }
 }

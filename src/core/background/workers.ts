@@ -14,7 +14,7 @@ interface RunningWorker {
 }
 
 /**
- * Runs scripts on threads of their own. A request and its answers carry the same `workerId`, so
+ * Runs scripts in Web Workers. A request and its answers carry the same `workerId`, so
  * that several requests can be under way in one worker.
  */
 export class WebWorkers {
@@ -37,7 +37,7 @@ export class WebWorkers {
   startWorker(name: string, path: string, params: object): Job<WorkerMessage, WorkerMessage> {
     return new Job((report) => {
       const worker = this.#worker(name, path)
-      return worker ? this.#ask(name, worker, params, report) : Promise.reject()
+      return worker ? this.#request(name, worker, params, report) : Promise.reject()
     })
   }
 
@@ -53,12 +53,13 @@ export class WebWorkers {
       const worker = new Worker(path, { type: 'module' })
       this.#workers.set(name, { path, worker })
       return worker
-    } catch {
+    } catch (error) {
+      this.#log.warn(`The worker '${name}' could not start.`, error)
       return undefined
     }
   }
 
-  #ask(
+  #request(
     name: string,
     worker: Worker,
     params: object,
@@ -67,11 +68,11 @@ export class WebWorkers {
     const workerId = md5(JSON.stringify(params))
     const listening = new AbortController()
     return new Promise<WorkerMessage>((resolve, reject) => {
-      const take = (event: MessageEvent<WorkerMessage | undefined>) => {
+      const onMessage = (event: MessageEvent<WorkerMessage | undefined>) => {
         if (!event.data) return reject()
         const { workerId: id, ...message } = event.data
         if (id !== workerId) return
-        // One request takes the message, also when others ask the same.
+        // Identical requests share a `workerId`; each consumes one message.
         event.stopImmediatePropagation()
         if (message.notify) report(message)
         else resolve(message)
@@ -81,7 +82,7 @@ export class WebWorkers {
         worker.terminate()
         reject()
       }
-      worker.addEventListener('message', take, { signal: listening.signal })
+      worker.addEventListener('message', onMessage, { signal: listening.signal })
       worker.addEventListener('error', fail, { signal: listening.signal })
       worker.postMessage({ ...params, workerId })
     }).finally(() => listening.abort())

@@ -27,7 +27,7 @@ export function toRange(condition: Condition): IDBKeyRange | undefined {
   }
 }
 
-/** Compares without an index. The first field is compared strictly, further ones as loosely as a form. */
+/** Compares without an index. The first field is compared strictly, further ones loosely. */
 export function matches(record: StoredRecord, fields: string[], condition: Condition): boolean {
   const [, operator, value, operator2, value2] = condition
   if (operator === '=') {
@@ -47,7 +47,7 @@ function holds(found: unknown, operator: Operator, value: unknown): boolean {
   return operator.startsWith(order < 0 ? '<' : '>')
 }
 
-/** The order of keys; what cannot be a key comes first. */
+/** IndexedDB key order; values that are no valid keys come first. */
 export function compare(a: unknown, b: unknown): number {
   try {
     return indexedDB.cmp(a, b)

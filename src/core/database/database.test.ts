@@ -42,12 +42,16 @@ test('a second record of the same key takes the place of the first', async () =>
   expect(await db.count('tracks')).toBe(4)
 })
 
-test('a record that has changed since it was read is not removed', async () => {
+test('overlapping read-modify-writes of one key lose no change', async () => {
   const { db, records } = await openWithTracks()
-  await db.insert('tracks', { ...records[0], score: 31 })
-  const removed = await Promise.all(records.map((read) => db.removeUnchanged('tracks', read)))
-  expect(removed).toEqual([false, true, true, true])
-  expect(await db.getAll('tracks')).toEqual([{ ...records[0], score: 31 }])
+  type Track = (typeof records)[number]
+  const key = [1, 1]
+  const raise = () =>
+    db.modify<Track>('tracks', key, (old) => old && { ...old, score: old.score + 1 })
+  await Promise.all([raise(), raise()])
+  const removed = await db.modify<Track>('tracks', key, () => undefined)
+  expect(removed?.score).toBe(records[0].score + 2)
+  expect(await db.find('tracks', key)).toBeUndefined()
 })
 
 test('an empty store is an empty list, and removing what is not there is no failure', async () => {
@@ -66,7 +70,7 @@ test.each([null, undefined, NaN])('refuses a record whose key field is %s', asyn
   vi.restoreAllMocks()
 })
 
-test('keeps records that a screen watches', async () => {
+test('stores reactive records', async () => {
   const { db } = openDatabase()
   await db.insert('tracks', reactive({ scormid: 1, attempt: 1, items: [{ id: 3 }] }))
   expect(await db.getAll('tracks')).toEqual([{ scormid: 1, attempt: 1, items: [{ id: 3 }] }])
@@ -89,7 +93,7 @@ test('writes arrive in the order of the calls, each as its record was then', asy
   ])
 })
 
-test('a write that the storage gives up fails with the reason', async () => {
+test('an aborted write fails with the reason', async () => {
   const { db, records } = await openWithTracks()
   onTestFinished(() => void vi.restoreAllMocks())
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -112,7 +116,7 @@ test('a write that the storage gives up fails with the reason', async () => {
   expect(await db.getAll('tracks')).toEqual(records)
 })
 
-test('a write that nobody can wait for arrives as the record was then', async () => {
+test('insertSync stores the record as it was at the call', async () => {
   const { db } = openDatabase()
   const record = { scormid: 1, attempt: 1, score: 1 }
   expect(db.insertSync('tracks', record)).toBe(true)

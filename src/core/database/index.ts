@@ -1,6 +1,6 @@
 import { deleteDB, type IDBPDatabase, type IDBPObjectStore } from 'idb'
 import type { Services } from '@/kernel/services'
-import type { Logger } from '@/kernel/log'
+import { ignore, type Logger } from '@/kernel/log'
 import { copy } from '@/core/util/records'
 import { compare, matches, toRange, type Condition, type StoredRecord } from './conditions'
 import { openDatabase, type DatabaseSchema, type StoreSchema } from './schema'
@@ -11,7 +11,7 @@ type ReadableStore = IDBPObjectStore<unknown, string[], string, 'readonly' | 're
 type WritableStore = IDBPObjectStore<unknown, [string], string, 'readwrite'>
 type Work<T> = (database: IDBPDatabase) => Promise<T> | T
 
-/** What the storage reports of an operation that it has accepted, unlike a call that it refuses. */
+/** IndexedDB errors of a valid request, such as a full disk, as opposed to those of a wrong call. */
 const storageFailures = ['AbortError', 'ConstraintError', 'QuotaExceededError', 'UnknownError']
 
 /** Opens the application's databases, one handle a name. */
@@ -43,6 +43,7 @@ export class Databases {
 export class DBHandle {
   #connection: Promise<IDBPDatabase> | undefined
   #isClosed = false
+  readonly #strictStores = new Set<string>()
 
   constructor(
     private readonly name: string,
@@ -61,18 +62,28 @@ export class DBHandle {
   }
 
   onReady(callback: () => void) {
-    void this.#open().then(callback, () => {})
+    void this.#open().then(callback, ignore(`open the database ${this.name}`))
   }
 
   close() {
     this.#isClosed = true
-    void this.#connection?.then((database) => database.close()).catch(() => {})
+    void this.#connection?.then((database) => database.close()).catch(ignore('close the database'))
     this.#connection = undefined
   }
 
+  /** From now on a write to the store resolves only once it is flushed to disk. */
+  useStrictDurability(store: string) {
+    this.#strictStores.add(store)
+  }
+
   async get<T>(store: string, key: unknown): Promise<T> {
-    const found = await this.#run('get', (database) => database.get(store, key as IDBValidKey))
+    const found = await this.find<T>(store, key)
     return found === undefined ? Promise.reject() : found
+  }
+
+  /** Like `get`, but a missing record resolves with `undefined`: only a failed read rejects. */
+  find<T>(store: string, key: unknown): Promise<T | undefined> {
+    return this.#run('get', (database) => database.get(store, key as IDBValidKey))
   }
 
   getAll<T>(store: string): Promise<T[]> {
@@ -84,13 +95,14 @@ export class DBHandle {
     for (const record of await this.getAll<T>(store)) callback(record)
   }
 
-  /** Writes a record in place of one with the same key, and answers the key. */
+  /** Inserts or replaces a record, and resolves with its key. */
   insert(store: string, record: object, key?: IDBValidKey): Promise<unknown> {
-    // At once, because the caller may change it, and what a screen watches cannot be stored.
+    // Copy now: the caller may mutate the record, and a reactive proxy cannot be cloned.
     const plain = copy(record)
-    return this.#run('put', (database) => {
+    return this.#run('put', async (database) => {
       this.#requireKeyFields(store, plain)
-      return put(database, store, plain, key)
+      const writable = this.#writable(database, store)
+      return (await commit(writable, [writable.put(plain, key)]))[0]
     })
   }
 
@@ -103,11 +115,11 @@ export class DBHandle {
       this.#report('sync put', error)
       return false
     }
-    this.insert(store, record).catch(() => {})
+    this.insert(store, record).catch(ignore(`write to ${store}`))
     return true
   }
 
-  /** Changes a record in one step, and only while it exists; answers what is stored then. */
+  /** Changes a record in one transaction, and only if it exists; resolves with the new record. */
   async change<T extends object>(
     store: string,
     key: unknown,
@@ -117,52 +129,61 @@ export class DBHandle {
     return changed ?? Promise.reject()
   }
 
-  /** The same for several records; answers those that exist. */
+  /** The same for several records; resolves with those that exist. */
   changeEach<T extends object>(
     store: string,
     keys: unknown[],
     change: (record: T) => T,
   ): Promise<T[]> {
     return this.#run('put', async (database) => {
-      const transaction = database.transaction(store, 'readwrite')
-      const read = keys.map((key) => transaction.store.get(key as IDBValidKey))
+      const writable = this.#writable(database, store)
+      const read = keys.map((key) => writable.get(key as IDBValidKey))
       const found = (await Promise.all(read)).filter((record) => record !== undefined)
       const changed = found.map((record) => copy(change(record)))
-      await putAll(transaction.store, changed)
+      await putAll(writable, changed)
       return changed
     })
   }
 
-  /** Changes the matching records in one step; those that come back as they were are not written. */
+  /** Changes the matching records in one transaction; those that come back as they were are not written. */
   async changeAll<T extends object>(
     store: string,
     condition: Condition | [],
     change: (record: T) => T,
   ): Promise<void> {
     await this.#run('put', async (database) => {
-      const transaction = database.transaction(store, 'readwrite')
-      const records = (await this.#select(transaction.store, condition)) as T[]
+      const writable = this.#writable(database, store)
+      const records = (await this.#select(writable, condition)) as T[]
       const changed = records.map((record) => change(record))
-      await putAll(transaction.store, copy(changed.filter((record, at) => record !== records[at])))
+      await putAll(writable, copy(changed.filter((record, at) => record !== records[at])))
     })
   }
 
   async remove(store: string, key: unknown): Promise<void> {
-    await this.#run('remove', (database) => database.delete(store, key as IDBValidKey))
+    await this.#run('remove', (database) => {
+      const writable = this.#writable(database, store)
+      return commit(writable, [writable.delete(key as IDBValidKey)])
+    })
   }
 
-  /** Removes a record that still is as the caller read it; tells whether it was. */
-  removeUnchanged(store: string, record: object): Promise<boolean> {
-    return this.#run('remove', async (database) => {
-      const transaction = database.transaction(store, 'readwrite')
-      const { keyPath } = transaction.store
-      const valueOf = (field: string): IDBValidKey => Reflect.get(record, field)
-      const key = Array.isArray(keyPath) ? keyPath.map(valueOf) : valueOf(String(keyPath))
-      const stored = await transaction.store.get(key)
-      const isUnchanged = JSON.stringify(stored) === JSON.stringify(record)
-      if (isUnchanged) await transaction.store.delete(key)
-      await transaction.done
-      return isUnchanged
+  /**
+   * Reads and writes one key in one transaction, and resolves with what was stored before. `undefined`
+   * stands for no record on both sides; a record that comes back as it was is not written.
+   */
+  modify<T extends object>(
+    store: string,
+    key: unknown,
+    change: (stored: T | undefined) => T | undefined,
+  ): Promise<T | undefined> {
+    return this.#run('put', async (database) => {
+      const writable = this.#writable(database, store)
+      const stored: T | undefined = await writable.get(key as IDBValidKey)
+      const next = change(stored)
+      if (next === stored) return stored
+      await commit<unknown>(writable, [
+        next ? writable.put(copy(next)) : writable.delete(key as IDBValidKey),
+      ])
+      return stored
     })
   }
 
@@ -179,24 +200,24 @@ export class DBHandle {
     limit = Infinity,
   ): Promise<T[]> {
     const enough = limit < Infinity && !order && !reverse ? limit : undefined
-    const records = await this.#find(`Error querying ${store} on`, store, condition, enough)
+    const records = await this.#query(`Error querying ${store} on`, store, condition, enough)
     if (order) records.sort((a, b) => compare(a[order], b[order]))
     if (reverse) records.reverse()
     return records.slice(0, limit) as T[]
   }
 
   where<T>(store: string, ...condition: Condition): Promise<T[]> {
-    return this.#find('Error getting where from db', store, condition)
+    return this.#query('Error getting where from db', store, condition)
   }
 
   /** `value` is a list of values for an index over several fields. */
   whereEqual<T>(store: string, field: string, value: unknown): Promise<T[]> {
-    return this.#find('Error getting where equal from db', store, [field, '=', value])
+    return this.#query('Error getting where equal from db', store, [field, '=', value])
   }
 
   async count(store: string, condition: Condition | [] = []): Promise<number> {
     const failure = 'Error counting on db'
-    if (condition.length) return (await this.#find(failure, store, condition)).length
+    if (condition.length) return (await this.#query(failure, store, condition)).length
     return this.#attempt((database) => database.count(store), this.#reporter(failure))
   }
 
@@ -205,28 +226,33 @@ export class DBHandle {
     const plain = copy(values)
     const update = async (database: IDBPDatabase) => {
       this.#requireKeyFields(store, plain)
-      const transaction = database.transaction(store, 'readwrite')
-      const records = await this.#select(transaction.store, condition)
+      const writable = this.#writable(database, store)
+      const records = await this.#select(writable, condition)
       const changed = records.map((record) => ({ ...record, ...plain }))
-      await putAll(transaction.store, changed)
+      await putAll(writable, changed)
       return records.length
     }
     return this.#attempt(update, this.#reporter(`Error updating ${store} on`))
+  }
+
+  #writable(database: IDBPDatabase, store: string): WritableStore {
+    const durability = this.#strictStores.has(store) ? 'strict' : 'default'
+    return database.transaction(store, 'readwrite', { durability }).store
   }
 
   #run<T>(operation: string, run: Work<T>): Promise<T> {
     return this.#attempt(run, (error) => this.#report(operation, error))
   }
 
-  #find<T = StoredRecord>(
+  #query<T = StoredRecord>(
     failure: string,
     store: string,
     condition: Condition | [],
     enough?: number,
   ): Promise<T[]> {
-    const find = (database: IDBPDatabase) =>
+    const select = (database: IDBPDatabase) =>
       this.#select(database.transaction(store).store, condition, enough) as Promise<T[]>
-    return this.#attempt(find, this.#reporter(failure))
+    return this.#attempt(select, this.#reporter(failure))
   }
 
   async #attempt<T>(run: Work<T>, report: (error: unknown) => void): Promise<T> {
@@ -235,8 +261,8 @@ export class DBHandle {
       return await run(await this.#open())
     } catch (error) {
       report(error)
-      const isOfStorage = error instanceof DOMException && storageFailures.includes(error.name)
-      return Promise.reject(isOfStorage ? error : undefined)
+      const isStorageFailure = error instanceof DOMException && storageFailures.includes(error.name)
+      return Promise.reject(isStorageFailure ? error : undefined)
     }
   }
 
@@ -249,7 +275,7 @@ export class DBHandle {
     return (error) => this.log.error(`${failure} ${this.name}. ${error}`)
   }
 
-  /** The open connection; one that another window had to close is opened again. */
+  /** The connection, reopened after another window's upgrade has closed it. */
   #open(): Promise<IDBPDatabase> {
     this.#connection ??= openDatabase(this.name, this.schema, () => (this.#connection = undefined))
     this.#connection.catch(() => (this.#connection = undefined))
@@ -271,7 +297,7 @@ export class DBHandle {
     return this.schema.stores.find(({ name }) => name === store)
   }
 
-  /** More than `enough` records may come where the browser cannot stop at them. */
+  /** `enough` is only a hint: a scan without an index returns every match. */
   async #select(
     store: ReadableStore,
     condition: Condition | [],
@@ -287,15 +313,9 @@ export class DBHandle {
   }
 }
 
-async function put(
-  database: IDBPDatabase,
-  store: string,
-  record: object,
-  key?: IDBValidKey,
-): Promise<IDBValidKey> {
-  const transaction = database.transaction(store, 'readwrite')
-  const written = Promise.all([transaction.store.put(record, key), transaction.done])
-  // Otherwise the browser waits for a word from the page, and drops the write of one that is closing.
+/** Commits explicitly: auto-commit needs one more turn of the page, which a closing page never takes. */
+async function commit<T>({ transaction }: WritableStore, writes: Promise<T>[]): Promise<T[]> {
+  const written = Promise.all([Promise.all(writes), transaction.done])
   transaction.commit()
   return (await written)[0]
 }

@@ -1,4 +1,5 @@
 import { openDB, type IDBPDatabase } from 'idb'
+import type { Logger } from '@/kernel/log'
 
 export interface IndexSchema {
   /** The name that queries use; also the field, unless `keyPath` names others. */
@@ -16,13 +17,13 @@ export interface DatabaseSchema {
   stores: StoreSchema[]
 }
 
-/** Adds a store on behalf of a service, unless it is incomplete or its name is taken. */
-export function addStore({ stores }: DatabaseSchema, store: StoreSchema, owner: string) {
+/** Adds a store unless it is incomplete or its name is taken. */
+export function addStore({ stores }: DatabaseSchema, store: StoreSchema, log: Logger) {
   const { name, keyPath } = store
   const isKnown = stores.some((known) => known.name === name)
-  if (!name) console.error(`${owner}: Error: store name is undefined.`)
-  else if (!keyPath?.length) console.log(`${owner}: Error: store ${name} keyPath is invalid.`)
-  else if (isKnown) console.log(`${owner}: Error: store ${name} is already defined.`)
+  if (!name) log.error('Error: store name is undefined.')
+  else if (!keyPath?.length) log.error(`Error: store ${name} keyPath is invalid.`)
+  else if (isKnown) log.error(`Error: store ${name} is already defined.`)
   else stores.push(store)
 }
 
@@ -35,7 +36,7 @@ export async function openDatabase(
   { stores }: DatabaseSchema,
   onClose: () => void,
 ): Promise<IDBPDatabase> {
-  const letOthersUpgrade = {
+  const closeOnVersionChange = {
     blocking: (_current: number, _blocked: number | null, event: IDBVersionChangeEvent) => {
       ;(event.target as IDBDatabase).close()
       onClose()
@@ -43,20 +44,20 @@ export async function openDatabase(
     terminated: onClose,
   }
   for (;;) {
-    const database = await openDB(name, undefined, letOthersUpgrade)
+    const database = await openDB(name, undefined, closeOnVersionChange)
     if (hasAll(database, stores)) return database
     const version = database.version + 1
     database.close()
     try {
       return await openDB(name, version, {
-        ...letOthersUpgrade,
+        ...closeOnVersionChange,
         upgrade: (database, _old, _new, transaction) => {
           for (const store of stores) addMissing(database, transaction, store)
         },
       })
     } catch (error) {
-      const isOvertaken = error instanceof DOMException && error.name === 'VersionError'
-      if (!isOvertaken) throw error
+      const isUpgradedElsewhere = error instanceof DOMException && error.name === 'VersionError'
+      if (!isUpgradedElsewhere) throw error
     }
   }
 }

@@ -13,7 +13,7 @@ import {
 } from './records'
 import type { ComponentId, FileSummary, PoolEntry } from './types'
 
-/** What is done with all files that a component uses; without an id all its instances count. */
+/** Operations on all files of a component. Without an id, they cover all its instances. */
 export class ComponentFiles {
   constructor(
     private readonly qx: Services,
@@ -52,7 +52,7 @@ export class ComponentFiles {
     await Promise.all(fileIds.map((fileId) => this.remove({ siteId, fileId })))
   }
 
-  /** Removes a file with all that is known of it, whoever uses it. */
+  /** Removes a file with its record and links, whoever uses it. */
   async remove(file: FileKey): Promise<void> {
     const entry = await this.records.find(file)
     const outcomes = await Promise.allSettled([
@@ -61,17 +61,17 @@ export class ComponentFiles {
     ])
     const failure = outcomes.find((outcome) => outcome.status === 'rejected')
     if (failure) return Promise.reject(failure.reason)
-    this.records.tell(file, { action: 'deleted' })
+    this.records.emit(file, { action: 'deleted' })
   }
 
-  /** Has files count as outdated, as far as there are records of them. */
+  /** Marks files as stale, skipping ids that have no record. */
   async invalidate(siteId: string, fileIds: string[]): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const outdated = await db.changeEach<PoolEntry>(qxFilepoolStore, fileIds, (entry) => ({
       ...entry,
       stale: true,
     }))
-    for (const { fileId } of outdated) this.records.tell({ siteId, fileId }, { action: 'outdated' })
+    for (const { fileId } of outdated) this.records.emit({ siteId, fileId }, { action: 'outdated' })
   }
 
   async invalidateAll(siteId: string, component: string, componentId?: ComponentId): Promise<void> {
@@ -97,7 +97,7 @@ export class ComponentFiles {
     return uniqueArray(links.map(({ fileId }) => fileId))
   }
 
-  /** Also the copy that lies in a package's own folder. */
+  /** Also removes the copy in a package's folder. */
   async #removeFromDisk(file: FileKey, entry: PoolEntry | undefined): Promise<void> {
     if (!this.qx.$qxFS.isAvailable()) return
     const siteFolder = `${this.qx.$qxFS.getSiteFolder(file.siteId)}/`
@@ -107,7 +107,7 @@ export class ComponentFiles {
     if (entry?.path.startsWith(siteFolder)) await this.#removeEmptyFolders(file.siteId, entry.path)
   }
 
-  /** A package's folder goes with its last file. One that still holds something cannot be removed. */
+  /** Removes parent folders upwards; removing a non-empty one fails, which ends the loop. */
   async #removeEmptyFolders(siteId: string, path: string): Promise<void> {
     const kept = [this.qx.$qxFS.getSiteFolder(siteId), this.records.folder(siteId)]
     let { directory } = getFileAndDirectoryFromPath(path)
@@ -122,7 +122,7 @@ export class ComponentFiles {
   }
 }
 
-/** Whether nothing can tell that the site has a newer version. */
+/** Whether there is no way to detect a newer version of the file. */
 export function isFileUpdateUnknown({
   isexternalfile,
   revision,

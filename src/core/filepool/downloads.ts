@@ -1,4 +1,5 @@
 import { Job } from '@/kernel/job'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { guessExtensionFromUrl } from '@/core/files/mime'
 import type { DownloadedFile } from '@/core/sites/transfers'
@@ -11,21 +12,21 @@ import type { FileUse, PoolEntry, WantedFile } from './types'
 type Download = Job<string, TransferProgress>
 type Report = (progress: TransferProgress) => void
 
-/** Browsers open six connections to a site. Some have to be left for its other answers. */
-const mostTransfers = 4
+/** Browsers allow six connections per host; leave some for web service calls. */
+const maxTransfers = 4
 
-/** Brings files from the sites into the pool. No file comes twice at the same time. */
+/** Downloads files into the pool, deduplicating concurrent requests. */
 export class Downloads {
   readonly #running = new Map<string, { download: Download; revision: number }>()
-  /** The latest goes first: somebody may be waiting for it, while packages take long anyway. */
-  readonly #inTurn = limitTo(mostTransfers, 'latest')
+  /** LIFO: a user may be waiting for the newest request, while packages take long anyway. */
+  readonly #limit = limitTo(maxTransfers, 'latest')
 
   constructor(
     private readonly qx: Services,
     private readonly records: PoolRecords,
   ) {}
 
-  /** Answers the local address of a file, from the pool as long as that will do. */
+  /** Resolves to a file's local URL, downloading it unless the pooled copy is usable. */
   async obtain(
     wanted: WantedFile,
     use: FileUse | undefined,
@@ -37,13 +38,14 @@ export class Downloads {
     const isUsable = entry && (mayBeOld || !isOutdated(entry, wanted))
     const pooled = isUsable && (await this.records.findOnDisk(entry, wanted.path))
     try {
-      if (!pooled) this.records.tell(wanted, { action: 'downloading' })
+      if (!pooled) this.records.emit(wanted, { action: 'downloading' })
       const address = pooled ? pooled.toURL() : await this.fetch(wanted, entry).onProgress(report)
-      if (use) await this.records.link(wanted, [use]).catch(() => {})
-      this.records.tell(wanted, { action: 'download', success: true })
+      if (use)
+        await this.records.link(wanted, [use]).catch(ignore('link the file to its component'))
+      this.records.emit(wanted, { action: 'download', success: true })
       return address
     } catch (error) {
-      this.records.tell(wanted, { action: 'download', success: false })
+      this.records.emit(wanted, { action: 'download', success: false })
       throw error
     }
   }
@@ -55,14 +57,19 @@ export class Downloads {
     const running = this.#running.get(id)
     if (running && running.revision >= wanted.revision) return running.download
     if (running) {
-      // An older revision is on its way to the same place.
+      // An older revision is being written to the same path.
       return new Job(async (report) => {
-        await running.download.catch(() => {})
+        await running.download.catch(ignore('download the older revision'))
         return this.fetch(wanted, entry).onProgress(report)
       })
     }
     const download: Download = new Job((report) =>
-      this.#inTurn(() => this.#bring(wanted, path, report)).finally(() => this.#running.delete(id)),
+      this.#limit(() => this.#downloadAndSave(wanted, path, report))
+        .catch(async (failure) => {
+          await this.#removeOrphanedFolder(wanted.siteId).catch(ignore('remove an orphaned folder'))
+          throw failure
+        })
+        .finally(() => this.#running.delete(id)),
     )
     this.#running.set(id, { download, revision: wanted.revision })
     return download
@@ -73,7 +80,7 @@ export class Downloads {
     return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))?.download
   }
 
-  async #bring(wanted: WantedFile, path: string, report: Report): Promise<string> {
+  async #downloadAndSave(wanted: WantedFile, path: string, report: Report): Promise<string> {
     const { siteId, fileId, url, revision, timemodified, isexternalfile, repositorytype } = wanted
     const file = await this.#transfer(wanted, path, report)
     const entry = {
@@ -91,24 +98,32 @@ export class Downloads {
     try {
       await this.records.save(siteId, entry)
     } catch (error) {
-      // Such as for a site that was removed meanwhile: nobody would ever find the file again.
+      // For example, the site was deleted meanwhile. Without a record the file would be orphaned.
       const isKnown = await this.records.find(wanted).catch(() => undefined)
-      if (!isKnown) await this.qx.$qxFS.removeFile(file.path).catch(() => {})
+      if (!isKnown)
+        await this.qx.$qxFS.removeFile(file.path).catch(ignore('remove an orphaned file'))
       throw error
     }
     return file.toURL()
   }
 
+  /** A download that outlasts its account creates the account's folder again. */
+  async #removeOrphanedFolder(siteId: string): Promise<void> {
+    const { $qxFS: files, $qxSitesManager: sites } = this.qx
+    if (!siteId || (await sites.getSitesIds()).includes(siteId)) return
+    await files.removeDir(files.getSiteFolder(siteId))
+  }
+
   async #transfer(wanted: WantedFile, path: string, report: Report): Promise<DownloadedFile> {
     const address = await this.#findAddress(wanted)
     const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path)
-    // Else it might hang for minutes, even when the connection has long been back.
+    // Otherwise the request can hang for minutes, even after the connection is back.
     const end = () => transfer.abort()
     addEventListener('offline', end)
     try {
       return await transfer.onProgress(report)
     } catch (error) {
-      // Somebody may have signed in again while the old token was on its way.
+      // Retry if the token was renewed during the request.
       const latest = await this.#findAddress(wanted).catch(() => address)
       return latest === address ? Promise.reject(error) : this.#transfer(wanted, path, report)
     } finally {
@@ -116,7 +131,7 @@ export class Downloads {
     }
   }
 
-  /** From where the site gives a file at this moment. */
+  /** The download URL with the current token. */
   async #findAddress({ siteId, url }: WantedFile): Promise<string> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const address = site.fixPluginfileURL(url)

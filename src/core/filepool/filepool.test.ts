@@ -9,6 +9,7 @@ import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
 import { getOldFileId } from './ids'
+import { qxFilepoolQueueStore } from './queue-items'
 import { qxFilepoolLinksStore, qxFilepoolStore } from './records'
 import { follow, signInStudent, type Student } from './testing'
 
@@ -26,7 +27,7 @@ const queueIsEmpty = () =>
     })
   })
 
-// Tests start the queue themselves, so the start of its own has to be over.
+// The tests start the queue themselves, so its automatic first run has to be over.
 await queueIsEmpty()
 
 let student: Student
@@ -41,31 +42,34 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+/** The queue holds a Web Lock for as long as it runs. */
+const queueHasStopped = () => navigator.locks.request(qxFilepoolQueueStore, () => {})
+
 function goOffline() {
   return vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
 }
 
-test('a file that two screens want is downloaded once, and both hear how far it is', async () => {
+test('concurrent requests for a file share one download and its progress', async () => {
   const { fileurl } = student.file('cells.jpg')
   await student.practice.fault({ on: 'cells.jpg', speed: 100_000 })
-  const heard = [vi.fn(), vi.fn(), vi.fn()]
-  const first = pool.downloadUrl(siteId, fileurl).onProgress(heard[0])
-  await vi.waitFor(() => expect(heard[0]).toHaveBeenCalled())
-  const second = pool.addToQueueByUrl(siteId, fileurl).onProgress(heard[1])
-  await vi.waitFor(() => expect(heard[1]).toHaveBeenCalled())
-  await pool.followDownloadByUrl(siteId, fileurl, heard[2])
+  const events = [vi.fn(), vi.fn(), vi.fn()]
+  const first = pool.downloadUrl(siteId, fileurl).onProgress(events[0])
+  await vi.waitFor(() => expect(events[0]).toHaveBeenCalled())
+  const second = pool.addToQueueByUrl(siteId, fileurl).onProgress(events[1])
+  await vi.waitFor(() => expect(events[1]).toHaveBeenCalled())
+  await pool.followDownloadByUrl(siteId, fileurl, events[2])
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloading')
 
   await second
   const { size } = await files.getMetadataFromPath(await first)
-  for (const listener of heard) {
+  for (const listener of events) {
     expect(listener).toHaveBeenLastCalledWith({ loaded: size, total: size, lengthComputable: true })
   }
   expect(await student.downloadsOf('cells.jpg')).toBe(1)
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
 })
 
-test('the pool and the queue outlive a sign-in', async () => {
+test('the pool and the queue survive a change of token', async () => {
   const [pooled, waiting] = [student.file('pond.jpg'), student.file('cells.jpg')]
   await pool.downloadUrl(siteId, pooled.fileurl)
   const offline = goOffline()
@@ -88,7 +92,7 @@ test('the pool and the queue outlive a sign-in', async () => {
   ])
 })
 
-test('a new sign-in in the middle of a download does no harm', async () => {
+test('a download is retried when the token is renewed during it', async () => {
   const { fileurl } = student.file('pond.jpg')
   const signInAgain = async () => {
     const { token } = await student.practice.signIn()
@@ -114,22 +118,22 @@ test('a new sign-in in the middle of a download does no harm', async () => {
   await expect(refused).rejects.toBeUndefined()
 })
 
-test('a download whose connection breaks goes on when there is one again', async () => {
+test('an interrupted download resumes when the connection returns', async () => {
   const { fileurl } = student.file('cells.jpg')
   await student.practice.fault({ on: 'cells.jpg', speed: 1000, times: 1 })
-  const heard = await follow(qx, siteId, fileurl)
+  const events = await follow(qx, siteId, fileurl)
   const arrived = pool.addToQueueByUrl(siteId, fileurl)
   await vi.waitFor(async () => expect(await student.downloadsOf('cells.jpg')).toBe(1))
   const offline = goOffline()
   dispatchEvent(new Event('offline'))
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await queueHasStopped()
   offline.mockRestore()
   pool.checkQueueProcessing()
   await arrived
-  expect(heard).toEqual(['downloading', 'download'])
+  expect(events).toEqual(['downloading', 'download'])
 })
 
-test('the queue goes on after a gap in the connection that was too short to be announced', async () => {
+test('the queue resumes after a connection loss too short for the status event', async () => {
   const { fileurl } = student.file('cells.jpg')
   await student.practice.fault({ on: 'cells.jpg', speed: 1000, times: 1 })
   const trigger = qx.$qxEvents.trigger.bind(qx.$qxEvents)
@@ -140,13 +144,13 @@ test('the queue goes on after a gap in the connection that was too short to be a
   await vi.waitFor(async () => expect(await student.downloadsOf('cells.jpg')).toBe(1))
   const offline = goOffline()
   dispatchEvent(new Event('offline'))
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await queueHasStopped()
   offline.mockRestore()
   dispatchEvent(new Event('online'))
   await arrived
 })
 
-test('a newer revision does not make do with the download of an older one', async () => {
+test('a newer revision does not join the download of an older one', async () => {
   const { fileurl } = student.file('Checklist.pdf')
   const newer = fileurl.replace('/content/4/', '/content/5/')
   await student.practice.fault({ on: 'Checklist.pdf', delay: 300, times: 1 })
@@ -157,7 +161,7 @@ test('a newer revision does not make do with the download of an older one', asyn
   expect(await student.downloadsOf('Checklist.pdf')).toBe(2)
 })
 
-test('an outdated file is downloaded again, but will do without a connection', async () => {
+test('an outdated file is downloaded again, but is used as it is offline', async () => {
   const { fileurl } = student.file('pond.jpg')
   const get = () => pool.downloadUrl(siteId, fileurl)
   await get()
@@ -165,12 +169,12 @@ test('an outdated file is downloaded again, but will do without a connection', a
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('outdated')
 
   const offline = goOffline()
-  const heard = await follow(qx, siteId, fileurl)
+  const events = await follow(qx, siteId, fileurl)
   await get()
-  expect(heard).toEqual(['download'])
+  expect(events).toEqual(['download'])
   offline.mockRestore()
   await get()
-  expect(heard.slice(1)).toEqual(['downloading', 'download'])
+  expect(events.slice(1)).toEqual(['downloading', 'download'])
   expect(await student.downloadsOf('pond.jpg')).toBe(2)
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
   // Seconds; the address alone cannot tell that the file has changed.
@@ -185,16 +189,16 @@ test.each([
   const address = await pool.downloadUrl(siteId, fileurl)
   const { size } = await files.getMetadataFromPath(address)
   await student.practice.fault({ on: 'pond.jpg', ...fault })
-  const heard = await follow(qx, siteId, fileurl)
+  const events = await follow(qx, siteId, fileurl)
   await expect(pool.downloadUrl(siteId, fileurl, false, component, 1, 5)).rejects.toMatchObject(
     failure,
   )
-  expect(heard).toEqual(['downloading', 'failed'])
+  expect(events).toEqual(['downloading', 'failed'])
   expect((await files.getMetadataFromPath(address)).size).toBe(size)
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
 })
 
-test('a file that vanished from the disk comes again, however it is asked for', async () => {
+test('a file missing from the disk is downloaded again, however it is requested', async () => {
   const { fileurl } = student.file('pond.jpg')
   const remove = async () => files.removeFile(await pool.getFilePathByUrl(siteId, fileurl))
   await pool.downloadUrl(siteId, fileurl)
@@ -216,7 +220,7 @@ test('a file that vanished from the disk comes again, however it is asked for', 
   })
 })
 
-test('a file is not given up because the disk cannot be asked', async () => {
+test('a file system error does not discard a pooled file', async () => {
   const { fileurl } = student.file('pond.jpg')
   const address = await pool.downloadUrl(siteId, fileurl)
   vi.spyOn(files, 'getFile').mockRejectedValueOnce(new Error('Not now'))
@@ -225,11 +229,11 @@ test('a file is not given up because the disk cannot be asked', async () => {
   expect(await pool.getUrlByUrl(siteId, fileurl)).toBe(address)
 })
 
-test('the queue rests when it cannot take out what it has done', async () => {
+test('the queue stops when it cannot dequeue a finished item', async () => {
   const { fileurl } = student.file('pond.jpg')
   const remove = vi.spyOn(qx.$qxApp.getDB(), 'remove').mockRejectedValue(undefined)
   await pool.addToQueueByUrl(siteId, fileurl)
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await queueHasStopped()
   expect(remove).toHaveBeenCalledTimes(1)
   remove.mockRestore()
   const empty = queueIsEmpty()
@@ -237,7 +241,7 @@ test('the queue rests when it cannot take out what it has done', async () => {
   await empty
 })
 
-test('the queue brings the most urgent file first and is not held up by one that fails', async () => {
+test('the queue downloads by priority and continues after a failure', async () => {
   const names = ['Checklist.pdf', 'cells.jpg', 'pond.jpg', 'Lost homework.pdf']
   const offline = goOffline()
   const outcomes = Promise.allSettled(
@@ -303,7 +307,7 @@ test('an aborted download waits for the next start of the queue', async () => {
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
 })
 
-test('a file that is queued at the very moment when the queue runs dry is not forgotten', async () => {
+test('a file queued just as the queue runs empty is still downloaded', async () => {
   const db = qx.$qxApp.getDB()
   const query = db.query.bind(db)
   const late = Promise.withResolvers<void>()
@@ -317,7 +321,7 @@ test('a file that is queued at the very moment when the queue runs dry is not fo
   expect(await student.downloadsOf('pond.jpg')).toBe(1)
 })
 
-test('what is wanted of a file while it is being downloaded is not lost', async () => {
+test('a request made during the download of the same file is not lost', async () => {
   const { fileurl } = student.file('pond.jpg')
   const path = `${pool.getFilepoolFolderPath(siteId)}/package/pond.jpg`
   await student.practice.fault({ on: 'pond.jpg', delay: 200, times: 1 })
@@ -330,11 +334,11 @@ test('what is wanted of a file while it is being downloaded is not lost', async 
 
 test('a package with a missing file keeps its earlier status until a try completes it', async () => {
   const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
-  const heard: string[] = []
+  const events: string[] = []
   const observer = qx.$qxEvents.on(
     qxCoreEventPackageStatusChanged,
     ({ siteid, componentId, status }) => {
-      if (siteid === siteId) heard.push(`${componentId} ${status}`)
+      if (siteid === siteId) events.push(`${componentId} ${status}`)
     },
   )
   await student.practice.fault({ on: 'pond.mp3', status: 404, times: 1 })
@@ -351,7 +355,7 @@ test('a package with a missing file keeps its earlier status until a try complet
   expect(await pool.getPackageStatus(siteId, component, 7, 4, timemodified)).toBe('downloaded')
   expect(await pool.getPackageStatus(siteId, component, 7, 5, timemodified)).toBe('outdated')
   await vi.waitFor(() => {
-    expect(heard).toEqual([
+    expect(events).toEqual([
       '7 downloading',
       '7 notdownloaded',
       '7 downloading',
@@ -362,7 +366,7 @@ test('a package with a missing file keeps its earlier status until a try complet
   observer.off()
 })
 
-test('a package in a folder of its own goes with the folder', async () => {
+test('removing a package also removes its folder', async () => {
   const { file } = student
   const list = [file('Sheet 1.pdf'), file('peas.csv')]
   const folder = await pool.getPackageDirPathByUrl(
@@ -377,10 +381,10 @@ test('a package in a folder of its own goes with the folder', async () => {
   expect(size).toBe(await files.getDirectorySize(folder))
   expect(progress).toHaveBeenLastCalledWith(expect.objectContaining({ loaded: size }))
 
-  const heard = await follow(qx, siteId, list[0].fileurl)
+  const events = await follow(qx, siteId, list[0].fileurl)
   await files.removeFile(`${folder}/Data/peas.csv`)
   await pool.removeFilesByComponent(siteId, component, 3)
-  expect(heard).toEqual(['deleted'])
+  expect(events).toEqual(['deleted'])
   const left = await files.getDirectoryContents(pool.getFilepoolFolderPath(siteId))
   expect(left.map(({ name }) => name)).toEqual([expect.stringMatching(/^pond_/)])
   await expect(pool.componentHasFiles(siteId, component, 3)).rejects.toBeUndefined()
@@ -442,7 +446,7 @@ test.each([
   ).toBe(expected)
 })
 
-test('a pooled film plays from any place', async () => {
+test('a pooled video is seekable', async () => {
   const film = document.createElement('video')
   film.src = await pool.downloadUrl(siteId, student.file('paramecium.webm').fileurl)
   await new Promise((resolve, reject) => {
@@ -455,7 +459,7 @@ test('a pooled film plays from any place', async () => {
   expect(film.currentTime).toBeCloseTo(film.duration / 2, 1)
 })
 
-test('files of older versions are found again', async () => {
+test('files of older versions are migrated', async () => {
   const { fileurl } = student.file('pond.jpg')
   const db = await pool.getSiteDb(siteId)
   const oldId = getOldFileId(fileurl)
@@ -486,6 +490,5 @@ test('a download that outlasts its account leaves nothing behind', async () => {
   await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
   await qx.$qxSitesManager.deleteSite(siteId)
   await expect(arrived).rejects.toBeUndefined()
-  const left = await files.getDirectorySize(files.getSiteFolder(siteId)).catch(() => 0)
-  expect(left).toBe(0)
+  await expect(files.getDir(files.getSiteFolder(siteId))).rejects.toMatchObject({ code: 1 })
 })

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import {
@@ -30,13 +31,16 @@ import type {
 } from './types'
 
 /**
- * Keeps the files of every site for use without a connection, and knows which components use them.
- * Files go by their address, whatever token it carries; a missing component id stands for all
- * instances where files are listed. What cannot be had for want of a file system, a file or a record
- * rejects with nothing.
+ * Caches each site's files for offline use and tracks which components use them. Files are
+ * identified by URL, ignoring the token. In listings, a missing component id means all instances. A
+ * missing file system, file or record rejects with undefined.
  */
-export class Filepool extends PackageStatuses {
+export class Filepool {
+  /** The status of a package that needs no new download. */
+  readonly FILEDOWNLOADED = qxCoreDownloaded
+
   readonly getFileDownloadId = ids.getFileDownloadId
+  readonly getPackageId = ids.getPackageId
   readonly getRevisionFromFileList = ids.getRevisionFromFileList
   readonly getRevisionFromUrl = ids.getRevisionFromUrl
   readonly getTimemodifiedFromFileList = ids.getTimemodifiedFromFileList
@@ -48,10 +52,10 @@ export class Filepool extends PackageStatuses {
   readonly #files: ComponentFiles
   readonly #migration: Migration
   readonly #addresses: LazyAddresses
-  readonly #packages = new PackageDownloads(this)
+  readonly #statuses: PackageStatuses
+  readonly #packages: PackageDownloads
 
-  constructor(qx: Services) {
-    super(qx)
+  constructor(private readonly qx: Services) {
     this.#records = new PoolRecords(qx)
     this.#downloads = new Downloads(qx, this.#records)
     this.#queue = new DownloadQueue(qx, this.#records, this.#downloads)
@@ -64,9 +68,34 @@ export class Filepool extends PackageStatuses {
       this.#queue,
       this.#migration,
     )
+    this.#statuses = new PackageStatuses(qx)
+    this.#packages = new PackageDownloads(this.#statuses)
   }
 
-  /** The event that tells what happens to a file. */
+  readonly storePackageStatus: PackageStatuses['storePackageStatus'] = (...args) =>
+    this.#statuses.storePackageStatus(...args)
+  readonly getPackageStatus: PackageStatuses['getPackageStatus'] = (...args) =>
+    this.#statuses.getPackageStatus(...args)
+  readonly setPackagePreviousStatus: PackageStatuses['setPackagePreviousStatus'] = (...args) =>
+    this.#statuses.setPackagePreviousStatus(...args)
+  readonly getPackageData: PackageStatuses['getPackageData'] = (...args) =>
+    this.#statuses.getPackageData(...args)
+  readonly getPackagePreviousStatus: PackageStatuses['getPackagePreviousStatus'] = (...args) =>
+    this.#statuses.getPackagePreviousStatus(...args)
+  readonly getPackageCurrentStatus: PackageStatuses['getPackageCurrentStatus'] = (...args) =>
+    this.#statuses.getPackageCurrentStatus(...args)
+  readonly getPackageRevision: PackageStatuses['getPackageRevision'] = (...args) =>
+    this.#statuses.getPackageRevision(...args)
+  readonly getPackageTimemodified: PackageStatuses['getPackageTimemodified'] = (...args) =>
+    this.#statuses.getPackageTimemodified(...args)
+  readonly updatePackageDownloadTime: PackageStatuses['updatePackageDownloadTime'] = (...args) =>
+    this.#statuses.updatePackageDownloadTime(...args)
+  readonly clearAllPackagesStatus: PackageStatuses['clearAllPackagesStatus'] = (...args) =>
+    this.#statuses.clearAllPackagesStatus(...args)
+  readonly determinePackagesStatus: PackageStatuses['determinePackagesStatus'] = (...args) =>
+    this.#statuses.determinePackagesStatus(...args)
+
+  /** The name of the event that reports changes to a file. */
   async getFileEventNameByUrl(siteId: string, url: string): Promise<FileEventName> {
     const file = await this.#records.identify(siteId, url)
     return ids.getFileEventName(file.siteId, file.fileId)
@@ -76,13 +105,13 @@ export class Filepool extends PackageStatuses {
     return this.#records.folder(siteId)
   }
 
-  /** Where the file of an address lies, or would lie when it is not there. */
+  /** The path of a URL's file, whether or not it has been downloaded. */
   async getFilePathByUrl(siteId: string, url: string): Promise<string> {
     const file = await this.#records.identify(siteId, url)
     return this.#records.pathOf(file, await this.#records.find(file))
   }
 
-  /** The folder that the unpacked package of an address has to itself. */
+  /** The folder for the unpacked package of a URL. */
   async getPackageDirPathByUrl(siteId: string, url: string): Promise<string> {
     const file = await this.#records.identify(siteId, url)
     return this.#records.poolPath({ ...file, fileId: ids.getOldFileId(file.url) })
@@ -93,8 +122,8 @@ export class Filepool extends PackageStatuses {
   }
 
   /**
-   * Answers the file's local address, after downloading it when it is missing or, unless `ignoreStale`
-   * is set, outdated. Without a connection an outdated one will do.
+   * Resolves to the file's local URL, downloading it first if it is missing or outdated. An
+   * outdated copy is used offline, or with `ignoreStale`.
    */
   downloadUrl(
     siteId: string,
@@ -127,13 +156,13 @@ export class Filepool extends PackageStatuses {
     return isOutdated(entry, wanted) ? qxCoreOutdated : qxCoreDownloaded
   }
 
-  /** Resolves while the file is queued or being downloaded, else rejects with nothing. */
+  /** Resolves while the file is queued or downloading; otherwise rejects with undefined. */
   async isFileDownloadingByUrl(siteId: string, url: string): Promise<void> {
     const wanted = await this.#records.want(siteId, url)
     if (!(await this.#queue.isUnderWay(wanted))) return Promise.reject()
   }
 
-  /** Tells how far a download is that waits or is under way, whoever has asked for it. */
+  /** Subscribes to the progress of a queued or running download, whoever started it. */
   async followDownloadByUrl(
     siteId: string,
     url: string,
@@ -142,25 +171,25 @@ export class Filepool extends PackageStatuses {
     await this.#queue.follow(await this.#records.want(siteId, url), listener)
   }
 
-  /** The local address of a file in the pool. */
+  /** The local URL of a pooled file. */
   async getInternalUrlByUrl(siteId: string, url: string): Promise<string> {
     return (await this.qx.$qxFS.getFile(await this.getFilePathByUrl(siteId, url))).toURL()
   }
 
-  /** The local address of the folder that bears the id of an address's file. */
+  /** The local URL of the folder named after a URL's file id. */
   async getDirectoryUrlByUrl(siteId: string, url: string): Promise<string> {
     const file = await this.#records.identify(siteId, url)
     return (await this.qx.$qxFS.getDir(this.#records.poolPath(file))).toURL()
   }
 
-  /** The local address of a package's own folder. */
+  /** The local URL of a package's folder. */
   async getPackageDirUrlByUrl(siteId: string, url: string): Promise<string> {
     return (await this.qx.$qxFS.getDir(await this.getPackageDirPathByUrl(siteId, url))).toURL()
   }
 
   /**
-   * Resolves when a file should be downloaded before it is opened; rejects with nothing when the site
-   * should rather play it. A negative size is an unknown one.
+   * Resolves when a file should be downloaded before opening; rejects with undefined when it should
+   * be streamed. A negative size means unknown.
    */
   async shouldDownloadBeforeOpen(url: string, size: number): Promise<void> {
     const isSmall = size >= 0 && size <= qxFilepoolDownloadThreshold
@@ -170,15 +199,15 @@ export class Filepool extends PackageStatuses {
   }
 
   /**
-   * The address from which an element gets its file: the local one when there is a current copy, else
-   * the online one. The file is queued for the next time then, as far as its size and the connection
-   * allow; a file of unknown size only with `downloadUnknown`.
+   * The URL for an element's `src`: the local copy if it is current, or else the remote URL. In
+   * that case the file is queued if its size and the connection allow; one of unknown size only
+   * with `downloadUnknown`.
    */
   getSrcByUrl(...request: Parameters<Filepool['getUrlByUrl']>): Promise<string> {
     return this.getUrlByUrl(...request)
   }
 
-  /** The same for what is opened or linked. */
+  /** Like `getSrcByUrl`, for links and files that are opened. */
   async getUrlByUrl(
     siteId: string,
     url: string,
@@ -192,13 +221,13 @@ export class Filepool extends PackageStatuses {
     const wanted = await this.#records.want(siteId, url, timemodified, undefined, options)
     const rules = { checkSize, downloadUnknown }
     const address = await this.#addresses.find(wanted, toUse(component, componentId), rules)
-    const place = url.match(/#.*$/)?.[0] ?? ''
-    return address + place
+    const fragment = url.match(/#.*$/)?.[0] ?? ''
+    return address + fragment
   }
 
   /**
-   * Queues a file. Settles when the queue has dealt with it, which may be much later when there is no
-   * connection. The first of the queue is the one with the highest priority.
+   * Queues a file; higher priorities go first. Settles when the file has been processed, which may
+   * be much later when offline.
    */
   addToQueueByUrl(
     siteId: string,
@@ -236,12 +265,12 @@ export class Filepool extends PackageStatuses {
   ): Promise<void> {
     const request = { siteId, component, componentId, prefetch, ignoreStale }
     const arrived = allPromises(files.map((file) => this.#getContentFile(file, request)))
-    // Not everybody who asks for files waits for them.
-    arrived.catch(() => {})
+    // Avoids an unhandled rejection for callers that do not await the result.
+    arrived.catch(ignore('download some files'))
     return arrived
   }
 
-  /** Starts the queue when it can work and does not yet. */
+  /** Starts the queue if it is idle and able to run. */
   checkQueueProcessing() {
     this.#queue.start()
   }
@@ -263,7 +292,7 @@ export class Filepool extends PackageStatuses {
     return this.#files.size(siteId, component, componentId)
   }
 
-  /** Resolves true when there is any, else rejects with nothing. */
+  /** Resolves to true when the component has files; otherwise rejects with undefined. */
   componentHasFiles(siteId: string, component: string, componentId?: ComponentId): Promise<true> {
     return this.#files.exist(siteId, component, componentId)
   }
@@ -272,7 +301,7 @@ export class Filepool extends PackageStatuses {
     await this.#files.remove(await this.#records.identify(siteId, url))
   }
 
-  /** Removes also what other components use too. */
+  /** Also removes files that other components share. */
   removeFilesByComponent(
     siteId: string,
     component: string,
@@ -281,7 +310,7 @@ export class Filepool extends PackageStatuses {
     return this.#files.removeAll(siteId, component, componentId)
   }
 
-  /** Has a file count as outdated, so that it is downloaded again when it is next needed. */
+  /** Marks a file as stale, so that it is downloaded again when it is next needed. */
   async invalidateFileByUrl(siteId: string, url: string): Promise<void> {
     const file = await this.#records.identify(siteId, url)
     await this.#files.invalidate(file.siteId, [file.fileId])
@@ -299,31 +328,30 @@ export class Filepool extends PackageStatuses {
     return this.#files.invalidateSite(siteId)
   }
 
-  /** Forgets every file of a site; the files themselves stay. */
+  /** Deletes a site's file records, but not the files. */
   async clearFilepool(siteId: string): Promise<void> {
     await (await this.getSiteDb(siteId)).removeAll(qxFilepoolStore)
   }
 
-  /** Brings what an older version stored of a site's files into today's form. */
+  /** Migrates a site's file records from the format with the extension in the id. */
   fillMissingExtensionInFiles(siteId: string): Promise<void> {
     return this.#migration.separateExtensions(siteId)
   }
 
-  /** The same for the queue. */
+  /** Migrates the queue's items likewise. */
   treatExtensionInQueue(): Promise<void> {
     return this.#migration.separateExtensionsInQueue()
   }
 
   /**
-   * Downloads every file of a package now, into a folder of its own when `dirPath` names one. When a
-   * file fails, the package goes back to its earlier status; the next try needs only what is missing.
-   * A download of the package that is under way is joined.
+   * Downloads a package's files now, into `dirPath` if given. If one fails, the previous status is
+   * restored, and a retry fetches only what is missing. Joins a running download of the package.
    */
   downloadPackage(...request: PackageParams): Job<void, PackageProgress> {
     return this.#getPackage(false, ...request)
   }
 
-  /** The same through the queue. */
+  /** Like `downloadPackage`, but through the queue. */
   prefetchPackage(...request: PackageParams): Job<void, PackageProgress> {
     return this.#getPackage(true, ...request)
   }

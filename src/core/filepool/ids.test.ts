@@ -10,7 +10,7 @@ import {
 
 const file = 'https://school.org/webservice/pluginfile.php/10112/mod_page/content/4/Pond%20life.pdf'
 
-test('a file has one id, whatever its revision, its spelling, who asks and how', () => {
+test('a file id ignores revision, protocol, encoding and token', () => {
   const spellings = [
     file,
     file.replace('/content/4/', '/content/17/'),
@@ -44,14 +44,14 @@ test.each([
   expect(getFileId(url)).toMatch(/^[\p{L}\p{N}_-]{0,40}_[0-9a-f]{32}$/u)
 })
 
-test('takes only the token and what belongs to it out of an address', () => {
+test('strips only the access parameters from a URL', () => {
   expect(withoutToken(`${file}?token=a&offline=1`)).toBe(file)
   expect(withoutToken(`${file}?token=a&rev=2&offline=1`)).toBe(`${file}?rev=2`)
   expect(withoutToken(`${file}?rev=2&token=a&offline=1&x=y`)).toBe(`${file}?rev=2&x=y`)
   expect(withoutToken(`${file}?wstoken=a`)).toBe(`${file}?wstoken=a`)
 })
 
-test('component ids that mean the same are the same', () => {
+test('component ids are normalised', () => {
   const ids = [12, '12', '12abc', ' 12 ', 12.7, 'forum', '', undefined, null]
   expect(ids.map(fixComponentId)).toEqual([12, 12, 12, 12, 12, 'forum', '', -1, -1])
   expect(getPackageId('page', '12abc')).toBe(getPackageId('page', 12))

@@ -1,22 +1,22 @@
 import { md5 } from 'js-md5'
 import { guessExtensionFromUrl, removeExtension } from '@/core/files/mime'
 import { getLastFileWithoutParams } from '@/core/text/addresses'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { decodeHTML } from '@/core/text/markup'
 import type { ComponentId, ContentFile, FileEventName } from './types'
 
-/** The part of an address that changes whenever the file does. */
+/** The revision number in a file URL. */
 const revisionPattern = /\/content\/(\d+)\//
 
-/** Parameters with which a site gives a file to the application, in a row of any length. */
+/** A run of the query parameters that authenticate a download. */
 const accessParams = /([?&])(?:(?:token|offline)=[^&]*(?:&|$))+/g
-/** The same with those that change only how a browser would treat the file. */
-const passingParams = /([?&])(?:(?:token|offline|forcedownload)=[^&]*(?:&|$))+/g
+/** Like `accessParams`, plus `forcedownload`, which does not change the content. */
+const volatileParams = /([?&])(?:(?:token|offline|forcedownload)=[^&]*(?:&|$))+/g
 
-/** Letters of a file's own name that its id begins with, so that people recognise it on disk. */
+/** How much of the file name goes into the id, to make it recognisable on disk. */
 const readableLength = 40
 
-/** One form for ids that mean the same, since "12", "12abc" and 12 are different keys to a database. */
+/** Normalises an id, because "12", "12abc" and 12 are different IndexedDB keys. */
 export function fixComponentId(componentId: ComponentId | null | undefined): ComponentId {
   const number = parseInt(String(componentId), 10)
   return Number.isNaN(number) ? (componentId ?? -1) : number
@@ -39,44 +39,46 @@ export function getTimemodifiedFromFileList(files: ContentFile[]): number {
   return Math.max(0, ...files.map(({ timemodified }) => timemodified || 0))
 }
 
-/** Lists of files name the address either way. */
+/** Sites name the field `url` or `fileurl`. */
 export function addressOf({ url, fileurl }: ContentFile): string {
   return url || fileurl || ''
 }
 
-/** An address as it may be stored: any token may read the file later. */
+/** The URL to store; the current token is added at download time. */
 export function withoutToken(url: string): string {
   return removeParams(url, accessParams)
 }
 
-/** One id for every revision and spelling of an address, whoever asks. Usable as a file name. */
+/** An id that ignores revision, encoding and token. Safe as a file name. */
 export function getFileId(url: string): string {
-  const decoded = decodeHTML(safeDecodeURIComponent(toLasting(url)))
-  const text = isTokenFile(decoded) ? removeParams(decoded, passingParams) : decoded
+  const decoded = decodeHTML(safeDecodeURIComponent(toStableUrl(url)))
+  const text = isTokenFile(decoded) ? removeParams(decoded, volatileParams) : decoded
   return `${guessFilename(text)}_${md5(`url:${text}`)}`
 }
 
-/** The id that older versions gave. Folders of unpacked packages still go by it. */
+/** The legacy file id, which still names the folders of unpacked packages. */
 export function getOldFileId(url: string): string {
-  const address = toLasting(url)
+  const address = toStableUrl(url)
   if (!isTokenFile(address)) return md5(`url:${address}`)
-  const text = removeParams(address, passingParams)
+  const text = removeParams(address, volatileParams)
   const extension = guessExtensionFromUrl(text)
   const ending = extension && extension !== 'php' ? `.${extension}` : ''
   return md5(`url:${text}`) + ending
 }
 
-/** Names the download of a file to a path; two revisions at once would be in each other's way. */
+/**
+ * Identifies a download by URL and path. It ignores the revision, as two would write the same file.
+ */
 export function getFileDownloadId(url: string, path: string): string {
-  return md5(`${toLasting(url)}###${path}`)
+  return md5(`${toStableUrl(url)}###${path}`)
 }
 
 export function getFileEventName(siteId: string, fileId: string): FileEventName {
   return `qxFilepoolFile:${siteId}:${fileId}`
 }
 
-/** What stays of an address when the file changes, and when its site moves to https. */
-function toLasting(url: string): string {
+/** The URL without the parts that change: the revision, and http versus https. */
+function toStableUrl(url: string): string {
   return url.replace(revisionPattern, '/content/0/').replace(/^http:/i, 'https:')
 }
 

@@ -6,10 +6,10 @@ import { siteStores } from './records'
 
 export type * from './types'
 
-/** Milliseconds after the start, or the return of the connection, before the queue takes up its work. */
+/** Milliseconds after start-up or a reconnect before the queue resumes. */
 const queueDelay = 1000
 
-/** Has the queue work whenever there is a connection. */
+/** Runs the download queue whenever there is a connection. */
 export const filepool: Module = {
   name: 'qx.core.filepool',
   services: { $qxFilepool: Filepool },
@@ -22,7 +22,7 @@ export const filepool: Module = {
     const startSoon = () => qx.$qxClock.after(queueDelay, start)
     void qx.$qxApp.ready().then(() => {
       startSoon()
-      // Every gap in the connection stops the queue, also one that is too short to be announced.
+      // Any connection loss stops the queue, even one too short to trigger the status event.
       addEventListener('online', startSoon)
     })
     qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (isOnline) => {

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ComponentFiles } from './component-files'
 import type { Migration } from './migration'
@@ -5,20 +6,20 @@ import type { DownloadQueue } from './queue'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, WantedFile } from './types'
 
-/** Bytes up to which files are fetched unasked, on any connection and on one that costs nothing. */
+/** Size limits in bytes for automatic downloads: on any connection, and on an unmetered one. */
 export const qxFilepoolDownloadThreshold = 2 * 1024 * 1024
 export const qxFilepoolWifiDownloadThreshold = 20 * 1024 * 1024
 
 export interface LookupRules {
-  /** Whether files that are too large for the connection are left alone. */
+  /** Whether to skip files above the size limit. */
   checkSize: boolean
   /** Whether a file of unknown size counts as small. */
   downloadUnknown: boolean
 }
 
-/** Answers at once from where to show a file, and has it in the pool the next time. */
+/** Resolves a file's URL without waiting for a download, and queues the file for next time. */
 export class LazyAddresses {
-  /** Bytes by address, as sites told them. */
+  /** Remote file sizes by URL. */
   readonly #sizes = new Map<string, number>()
 
   constructor(
@@ -40,7 +41,7 @@ export class LazyAddresses {
     const pooled = isUsable && (await this.records.findOnDisk(entry))
     if (pooled) return pooled.toURL()
 
-    this.#fetchLater(wanted, use, rules, isUsable).catch(() => {})
+    this.#fetchLater(wanted, use, rules, isUsable).catch(ignore('queue a file'))
     return isOnline || !isUsable ? onlineAddress : Promise.reject()
   }
 
@@ -55,7 +56,7 @@ export class LazyAddresses {
     await this.queue.add(wanted, use, 0)
   }
 
-  /** Whether the file may be fetched without asking anybody. */
+  /** Whether the file is small enough to download automatically. */
   async #isSmall(wanted: WantedFile, whenUnknown: boolean): Promise<boolean> {
     const { $qxApp: app } = this.qx
     if (!app.isOnline()) return false

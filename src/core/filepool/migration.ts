@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getFileExtension, removeExtension } from '@/core/files/mime'
 import type { ComponentFiles } from './component-files'
@@ -6,7 +7,7 @@ import { order, qxFilepoolQueueStore } from './queue-items'
 import { qxFilepoolStore, type PoolRecords } from './records'
 import type { PoolEntry, PoolFile, QueueItem } from './types'
 
-/** Brings what older versions stored into today's form. */
+/** Migrates the records of older versions. */
 export class Migration {
   constructor(
     private readonly qx: Services,
@@ -34,8 +35,7 @@ export class Migration {
   }
 
   /**
-   * Finds a file under the id that its address once gave, and has it go by today's. Answers its record,
-   * if there is any.
+   * Moves a file from its legacy id to the current one. Resolves to its record, if there is one.
    */
   async restoreOldFile(file: PoolFile): Promise<PoolEntry | undefined> {
     const old = { ...file, fileId: removeExtension(getOldFileId(file.url)) }
@@ -49,8 +49,8 @@ export class Migration {
       await this.records.link(file, await this.records.usesOf(old))
       await this.files.remove(old)
       return entry
-    } catch {
-      return undefined
+    } catch (error) {
+      return ignore('migrate a file')(error)
     }
   }
 
@@ -62,7 +62,7 @@ export class Migration {
     await this.records.save(siteId, { ...entry, fileId: renamed.fileId, extension })
     if (renamed.fileId === old.fileId) return
     await this.records.link(renamed, await this.records.usesOf(old))
-    // Only what is known of the file goes: it lies where its new id says, too.
+    // Delete only the old record: the new one points to the same file.
     await this.records.forget(old)
   }
 }

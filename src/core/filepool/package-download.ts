@@ -2,8 +2,8 @@ import { Job } from '@/kernel/job'
 import { qxCoreDownloaded, qxCoreDownloading } from '@/core/constants'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TransferProgress } from '@/core/sites/types'
-import type { Filepool } from './filepool'
 import { getPackageId, getRevisionFromFileList, getTimemodifiedFromFileList } from './ids'
+import type { PackageStatuses } from './package-status'
 import type { ComponentId, ContentFile, PackageProgress, PackageRecord } from './types'
 
 export interface PackageRequest {
@@ -13,20 +13,20 @@ export interface PackageRequest {
   componentId: ComponentId | undefined
   revision: PackageRecord['revision'] | undefined
   timemodified: number | undefined
-  /** The folder that the package has to itself, if any. */
+  /** The package's own folder, if any. */
   dirPath: string | undefined
 }
 
 type PackageDownload = Job<void, PackageProgress>
 
-/** Gets one file; `path` is where it shall lie if not in the pool's folder. */
+/** Downloads one file, to `path` if given or else into the pool's folder. */
 type GetFile = (file: ContentFile, path?: string) => Job<unknown, TransferProgress>
 
-/** Downloads packages, each once at a time. */
+/** Downloads packages, deduplicating concurrent requests. */
 export class PackageDownloads {
   readonly #running = new Map<string, PackageDownload>()
 
-  constructor(private readonly pool: Filepool) {}
+  constructor(private readonly statuses: PackageStatuses) {}
 
   find(siteId: string, component: string, componentId?: ComponentId): PackageDownload | undefined {
     return this.#running.get(keyOf(siteId, component, componentId))
@@ -49,20 +49,19 @@ export class PackageDownloads {
     getFile: GetFile,
     report: (progress: PackageProgress) => void,
   ): Promise<void> {
-    const { pool } = this
     const revision = request.revision || getRevisionFromFileList(files)
     const timemodified = request.timemodified || getTimemodifiedFromFileList(files)
-    const count = countTogether(report)
+    const count = aggregateProgress(report)
     const owner = [siteId, component, componentId] as const
-    await pool.storePackageStatus(...owner, qxCoreDownloading)
+    await this.statuses.storePackageStatus(...owner, qxCoreDownloading)
     try {
-      // The files that are under way when one fails arrive all the same, and the next try finds them.
+      // When one file fails, the others still finish, and a retry reuses them.
       await Promise.all(
-        files.map(async (file) => getFile(file, placeOf(file, dirPath)).onProgress(count())),
+        files.map(async (file) => getFile(file, pathOf(file, dirPath)).onProgress(count())),
       )
-      await pool.storePackageStatus(...owner, qxCoreDownloaded, revision, timemodified)
+      await this.statuses.storePackageStatus(...owner, qxCoreDownloaded, revision, timemodified)
     } catch {
-      await pool.setPackagePreviousStatus(...owner)
+      await this.statuses.setPackagePreviousStatus(...owner)
       return Promise.reject()
     }
   }
@@ -72,16 +71,16 @@ function keyOf(siteId: string, component: string, componentId?: ComponentId): st
   return `${siteId}:${getPackageId(component, componentId)}`
 }
 
-/** Where a file of a package lies; a name that leads out of the package's folder is refused. */
-function placeOf({ filepath = '/', filename = '' }: ContentFile, folder?: string) {
+/** The path of a package's file. Throws on path traversal. */
+function pathOf({ filepath = '/', filename = '' }: ContentFile, folder?: string) {
   if (!folder) return undefined
-  const place = concatenatePaths(filepath, filename)
-  if (place.split(/[/\\]/).includes('..')) throw new Error(`A package may not hold "${place}".`)
-  return concatenatePaths(folder, place)
+  const path = concatenatePaths(filepath, filename)
+  if (path.split(/[/\\]/).includes('..')) throw new Error(`A package may not hold "${path}".`)
+  return concatenatePaths(folder, path)
 }
 
-/** Gives each file a listener of its own, and reports what all of them have received. */
-function countTogether(report: (progress: PackageProgress) => void) {
+/** Makes a progress listener per file, and reports the total bytes received. */
+function aggregateProgress(report: (progress: PackageProgress) => void) {
   let total = 0
   return () => {
     let last = 0

@@ -14,7 +14,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a download that fails gives back the status and the time of the one before', async () => {
+test('a failed download restores the previous status and download time', async () => {
   const { siteId } = await signInStudent(qx)
   const now = vi.spyOn(Date, 'now')
   const store = (second: number, status: PackageStatus, revision?: number) => {
@@ -30,11 +30,11 @@ test('a download that fails gives back the status and the time of the one before
   })
   expect(await pool.setPackagePreviousStatus(siteId, component, 5)).toBe('downloaded')
 
-  const heard = vi.fn()
-  qx.$qxEvents.on(qxCoreEventPackageStatusChanged, heard)
+  const listener = vi.fn()
+  qx.$qxEvents.on(qxCoreEventPackageStatusChanged, listener)
   await store(40, 'downloaded', 9)
   const event = { siteid: siteId, component, componentId: 5, status: 'downloaded' }
-  expect(heard.mock.calls).toEqual([[event]])
+  expect(listener.mock.calls).toEqual([[event]])
   const stored = await pool.getPackageData(siteId, component, 5)
   expect(stored).toMatchObject({ revision: 3, downloadtime: 10, updated: 30_000 })
 

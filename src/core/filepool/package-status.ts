@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreDownloaded,
@@ -15,7 +16,7 @@ import type { ComponentId, PackageRecord } from './types'
 
 type Revision = PackageRecord['revision']
 
-/** From what matters least for a group of packages to what matters most. */
+/** In rising precedence for the combined status of several packages. */
 const statusesByWeight: PackageStatus[] = [
   qxCoreNotDownloadable,
   qxCoreDownloaded,
@@ -25,18 +26,15 @@ const statusesByWeight: PackageStatus[] = [
 ]
 
 /**
- * Remembers how it stands with each package: everything that one instance of a component has to
- * download. Every status that is stored is announced, also when it is the same as before.
+ * Stores the download status of packages (all files of one component instance). Storing a status
+ * always triggers the event, even when it is unchanged.
  */
 export class PackageStatuses {
-  /** The status of a package that needs no new download. */
-  readonly FILEDOWNLOADED = qxCoreDownloaded
+  constructor(private readonly qx: Services) {}
 
-  readonly getPackageId = getPackageId
-
-  constructor(protected readonly qx: Services) {}
-
-  /** What is not given of revision and time stays as it was. The same status again changes nothing. */
+  /**
+   * An omitted revision or time keeps its stored value. An unchanged status is not written again.
+   */
   async storePackageStatus(
     siteId: string,
     component: string,
@@ -69,7 +67,7 @@ export class PackageStatuses {
     this.#announce(siteId, record)
   }
 
-  /** The status in view of the revision and the time modified that the site tells now. */
+  /** The status, compared against the site's current revision and modification time. */
   async getPackageStatus(
     siteId: string,
     component: string,
@@ -79,20 +77,20 @@ export class PackageStatuses {
   ): Promise<PackageStatus> {
     const stored = await this.#find(siteId, component, componentId)
     if (!stored) return qxCoreNotDownloaded
-    const status = judge(stored, revision, timemodified)
+    const status = compareWithSite(stored, revision, timemodified)
     if (status !== stored.status) {
       // A download may have begun meanwhile.
-      const judged = (record: PackageRecord) => record.status === stored.status
+      const isUnchanged = (record: PackageRecord) => record.status === stored.status
       this.#change(siteId, component, componentId, (record) =>
-        judged(record) ? { ...record, status } : record,
-      ).catch(() => {})
+        isUnchanged(record) ? { ...record, status } : record,
+      ).catch(ignore('store the package status'))
     }
     return status
   }
 
   /**
-   * Goes back to what was before a download that failed, and answers it. A status that somebody has
-   * stored since the download began stays.
+   * Restores and returns the status from before a failed download, unless another status has been
+   * stored since the download began.
    */
   async setPackagePreviousStatus(
     siteId: string,
@@ -107,7 +105,7 @@ export class PackageStatuses {
     return status
   }
 
-  /** Rejects with nothing when the package was never downloaded. */
+  /** Rejects with undefined when the package was never downloaded. */
   async getPackageData(
     siteId: string,
     component: string,
@@ -154,7 +152,7 @@ export class PackageStatuses {
     return record?.timemodified ?? -1
   }
 
-  /** Has the package count as downloaded just now. */
+  /** Sets the package's download time to now. */
   async updatePackageDownloadTime(
     siteId: string,
     component: string,
@@ -223,8 +221,14 @@ export class PackageStatuses {
   }
 }
 
-/** A change on the site makes a download outdated; when it is taken back, the download is good again. */
-function judge(record: PackageRecord, revision: Revision, timemodified: number): PackageStatus {
+/**
+ * A change on the site makes a download outdated; reverting it makes the download current again.
+ */
+function compareWithSite(
+  record: PackageRecord,
+  revision: Revision,
+  timemodified: number,
+): PackageStatus {
   const { status } = record
   if (status === qxCoreDownloaded) {
     const isSame = revision === record.revision && timemodified <= record.timemodified

@@ -11,16 +11,16 @@ export const queueStore: StoreSchema = {
   indexes: [{ name: 'sortorder' }],
 }
 
-/** Before every item. */
+/** A key that sorts before every item's. */
 const start: [] = []
 
-/** The files of all sites that wait for their download, as they are stored. */
+/** The persisted download queue, shared by all sites. */
 export class QueueItems {
   /**
-   * Where the first item is likely to stand: the more items a database has had, the longer it takes to
-   * find the first from the start.
+   * A hint for the cursor: IndexedDB has to skip deleted entries, so a scan from the start gets
+   * slower with every item the store has held.
    */
-  #likelyPlace: QueueItem['sortorder'] | [] = start
+  #headHint: QueueItem['sortorder'] | [] = start
 
   constructor(private readonly qx: Services) {}
 
@@ -31,29 +31,29 @@ export class QueueItems {
 
   async save(item: QueueItem): Promise<void> {
     await this.#db.insert(qxFilepoolQueueStore, item)
-    if (item.priority) this.#likelyPlace = start
+    if (item.priority) this.#headHint = start
   }
 
-  /** Answers whether it is gone. */
+  /** Resolves to whether it was removed. */
   remove({ siteId, fileId }: QueueItem): Promise<boolean> {
     return promiseWorks(this.#db.remove(qxFilepoolQueueStore, [siteId, fileId]))
   }
 
-  /** The next item to deal with, of other sites than those named. */
-  async first(closedSites: Set<string>): Promise<QueueItem | undefined> {
-    const findFrom = async (place: QueueItem['sortorder'] | []) => {
-      const limit = closedSites.size ? undefined : 1
+  /** The next item, skipping the given sites. */
+  async first(pausedSites: Set<string>): Promise<QueueItem | undefined> {
+    const findFrom = async (key: QueueItem['sortorder'] | []) => {
+      const limit = pausedSites.size ? undefined : 1
       const items = this.#db.query<QueueItem>(
         qxFilepoolQueueStore,
-        ['sortorder', '>=', place],
+        ['sortorder', '>=', key],
         undefined,
         false,
         limit,
       )
-      return (await items.catch(() => [])).find(({ siteId }) => !closedSites.has(siteId))
+      return (await items.catch(() => [])).find(({ siteId }) => !pausedSites.has(siteId))
     }
-    const item = (await findFrom(this.#likelyPlace)) ?? (await findFrom(start))
-    this.#likelyPlace = item?.sortorder ?? start
+    const item = (await findFrom(this.#headHint)) ?? (await findFrom(start))
+    this.#headHint = item?.sortorder ?? start
     return item
   }
 
@@ -62,12 +62,12 @@ export class QueueItems {
   }
 }
 
-/** The item with its place in the queue: more urgent ones first, then older ones. */
+/** Adds the sort key: higher priority first, then oldest first. */
 export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
   return { ...item, sortorder: [-item.priority, item.added] }
 }
 
-/** One download serves every request for a file; what a request leaves open stays as it was. */
+/** Merges another request for the file into its item. Omitted values are kept. */
 export function mergeRequest(
   item: QueueItem,
   { revision, url, timemodified, path, isexternalfile, repositorytype }: WantedFile,

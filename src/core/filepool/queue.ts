@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
@@ -15,10 +16,9 @@ import {
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
 
-/** The status with which a site refuses somebody a file. */
-const refusal = 403
+const httpForbidden = 403
 
-/** What everybody hears who waits for one file. */
+/** The job shared by all callers that wait for one file. */
 interface Waiter {
   item: QueueItem
   outcome: Job<void, TransferProgress>
@@ -27,18 +27,17 @@ interface Waiter {
 }
 
 /**
- * Downloads files one after the other while there is a connection. What waits is stored, and so
- * survives the end of the application; who waits for it does not. All windows of the application work
- * on the same queue, one at a time. There is no pause between files: it would last a second in a page
- * that is out of sight.
+ * Downloads files one at a time while online. The queue is persisted, the waiters are not. Windows
+ * share the queue through a Web Lock. There is no pause between files, because timers in a
+ * background tab are throttled to a second.
  */
 export class DownloadQueue {
   readonly #items: QueueItems
-  /** Nobody reads an item that another is about to change. */
-  readonly #inTurn = limitTo(1)
+  /** Serialises read-modify-write access to the items. */
+  readonly #serially = limitTo(1)
   readonly #waiters = new Map<string, Waiter>()
-  /** Sites that give no files until their user has signed in again. */
-  readonly #closedSites = new Set<string>()
+  /** Sites whose downloads wait for a new login. */
+  readonly #pausedSites = new Set<string>()
   #isWorking = false
   #latestAdded = 0
 
@@ -50,7 +49,7 @@ export class DownloadQueue {
     this.#items = new QueueItems(qx)
   }
 
-  /** Settles when the file has been dealt with. */
+  /** Settles when the file has been processed. */
   async add(
     wanted: WantedFile,
     use: FileUse | undefined,
@@ -61,7 +60,7 @@ export class DownloadQueue {
     const added = (this.#latestAdded = Math.max(Date.now(), this.#latestAdded + 1))
     const site = await this.qx.$qxSitesManager.getSite(wanted.siteId)
     if (!this.qx.$qxFS.isAvailable() || !site.canDownloadFiles()) return Promise.reject()
-    const { waiter, isNew } = await this.#inTurn(async () => {
+    const { waiter, isNew } = await this.#serially(async () => {
       const known = await this.#items.find(wanted)
       const item = known
         ? mergeRequest(known, wanted, use, priority)
@@ -71,7 +70,7 @@ export class DownloadQueue {
     })
     if (isNew) {
       this.start()
-      this.records.tell(wanted, { action: 'downloading' })
+      this.records.emit(wanted, { action: 'downloading' })
     }
     await waiter.outcome.onProgress(report)
   }
@@ -82,9 +81,9 @@ export class DownloadQueue {
     return !!this.downloads.findRunning(wanted, await this.records.find(wanted))
   }
 
-  /** Lets somebody hear of a download that others have asked for. */
+  /** Subscribes to the progress of a download that another caller started. */
   async follow(wanted: WantedFile, report: (progress: TransferProgress) => void): Promise<void> {
-    const isQueued = await this.#inTurn(async () => {
+    const isQueued = await this.#serially(async () => {
       const item = await this.#items.find(wanted)
       if (item) this.#wait(item).outcome.onProgress(report)
       return !!item
@@ -93,7 +92,7 @@ export class DownloadQueue {
     this.downloads.findRunning(wanted, await this.records.find(wanted))?.onProgress(report)
   }
 
-  /** Begins to work unless the queue does so already or cannot. */
+  /** Starts processing, unless the queue is running already or cannot run. */
   start() {
     if (this.#isWorking || !this.#canWork()) return
     this.#isWorking = true
@@ -105,7 +104,7 @@ export class DownloadQueue {
     while (this.#canWork()) {
       const item = await this.#next()
       isEmpty = !item
-      if (!item || !(await this.#treat(item))) break
+      if (!item || !(await this.#process(item))) break
     }
     this.#isWorking = false
     if (isEmpty) this.qx.$qxEvents.trigger(qxCoreEventQueueEmpty)
@@ -116,28 +115,27 @@ export class DownloadQueue {
   }
 
   /**
-   * The first item that can be had; in the end those that another window took out while somebody waits
-   * for them here. Read in turn: a file that is added while the queue turns out to be empty finds it at
-   * rest, and starts it again.
+   * The next stored item, or else one that another window has dequeued but is still awaited here.
+   * Serialised with `add`, so that a file added as the queue runs empty restarts it.
    */
   #next(): Promise<QueueItem | undefined> {
-    return this.#inTurn(async () => {
-      const item = await this.#items.first(this.#closedSites)
+    return this.#serially(async () => {
+      const item = await this.#items.first(this.#pausedSites)
       if (item) return item
       const awaited = [...this.#waiters.values()].map(({ item }) => item)
-      return awaited.find(({ siteId }) => !this.#closedSites.has(siteId))
+      return awaited.find(({ siteId }) => !this.#pausedSites.has(siteId))
     })
   }
 
-  /** Deals with one item; answers whether the queue can go on. */
-  async #treat(item: QueueItem): Promise<boolean> {
+  /** Processes one item. Resolves to whether the queue can continue. */
+  async #process(item: QueueItem): Promise<boolean> {
     try {
-      await this.#bring(item)
+      await this.#download(item)
     } catch (error) {
-      // Nothing is wrong with the file: it waits for a connection like all that come after it.
+      // The connection is gone, so the item stays queued.
       if (!this.#canWork()) return false
       const { code, http_status } = (error ?? {}) as Partial<TransferError>
-      if (http_status === refusal && (await this.#needsSignIn(item.siteId))) return true
+      if (http_status === httpForbidden && (await this.#needsSignIn(item.siteId))) return true
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, false)
       this.#announce(item, false)
       return false
@@ -145,24 +143,26 @@ export class DownloadQueue {
     return this.#finish(item, true)
   }
 
-  /** Whether a site refuses everything, not one file. It is left alone then until the user is back. */
+  /**
+   * Whether the site rejects the token rather than one file. If so, pauses it until the next login.
+   */
   async #needsSignIn(siteId: string): Promise<boolean> {
     const { $qxEvents: events, $qxSitesManager: sites } = this.qx
     const site = await sites.getSite(siteId).catch(() => undefined)
-    // The question also has the application ask the user.
+    // With an expired token, this call also triggers the login prompt.
     if (!site || (await promiseWorks(site.fetchSiteInfo()))) return false
-    this.#closedSites.add(siteId)
+    this.#pausedSites.add(siteId)
     const observer = events.on(qxCoreEventSiteUpdated, (updated) => {
       if (updated !== siteId) return
       observer.off()
-      this.#closedSites.delete(siteId)
+      this.#pausedSites.delete(siteId)
       this.start()
     })
     return true
   }
 
-  /** Downloads the file unless it is there. */
-  async #bring(item: QueueItem): Promise<void> {
+  /** Downloads the file unless a current copy exists. */
+  async #download(item: QueueItem): Promise<void> {
     const entry = await this.records.find(item)
     const isCurrent = entry && !isOutdated(entry, item)
     if (isCurrent && (await this.records.findOnDisk(entry, item.path))) return
@@ -172,14 +172,15 @@ export class DownloadQueue {
   }
 
   /**
-   * Takes an item out, unless somebody wants something else of the file by now. Answers false when it
-   * cannot be taken out, and would be the next one for ever.
+   * Dequeues an item, unless a different request was merged into it meanwhile. Resolves to false
+   * when removal fails, so that the queue stops rather than repeat the item forever.
    */
   #finish(item: QueueItem, success: boolean): Promise<boolean> {
-    return this.#inTurn(async () => {
+    return this.#serially(async () => {
       const latest = (await this.#items.find(item)) ?? item
       if (!isSameDownload(latest, item)) return true
-      if (success) await this.records.link(item, latest.links).catch(() => {})
+      if (success)
+        await this.records.link(item, latest.links).catch(ignore('link the file to its components'))
       const isRemoved = await this.#items.remove(item)
       this.#announce(item, success)
       return isRemoved
@@ -189,7 +190,7 @@ export class DownloadQueue {
   #announce(item: QueueItem, success: boolean) {
     this.#waiters.get(keyOf(item))?.settle(success)
     this.#waiters.delete(keyOf(item))
-    this.records.tell(item, { action: 'download', success })
+    this.records.emit(item, { action: 'download', success })
   }
 
   #wait(item: QueueItem): Waiter {
@@ -203,8 +204,8 @@ export class DownloadQueue {
 function makeWaiter(item: QueueItem): Waiter {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   let report: Waiter['report'] = () => {}
-  const outcome = new Job<void, TransferProgress>((tell) => {
-    report = tell
+  const outcome = new Job<void, TransferProgress>((reportProgress) => {
+    report = reportProgress
     return promise
   })
   return { item, outcome, report, settle: (success) => (success ? resolve() : reject()) }

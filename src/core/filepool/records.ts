@@ -33,19 +33,18 @@ export interface Link extends FileUse {
 
 export type FileKey = Pick<PoolFile, 'siteId' | 'fileId'>
 
-/** Which files the pool has of each site, where they lie and who uses them. */
+/** The pool's database: each site's files, their paths and the components linked to them. */
 export class PoolRecords {
   constructor(private readonly qx: Services) {}
 
-  /** Fails when the site is not there, or has to be signed in to again before it gives files. */
+  /** Rejects when the site does not exist or has no token. */
   async identify(siteId: string, url: string): Promise<PoolFile> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    // What follows "#" is a place in the file.
     const asked = url.split('#')[0]
     const bare = withoutToken(asked)
     const fetchable = site.fixPluginfileURL(bare)
     if (!fetchable) return Promise.reject()
-    // A token that is not this site's belongs to the address.
+    // A foreign URL keeps its own token parameter.
     const address = fetchable === bare ? asked : withoutToken(fetchable)
     const revision = getRevisionFromUrl(address)
     return { siteId: site.getId(), fileId: getFileId(address), url: address, revision }
@@ -84,7 +83,7 @@ export class PoolRecords {
     return links.map(({ component, componentId }) => ({ component, componentId }))
   }
 
-  /** Removes all that is known of a file, not the file itself. */
+  /** Removes a file's record and links, but not the file. */
   async forget(file: FileKey): Promise<void> {
     const { siteId, fileId } = file
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
@@ -98,29 +97,29 @@ export class PoolRecords {
     return `${this.qx.$qxFS.getSiteFolder(siteId)}/${qxFilepoolFolder}`
   }
 
-  /** The place of a file in the pool's folder. */
+  /** A file's default path in the pool's folder. */
   poolPath({ siteId, fileId }: FileKey, extension?: string): string {
     return `${this.folder(siteId)}/${fileId}${extension ? `.${extension}` : ''}`
   }
 
-  /** Where a file lies; where it would lie when there is no record of it. */
+  /** A file's recorded path, or its default path when there is no record. */
   pathOf(file: FileKey, entry: PoolEntry | undefined): string {
     return entry?.path || this.poolPath(file, entry?.extension)
   }
 
-  /** The file of a record, unless it has gone or lies elsewhere than it is wanted. */
+  /** The file of a record, unless it is missing or at another path than the wanted one. */
   async findOnDisk(entry: PoolEntry, wantedPath = entry.path): Promise<FileEntry | undefined> {
     if (wantedPath !== entry.path) return undefined
-    // Any other failure says nothing about the file, which must not count as lost then.
+    // Only "not found" means that the file is lost; other errors propagate.
     return this.qx.$qxFS.getFile(entry.path).catch(ignoreMissing)
   }
 
-  tell({ siteId, fileId }: FileKey, event: FileEvent) {
+  emit({ siteId, fileId }: FileKey, event: FileEvent) {
     this.qx.$qxEvents.trigger(getFileEventName(siteId, fileId), event)
   }
 }
 
-/** Whether the site has a newer version than the one that was downloaded, as far as anybody knows. */
+/** Whether the downloaded copy is stale, or older than the requested revision or time. */
 export function isOutdated(
   { stale, revision = Infinity, timemodified = Infinity }: PoolEntry,
   wanted: Pick<WantedFile, 'revision' | 'timemodified'>,

@@ -9,7 +9,7 @@ const page = `<script type="module">
   window.qx = bootForTest()
 </script>`
 
-/** A window of the application that can be loaded anew. */
+/** An application window that can be reloaded. */
 function openWindow(): AppWindow {
   const frame = document.body.appendChild(document.createElement('iframe'))
   onTestFinished(() => frame.remove())
@@ -25,7 +25,7 @@ async function servicesOf(window: AppWindow): Promise<Services> {
 
 vi.setConfig({ testTimeout: 40_000 })
 
-test('downloads that wait go on after a reload in the middle of one, one after the other', async () => {
+test('queued downloads resume in order after a reload', async () => {
   const window = openWindow()
   let qx = await servicesOf(window)
   const { practice, siteId, file, downloadsOf } = await signInStudent(qx)
@@ -46,7 +46,7 @@ test('downloads that wait go on after a reload in the middle of one, one after t
   await vi.waitFor(areThere(3), 5000)
 })
 
-test('two windows share the queue, and each hears of what it waits for', async () => {
+test('two windows share the queue, and the requests of both settle', async () => {
   const [one, other] = await Promise.all([openWindow(), openWindow()].map(servicesOf))
   const { practice, siteId, file, downloadsOf } = await signInStudent(one)
   await practice.fault({ on: 'pluginfile', delay: 100 })

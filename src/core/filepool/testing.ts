@@ -3,7 +3,7 @@ import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import type { ContentFile, FileEvent } from './types'
 
-/** A student with an empty pool on a site of the student's own. */
+/** A signed-in student with an empty pool and a private practice site. */
 export interface Student {
   practice: PracticeSite
   siteId: string
@@ -35,13 +35,13 @@ export async function signInStudent(qx: Services): Promise<Student> {
   }
 }
 
-/** Writes down what happens to a file from now on. */
+/** Records a file's events from now on. */
 export async function follow(qx: Services, siteId: string, url: string): Promise<string[]> {
-  const heard: string[] = []
+  const actions: string[] = []
   const describe = (event: FileEvent) =>
     event.action === 'download' && !event.success ? 'failed' : event.action
   qx.$qxEvents.on(await qx.$qxFilepool.getFileEventNameByUrl(siteId, url), (event) =>
-    heard.push(describe(event)),
+    actions.push(describe(event)),
   )
-  return heard
+  return actions
 }

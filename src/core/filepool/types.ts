@@ -21,23 +21,22 @@ export interface ContentFile extends FileOptions {
   type?: string
 }
 
-/** What is kept with a file and changes nothing about its download. */
+/** Metadata that is stored with a file and does not affect its download. */
 export interface FileOptions {
-  /** Whether the site only points to the file, in a repository of somebody else. */
+  /** Whether the file is a reference into an external repository. */
   isexternalfile?: boolean
   repositorytype?: string
 }
 
-/** How far the download of a package is. */
 export interface PackageProgress {
   packageDownload: true
   /** Bytes received of all its files. */
   loaded: number
-  /** The report of the file that moved it on. */
+  /** The progress event of the file that caused this one. */
   fileProgress: TransferProgress
 }
 
-/** The name under which everything that happens to one pooled file is told. */
+/** The name of a pooled file's event. */
 export type FileEventName = `qxFilepoolFile:${string}`
 
 export type FileEvent =
@@ -52,7 +51,7 @@ declare module '@/core/events' {
   }
 }
 
-/** A file of a site, as its address names it. */
+/** A site's file, as identified by its URL. */
 export interface PoolFile {
   siteId: string
   fileId: string
@@ -62,11 +61,11 @@ export interface PoolFile {
   revision: number
 }
 
-/** A file that somebody wants, with what shall be known of it once it is there. */
+/** A requested file, with the metadata to store once it is downloaded. */
 export interface WantedFile extends PoolFile, FileOptions {
-  /** Seconds; 0 when nobody told. */
+  /** Seconds; 0 when unknown. */
   timemodified: number
-  /** Where it shall lie, if not in the pool's folder. */
+  /** The target path, if not in the pool's folder. */
   path?: string
 }
 
@@ -82,13 +81,13 @@ export interface QueueItem extends WantedFile {
   added: number
   /** Higher numbers come first. */
   priority: number
-  /** Made of the two, so that the database can tell the next one. */
+  /** [-priority, added]; indexed to find the next item. */
   sortorder: [number, number]
   /** To be written once the file is there. */
   links: FileUse[]
 }
 
-/** What the pool knows of a file that was downloaded. */
+/** The record of a downloaded file. */
 export interface PoolEntry extends FileOptions {
   fileId: string
   /** Without the token. */
@@ -99,9 +98,9 @@ export interface PoolEntry extends FileOptions {
   stale: boolean
   /** 0 when the address carries none. */
   revision?: number
-  /** Seconds; 0 when nobody told. */
+  /** Seconds; 0 when unknown. */
   timemodified?: number
-  /** Below the application's folder. */
+  /** Relative to the base folder. */
   path: string
   /** Of the name in the pool's folder; empty when the name has none. */
   extension?: string
@@ -113,7 +112,7 @@ export type FileSummary = Pick<
   'url' | 'path' | 'extension' | 'revision' | 'timemodified'
 >
 
-/** The state of everything that one instance of a component has to download. */
+/** The download status of all files of one component instance. */
 export interface PackageRecord {
   id: string
   component: string
@@ -128,6 +127,6 @@ export interface PackageRecord {
   updated: number
   /** When the last download began, in seconds. */
   downloadtime?: number
-  /** The same of the download before that; it comes back when the last one fails. */
+  /** The previous `downloadtime`, restored when a download fails. */
   previousdownloadtime?: number
 }

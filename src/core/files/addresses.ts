@@ -1,11 +1,10 @@
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 
-/** Where the desktop program shows the application's files to its own window. */
+/** The URL under which the desktop main process serves local files. */
 export const desktopFiles = `${location.origin}/files/`
 
 /**
- * Whether an address names a file that the application keeps itself, in whichever form it was given:
- * by the browser's sandboxed file system, by the desktop program, or as a plain file.
+ * Whether a URL names a local file: a filesystem: or file: URL, or one served by the main process.
  */
 export function isLocalFile(address: string | undefined): boolean {
   if (!address) return false
@@ -13,18 +12,18 @@ export function isLocalFile(address: string | undefined): boolean {
   return 'qxHost' in window && address.startsWith(desktopFiles)
 }
 
-/** Whether an address leads to the network. */
+/** Whether a URL is remote. */
 export function isOnlineAddress(address: string | undefined): boolean {
   return !!address && /^https?:\/\//i.test(address) && !isLocalFile(address)
 }
 
-/** The path of an item whose address lies below that of a folder. */
+/** The decoded path of a URL relative to a folder URL; undefined when it lies outside. */
 export function pathOfAddress(address: string, folder: string): string | undefined {
   if (!address.startsWith(folder)) return undefined
   return safeDecodeURIComponent(address.slice(folder.length).replace(/[?#][^]*$/, ''))
 }
 
-/** What stands for a path in an address. */
+/** Percent-encodes each segment of a path. */
 export function encodePath(path: string): string {
   return path.split('/').map(encodeURIComponent).join('/')
 }

@@ -4,33 +4,34 @@ import type { FileMetadata } from './entries'
 export interface StoredItem {
   path: string
   isDirectory: boolean
-  /** Bytes; only where the area knows them without looking again. */
+  /** Bytes; only where the listing provides them without another call. */
   size?: number
 }
 
 export type FileContent = string | Blob | BufferSource
 
 /**
- * The one place under which the application keeps its files. Paths are relative to its base folder
- * and tidy: no empty, "." or ".." steps. What is missing fails with `FileError.NOT_FOUND_ERR`.
+ * The storage backend for the application's files. Paths are relative to its base folder and
+ * normalised (no empty, "." or ".." segments). A missing item rejects with
+ * `FileError.NOT_FOUND_ERR`.
  */
 export interface FileArea {
   /** The base folder as the user may see it, ending with "/". */
   readonly basePath: string
-  /** Whether two names that differ only in case name the same file. */
+  /** Whether the file system is case-insensitive. */
   readonly ignoresCase: boolean
 
-  /** The path as the area names it, for what lies outside the application. */
+  /** The absolute path, for use outside the application. */
   fullPathOf(path: string): string
-  /** The address under which the page can show the item. */
+  /** The URL from which the page can load the item. */
   addressOf(path: string): string
-  /** The path that an address or full path stands for; nothing when it lies outside the area. */
+  /** The relative path of a URL or absolute path; undefined when it lies outside the area. */
   pathOf(location: string): string | undefined
 
   find(path: string): Promise<StoredItem>
   metadata(path: string): Promise<FileMetadata>
   list(path: string): Promise<StoredItem[]>
-  /** Makes the missing folders on the way, as everything does that stores. */
+  /** Creates missing parent folders, as all writing operations do. */
   createFolder(path: string, failIfExists: boolean): Promise<void>
   createFile(path: string, failIfExists: boolean): Promise<void>
   read(path: string): Promise<File>

@@ -3,10 +3,10 @@ import { ucFirst } from '@/core/text/display'
 import type { Entry } from './entries'
 import { getExtension, getFileExtension, getMimeType, getMimetypeType } from './mime'
 
-/** What is known of a file; a text is its MIME type. */
+/** A file, or its MIME type as a string. */
 export type DescribedFile = string | Entry | { filename?: string; mimetype?: string }
 
-/** A file's type in words of the user's language, or nothing when no type is known. */
+/** A localised description of a file's type, or an empty string when the type is unknown. */
 export function getMimetypeDescription(
   qx: Services,
   file: DescribedFile,
@@ -25,7 +25,7 @@ export function getMimetypeDescription(
   return capitalise ? ucFirst(text ?? mimetype) : (text ?? mimetype)
 }
 
-/** Each value three times: as it is, in capitals, and with a capital first letter. */
+/** Each value in three forms: unchanged, upper case and capitalised. */
 function placeholders(mimetype: string, ext: string): Record<string, string> {
   const [mimetype1, mimetype2 = ''] = mimetype.split('/')
   return Object.fromEntries(

@@ -6,7 +6,7 @@ interface CommonEntry {
   name: string
   /** That of a folder ends with "/". */
   fullPath: string
-  /** The address under which the page can show or read it. */
+  /** The URL from which the page can load it. */
   toURL(): string
 }
 
@@ -29,13 +29,13 @@ export interface FileMetadata {
   modificationTime: Date
 }
 
-/** How far the unpacking of an archive is, in entries. */
+/** Progress of unzipping, counted in entries. */
 export interface UnzipProgress {
   loaded: number
   total: number
 }
 
-// Entries are plain records, so that screens can watch them and other parts can add to them.
+// Entries are plain objects, so that they can be made reactive and extended.
 
 export function makeFileEntry(area: FileArea, path: string): FileEntry {
   return {

@@ -17,24 +17,24 @@ export function wrongKind(path: string, expected: 'file' | 'folder'): FileError 
   return new FileError(FileError.TYPE_MISMATCH_ERR, `${path} is no ${expected}.`)
 }
 
-/** What ended the transfer of a file from or to a site. */
+/** A failed upload or download. */
 export class TransferError {
   static readonly FILE_NOT_FOUND_ERR = 1
   static readonly INVALID_URL_ERR = 2
   static readonly CONNECTION_ERR = 3
   static readonly ABORT_ERR = 4
-  /** No answer came. */
+  /** There was no response. */
   static readonly NO_ANSWER = -1
 
   constructor(
     readonly code: number,
     readonly http_status?: number,
-    /** The site's words for the status. */
+    /** The HTTP status text. */
     readonly body?: string,
   ) {}
 }
 
-/** For `catch`, where it does no harm that something is not there. */
+/** A rejection handler that ignores only "not found". */
 export function ignoreMissing(error: unknown): undefined {
   const isMissing = error instanceof FileError && error.code === FileError.NOT_FOUND_ERR
   if (!isMissing) throw error

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { ignoreMissing } from './errors'
 
 const folder = 'sites/test'
 
@@ -12,14 +13,14 @@ let qx: Services
 beforeEach(async () => {
   qx = bootForTest()
   await qx.$qxApp.ready()
-  await qx.$qxFS.removeDir(folder).catch(() => {})
+  await qx.$qxFS.removeDir(folder).catch(ignoreMissing)
 })
 
 async function namesIn(path: string): Promise<string[]> {
   return (await qx.$qxFS.getDirectoryContents(path)).map(({ name }) => name).sort()
 }
 
-test('keeps a file under the same name whichever way it is asked for', async () => {
+test('a relative path, a full path and a URL name the same file', async () => {
   const { $qxFS: files } = qx
   const path = `${folder}/Übung 100%25 #1?.txt`
   const entry = await files.writeFile(path, 'first')
@@ -41,7 +42,7 @@ test('shows a stored picture', async () => {
   expect(image.naturalWidth).toBe(1)
 })
 
-test('refuses every path out of its folder, and to delete that folder', async () => {
+test('refuses path traversal, and deleting the base folder', async () => {
   const { $qxFS: files } = qx
   await files.writeFile(`${folder}/keep.txt`, 'keep')
   const outside = ['../x', `${folder}/../../x`, '..\\x', `${files.getBasePathInstant()}%2e%2e/x`]
@@ -56,7 +57,7 @@ test('refuses every path out of its folder, and to delete that folder', async ()
   expect(await files.readFile(`${folder}/keep.txt`)).toBe('keep')
 })
 
-test('tells what is missing by the code 1', async () => {
+test('a missing item rejects with code 1', async () => {
   const { $qxFS: files } = qx
   const missing = `${folder}/none/x`
   const attempts = [
@@ -71,7 +72,7 @@ test('tells what is missing by the code 1', async () => {
   for (const attempt of attempts) await expect(attempt()).rejects.toMatchObject({ code: 1 })
 })
 
-test('takes an existing item as created, unless that is to fail', async () => {
+test('creating an existing item fails only with failIfExists', async () => {
   const { $qxFS: files } = qx
   await files.writeFile(`${folder}/a.txt`, 'text')
   await files.createFile(`${folder}/a.txt`)
@@ -82,7 +83,7 @@ test('takes an existing item as created, unless that is to fail', async () => {
   await expect(files.createDir(`${folder}/a.txt`)).rejects.toBeDefined()
 })
 
-test('moves and copies over what is there, into folders that are not', async () => {
+test('moving and copying overwrite the target and create missing folders', async () => {
   const { $qxFS: files } = qx
   await files.writeFile(`${folder}/a.txt`, 'a')
   await files.writeFile(`${folder}/b.txt`, 'bbb')
@@ -132,7 +133,7 @@ test('a name for a folder that is not there yet is only cleaned', async () => {
   expect(name).toBe('a b_c')
 })
 
-test('tells how much can still be stored', async () => {
+test('reports the free space', async () => {
   expect(await qx.$qxFS.calculateFreeSpace()).toBeGreaterThan(1_000_000)
 })
 

@@ -1,6 +1,8 @@
 import type { Job } from '@/kernel/job'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import type { Services } from '@/kernel/services'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import type { FileArea, FileContent } from './area'
+import { getMimetypeDescription, getTranslatedGroupName, type DescribedFile } from './descriptions'
 import {
   makeDirectoryEntry,
   makeEntry,
@@ -12,23 +14,21 @@ import {
   type UnzipProgress,
 } from './entries'
 import { FileError, wrongKind } from './errors'
-import { FileKinds } from './kinds'
+import * as mime from './mime'
 import { cleanFileName, freeFileName } from './names'
 import * as paths from './paths'
 import { readFileData, readFormats } from './reading'
-import { removeExtension } from './mime'
 
-/** The folder that holds one folder a site. */
+/** Contains one folder per site. */
 export const qxFsSitesFolder = 'sites'
 /** For files that are being prepared; emptied at every start. */
 export const qxFsTmpFolder = 'tmp'
 
 /**
- * The application's files. Operations take a path below the base folder; the full path or address
- * that an entry gives names the same file. No path leads out of the folder. What is missing fails
- * with an error of `code` 1.
+ * The application's file system. Operations take a path relative to the base folder, or an entry's
+ * full path or URL. No path can escape the base folder. A missing item rejects with `code` 1.
  */
-export class FileSystem extends FileKinds {
+export class FileSystem {
   readonly FORMATTEXT = readFormats.text
   readonly FORMATDATAURL = readFormats.dataUrl
   readonly FORMATBINARYSTRING = readFormats.binaryString
@@ -40,39 +40,64 @@ export class FileSystem extends FileKinds {
   readonly readFileData = readFileData
   readonly removeStartingSlash = paths.removeStartingSlash
 
+  readonly canBeEmbedded = mime.canBeEmbedded
+  readonly cleanExtension = mime.cleanExtension
+  readonly getExtension = mime.getExtension
+  readonly getExtensions = mime.getExtensions
+  readonly getExtensionType = mime.getExtensionType
+  readonly getFileExtension = mime.getFileExtension
+  readonly getFileIcon = mime.getFileIcon
+  readonly getFolderIcon = mime.getFolderIcon
+  readonly getGroupMimeInfo = mime.getGroupMimeInfo
+  readonly getMimeType = mime.getMimeType
+  readonly getMimetypeType = mime.getMimetypeType
+  readonly guessExtensionFromUrl = mime.guessExtensionFromUrl
+  readonly isExtensionInGroup = mime.isExtensionInGroup
+  readonly removeExtension = mime.removeExtension
+
   #area: FileArea | undefined
 
-  /** Gives the files their place, once at start. */
+  constructor(private readonly qx: Services) {}
+
+  getMimetypeDescription(file: DescribedFile, capitalise = false): string {
+    return getMimetypeDescription(this.qx, file, capitalise)
+  }
+
+  getTranslatedGroupName(name: string): string {
+    return getTranslatedGroupName(this.qx, name)
+  }
+
+  /** Sets the storage backend, once at start-up. */
   useArea(area: FileArea) {
     this.#area = area
   }
 
-  /** Whether files can be kept here; some browsers have no place for them. */
+  /** Whether there is a storage backend; some browsers have none. */
   isAvailable(): boolean {
     return !!this.#area
   }
 
-  /** Whether the files lie where the browser or the desktop program keeps them, not on a phone. */
+  /** True in a browser and on the desktop; false with a phone's native file system. */
   usesHTMLAPI(): boolean {
     return !this.qx.$qxApp.isDevice()
   }
 
-  /** Rejects with nothing when files cannot be kept here. */
+  /** Rejects with undefined when there is no storage backend. */
   async init(): Promise<void> {
     await this.#requireArea()
   }
 
-  /** The folder under which everything lies, ending with "/". */
+  /** The base folder, ending with "/". */
   async getBasePath(): Promise<string> {
     return (await this.#requireArea()).basePath
   }
 
-  /** The same at once, empty while there is none. */
+  /** Like `getBasePath`, but synchronous; empty without a backend. */
   getBasePathInstant(): string {
     return this.#area?.basePath ?? ''
   }
 
-  /** The path below the base folder, or false for one that is not given from that folder on. */
+  /** The path relative to the base folder, or false when it does not start with that folder. */
   removeBasePath(path: string): string | false {
     return this.#area?.pathOf(path) ?? false
   }
@@ -119,7 +144,7 @@ export class FileSystem extends FileKinds {
     return (await area.list(folder)).map((item) => makeEntry(area, item))
   }
 
-  /** Makes the folders above it too. An existing one is fine, unless the caller says otherwise. */
+  /** Creates parent folders too. An existing folder is an error only with `failIfExists`. */
   async createDir(path: string, failIfExists = false): Promise<DirectoryEntry> {
     const [area, folder] = await this.#locateItem(path)
     await area.createFolder(folder, failIfExists)
@@ -171,7 +196,7 @@ export class FileSystem extends FileKinds {
     return area.metadata(item)
   }
 
-  /** Rejects with nothing when there is no entry. */
+  /** Rejects with undefined when no entry is given. */
   getMetadata(entry: Pick<Entry, 'fullPath'> | undefined): Promise<FileMetadata> {
     return entry?.fullPath ? this.getMetadataFromPath(entry.fullPath) : Promise.reject()
   }
@@ -198,7 +223,7 @@ export class FileSystem extends FileKinds {
     return makeFileEntry(area, file)
   }
 
-  /** Answers nothing, and leaves the file alone, when the pattern does not match. */
+  /** Resolves to undefined, without writing, when the pattern does not match. */
   async replaceInFile(
     path: string,
     pattern: RegExp,
@@ -212,8 +237,8 @@ export class FileSystem extends FileKinds {
     )
   }
 
-  /** Takes an archive out into a folder, by default one beside it with its name. */
-  unzipFile(path: string, folder = removeExtension(path)): Job<void, UnzipProgress> {
+  /** Extracts a ZIP archive, by default into a sibling folder with the archive's name. */
+  unzipFile(path: string, folder = mime.removeExtension(path)): Job<void, UnzipProgress> {
     return this.qx.$qxEmulatorZip.unzip(path, folder)
   }
 
@@ -226,7 +251,7 @@ export class FileSystem extends FileKinds {
     return this.#transfer('copy', from, to)
   }
 
-  // Only phones have files of others within reach; here the four work on the application's own.
+  // Only phones can access external files; elsewhere these four work on the application's own.
 
   getExternalFile(fullPath: string): Promise<FileEntry> {
     return this.getFile(fullPath)
@@ -255,12 +280,12 @@ export class FileSystem extends FileKinds {
   ): Promise<string> {
     try {
       const [area, folder] = await this.#locate(path)
-      const spelling = (name: string) => (area.ignoresCase ? name.toLowerCase() : name)
+      const foldCase = (name: string) => (area.ignoresCase ? name.toLowerCase() : name)
       const items = await area.list(folder)
       const taken = new Set(
-        items.map((item) => spelling(paths.getFileAndDirectoryFromPath(item.path).name)),
+        items.map((item) => foldCase(paths.getFileAndDirectoryFromPath(item.path).name)),
       )
-      return freeFileName(fileName, defaultExtension, (name) => taken.has(spelling(name)))
+      return freeFileName(fileName, defaultExtension, (name) => taken.has(foldCase(name)))
     } catch {
       return cleanFileName(fileName)
     }
@@ -277,7 +302,7 @@ export class FileSystem extends FileKinds {
     return [area, paths.tidyPath(area.pathOf(path) ?? path)]
   }
 
-  /** For what writes or deletes: an empty name must never stand for the whole base folder. */
+  /** For writes and deletes, where an empty path must never mean the whole base folder. */
   async #locateItem(path: string): Promise<[FileArea, string]> {
     const located = await this.#locate(path)
     if (located[1]) return located

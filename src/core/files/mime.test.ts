@@ -18,7 +18,7 @@ test.each([
   expect(types.getFileExtension(name)).toBe(extension)
 })
 
-test('takes off only extensions that are known as they are written', () => {
+test('removes only known extensions, case-sensitively', () => {
   expect(types.removeExtension('a/b.c/essay.pdf')).toBe('a/b.c/essay')
   expect(types.removeExtension('Report.PDF')).toBe('Report.PDF')
   expect(types.removeExtension('letter.unknown')).toBe('letter.unknown')
@@ -54,7 +54,7 @@ test('the two tables know the same types and extensions', () => {
   }
 })
 
-test('tells what a page can show inside it', () => {
+test('knows which types can be embedded', () => {
   expect(['jpg', 'webm', 'mp3', '.PNG'].map(types.canBeEmbedded)).toEqual([true, true, true, false])
   expect(['psd', 'doc', 'unknown', undefined].some(types.canBeEmbedded)).toBe(false)
 })
@@ -82,7 +82,7 @@ test('every icon is there', async () => {
   }
 })
 
-test('tells own files from addresses of the network, in the browser and in the program', () => {
+test('distinguishes local from remote URLs, in the browser and on the desktop', () => {
   const desktopFile = `${location.origin}/files/sites/a.pdf`
   expect(isLocalFile(`filesystem:${location.origin}/persistent/a.pdf`)).toBe(true)
   expect(isOnlineAddress('HTTPS://site.example/a.pdf')).toBe(true)

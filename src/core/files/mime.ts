@@ -6,7 +6,7 @@ interface FileType {
   type: string
   icon?: string
   groups?: string[]
-  /** What a description calls it when the MIME type has none of its own. */
+  /** The description key to use when the MIME type has none of its own. */
   string?: string
 }
 
@@ -18,13 +18,13 @@ export interface GroupInfo {
 const types = new Map<string, FileType>(Object.entries(extensionTable))
 const extensionsByMimetype = new Map<string, string[]>(Object.entries(mimetypeTable))
 
-/** MIME types of sites that tell nothing about the file. */
+/** MIME types that only force a download and say nothing about the file. */
 const forcedDownloads = ['application/x-forcedownload', 'application/forcedownload']
 
-/** First parts of MIME types that have an icon of that name. */
+/** Top-level MIME types that have an icon of the same name. */
 const generalIcons = ['video', 'text', 'image', 'document', 'audio']
 
-/** Takes off what stands around an extension in addresses and in the names of pooled files. */
+/** Strips a query string, the file pool's hash suffix and a leading dot from an extension. */
 export function cleanExtension<T>(extension: T): T | string {
   if (typeof extension !== 'string') return extension
   return extension
@@ -83,7 +83,7 @@ export function getExtensions(mimetype: string | undefined): string[] {
   return extensionsByMimetype.get(withoutParameters(mimetype)) ?? []
 }
 
-/** The path without its extension, when that is a known one as it is written. */
+/** The path without its extension, if that is a known one (case-sensitive). */
 export function removeExtension(path: string): string {
   const end = path.lastIndexOf('.')
   return end >= 0 && getMimeType(path.slice(end + 1)) ? path.slice(0, end) : path

@@ -1,8 +1,8 @@
 import { removeSpecialCharactersForFiles } from '@/core/text/addresses'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { getFileExtension } from './mime'
 
-/** A file name without what file systems refuse or addresses would misread. */
+/** URL-decodes a file name and replaces characters that are unsafe in paths or URLs. */
 export function cleanFileName(name: string): string {
   return removeSpecialCharactersForFiles(safeDecodeURIComponent(name))
 }

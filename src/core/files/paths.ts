@@ -17,8 +17,8 @@ export function getFileAndDirectoryFromPath(path: string): { directory: string; 
 }
 
 /**
- * The one spelling of a path below the base folder. Names come from sites and archives, so a step
- * that would leave the folder is refused, whichever separator it uses.
+ * Normalises a relative path. Names come from sites and archives, so ".." is rejected with either
+ * separator (path traversal).
  */
 export function tidyPath(path: string): string {
   if (path.split(/[/\\]/).includes('..')) {
@@ -26,6 +26,6 @@ export function tidyPath(path: string): string {
   }
   return path
     .split('/')
-    .filter((step) => step && step !== '.')
+    .filter((segment) => segment && segment !== '.')
     .join('/')
 }

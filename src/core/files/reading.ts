@@ -1,6 +1,6 @@
 import { getFileExtension, getMimeType } from './mime'
 
-/** How contents are given: as text, as an address that holds them, as a text of bytes, as bytes. */
+/** The result formats of `FileReader`. */
 export const readFormats = { text: 0, dataUrl: 1, binaryString: 2, arrayBuffer: 3 } as const
 
 type BinaryFormat = typeof readFormats.arrayBuffer
@@ -23,7 +23,7 @@ export function readFileData(file: Blob, format = 0): Promise<string | ArrayBuff
   })
 }
 
-/** A file of the type that its name tells. */
+/** A `File` whose MIME type is derived from its name. */
 export function makeFile(name: string, data: Blob | ArrayBuffer, lastModified: number): File {
   const type = getMimeType(getFileExtension(name)) ?? ''
   return new File([data], name, { type, lastModified })

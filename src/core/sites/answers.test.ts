@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
-import { judgeAjaxAnswer, judgeAnswer, judgeSyncAnswer, tellAvailability } from './answers'
+import {
+  judgeAjaxAnswer,
+  judgeAnswer,
+  judgeSyncAnswer,
+  judgeUpload,
+  tellAvailability,
+} from './answers'
 import { EmptyTextError, toTexts } from './parameters'
-import { judgeUpload } from './transfers'
 
 const refusal = (errorcode: string, message = '') => ({ exception: 'e', errorcode, message })
 
@@ -21,7 +26,11 @@ test.each([
   ],
   [refusal('accessexception', 'No access'), {}, { failure: 'No access' }],
   [refusal('sitemaintenance'), {}, { failureKey: 'qx.core.sitemaintenance' }],
-  [refusal('constructor', 'Odd'), {}, { failure: 'Odd' }],
+  [refusal('constructor', 'Odd'), {}, { refusal: 'Odd' }],
+  [refusal('nopermissions'), {}, { refusal: 'nopermissions' }],
+  [{ error: { code: 502 }, status: 502 }, {}, { failureKey: 'qx.core.serverconnection' }],
+  [{ error: 'Too late', warnings: [] }, {}, { answer: { error: 'Too late', warnings: [] } }],
+  [{ error: false }, {}, { answer: { error: false } }],
   [{ debuginfo: 'x', message: 'Bad value' }, {}, { failure: 'Error. Bad value' }],
 ] as const)('the answer %j with %j comes to %j', (body, options, verdict) => {
   expect(judgeAnswer(body, options, {})).toEqual(verdict)
@@ -35,7 +44,7 @@ test('a failed write is blamed on emoji only when there were any', () => {
   expect(judgeAnswer(failed, {}, { posts: [{ text: 'Hi' }] })).toEqual({ failure: 'Cannot write' })
 })
 
-test('a call that blocks the page fails with the text of the site', () => {
+test('a synchronous call fails with the text of the site', () => {
   const expired = refusal('invalidtoken', 'Invalid token')
   expect(judgeSyncAnswer(expired, {})).toEqual({ failure: 'Invalid token' })
 })
@@ -61,15 +70,15 @@ test('an error code tells whether a function exists', () => {
 })
 
 test.each([
-  ['[{"itemid":5,"filename":"a.txt"}]', { file: { itemid: 5, filename: 'a.txt' } }],
+  ['[{"itemid":5,"filename":"a.txt"}]', { answer: { itemid: 5, filename: 'a.txt' } }],
   ['', { failureKey: 'qx.core.serverconnection' }],
   ['<html>', { failureKey: 'qx.core.errorinvalidresponse' }],
   ['7', { failureKey: 'qx.core.errorinvalidresponse' }],
-  ['{"error":"Too large","errorcode":"x"}', { failure: 'Too large' }],
-  ['[{"error":"Virus found"}]', { failure: 'Virus found' }],
-  ['{"exception":"e","message":"No"}', { failure: 'No' }],
+  ['{"error":"Too large","errorcode":"x"}', { refusal: 'Too large' }],
+  ['[{"error":"Virus found"}]', { refusal: 'Virus found' }],
+  ['{"exception":"e","message":"No"}', { refusal: 'No' }],
 ])('the answer %s to an upload comes to %j', (text, verdict) => {
-  expect(judgeUpload(text)).toEqual(verdict)
+  expect(judgeUpload(200, text)).toEqual(verdict)
 })
 
 test('sends every value as a text and nothing for what is absent', () => {

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { timestamp } from '@/core/util/times'
 import { qxCoreSecondsMinute } from '@/core/constants'
@@ -5,7 +6,7 @@ import type { Site } from './site'
 
 const keyFunction = 'tool_mobile_get_autologin_key'
 
-/** A site gives out one key in this time. */
+/** The site's rate limit for auto-login keys. */
 const secondsBetweenKeys = 6 * qxCoreSecondsMinute
 
 const noticeTime = 3000
@@ -16,11 +17,11 @@ export type InAppOptions = Record<string, string>
 interface Opening {
   inApp: boolean
   options?: InAppOptions
-  /** Shown, and read, before the page opens. */
+  /** A notice shown before the page opens. */
   alertMessage?: string
 }
 
-/** Opens pages of a site with the user signed in to it already, by a key that works once. */
+/** Opens pages of a site with the user already signed in, through a one-time key. */
 export class AutoLogin {
   #lastKey = -Infinity
 
@@ -29,7 +30,7 @@ export class AutoLogin {
     private readonly site: Site,
   ) {}
 
-  /** Without a key the page opens all the same, and the site asks who is there. */
+  /** Without a key the page still opens, and the site shows its login form. */
   async open(url: string, opening: Opening): Promise<void> {
     const address = (await this.#signedInAddress(url)) ?? url
     if (opening.alertMessage) {
@@ -55,8 +56,8 @@ export class AutoLogin {
       const userId = encodeURIComponent(this.site.getUserId())
       const target = encodeURIComponent(url)
       return `${autologinurl}?userid=${userId}&key=${encodeURIComponent(key)}&urltogo=${target}`
-    } catch {
-      return undefined
+    } catch (failure) {
+      return ignore('get an auto-login key')(failure)
     } finally {
       loading.dismiss()
     }

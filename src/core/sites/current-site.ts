@@ -4,24 +4,24 @@ import type { Site } from './site'
 
 type Operation = (...params: never[]) => unknown
 
-/** The operations of `Site` that answer at once. */
-type ImmediateOperation = {
+/** The operations of `Site` that are synchronous. */
+type SyncOperation = {
   [K in keyof Site]: ReturnType<Site[K]> extends PromiseLike<unknown> ? never : K
 }[keyof Site]
 
 type WithoutSite<O extends Operation> = [ReturnType<O>] extends [boolean] ? false : undefined
 
-/** Every operation of `Site`; those that answer at once may have nothing to say. */
+/** Every operation of `Site`; without a site the synchronous ones may return `undefined`. */
 type CurrentSiteOperations = {
-  [K in keyof Site]: K extends ImmediateOperation
+  [K in keyof Site]: K extends SyncOperation
     ? WithoutSite<Site[K]> extends ReturnType<Site[K]>
       ? Site[K]
       : (...params: Parameters<Site[K]>) => ReturnType<Site[K]> | undefined
     : Site[K]
 }
 
-/** What the operations that answer at once say while nobody is signed in. */
-const answersWithoutSite: { [K in ImmediateOperation]: WithoutSite<Site[K]> } = {
+/** What the synchronous operations return while nobody is signed in. */
+const resultsWithoutSite: { [K in SyncOperation]: WithoutSite<Site[K]> } = {
   canAccessMyFiles: false,
   canDownloadFiles: false,
   canUploadFiles: false,
@@ -54,7 +54,7 @@ const answersWithoutSite: { [K in ImmediateOperation]: WithoutSite<Site[K]> } = 
 
 /**
  * Offers every operation of `Site`, applied to the site that is current at the time of the call.
- * What has to stay on one site asks the sites manager for it.
+ * Work that must stay on one site gets its `Site` from the sites manager.
  */
 export class CurrentSite {
   constructor(private readonly qx: Services) {
@@ -72,8 +72,8 @@ export class CurrentSite {
   #apply(name: keyof Site, params: unknown[]): unknown {
     const site = this.qx.$qxSitesManager.getCurrentSite()
     if (site) return (site[name] as (...params: unknown[]) => unknown)(...params)
-    if (name in answersWithoutSite) return answersWithoutSite[name as ImmediateOperation]
-    // Rejects as a promise does, and takes listeners for progress where an operation offers any.
+    if (name in resultsWithoutSite) return resultsWithoutSite[name as SyncOperation]
+    // A Job, not a Promise, because callers of `uploadFile` attach progress listeners.
     return new Job(() => Promise.reject())
   }
 }

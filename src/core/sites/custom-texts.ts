@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventSiteUpdated } from '@/core/events'
 
-/** Has the signed-in site's own texts take the place of the application's. */
+/** Overrides the application's texts with the current site's custom language strings. */
 export function followCustomTexts(qx: Services) {
   const { $qxEvents: events, $qxLang: language } = qx
   const load = () => {

@@ -5,7 +5,7 @@ import { qxCoreWSCacheStore } from './response-cache'
 import { Site } from './site'
 import type { SiteConfig, SiteInfo } from './types'
 
-/** Makes the `Site` objects, and knows what the database of each of them holds. */
+/** Creates `Site` objects and holds the schema of their databases. */
 export class SitesFactory {
   readonly #schema: DatabaseSchema = {
     stores: [{ name: qxCoreWSCacheStore, keyPath: 'id', indexes: [{ name: 'key' }] }],
@@ -15,10 +15,11 @@ export class SitesFactory {
 
   /** Adds stores to the database of every site. */
   registerStores(stores: StoreSchema[]) {
-    for (const store of stores) addStore(this.#schema, store, '$qxSitesFactory')
+    const log = this.qx.$qxLog.getInstance('$qxSitesFactory')
+    for (const store of stores) addStore(this.#schema, store, log)
   }
 
-  /** A site that is only looked at has an address alone. */
+  /** Before sign-in a site has only its URL. */
   makeSite(
     id: string | undefined,
     siteurl: string,
@@ -33,7 +34,7 @@ export class SitesFactory {
     return new Site(this.qx, fields)
   }
 
-  /** The names of everything that a `Site` can do. */
+  /** The names of all public methods of `Site`. */
   getSiteMethods(): string[] {
     return Object.getOwnPropertyNames(Site.prototype).filter((name) => name !== 'constructor')
   }

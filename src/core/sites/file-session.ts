@@ -9,7 +9,7 @@ export class FileSession {
 
   constructor(private readonly qx: Services) {}
 
-  /** The list itself, which everybody who asks for it shares. */
+  /** The shared array itself, not a copy. */
   getFiles<T>(component: string, id: string | number, siteId?: string): T[] {
     return (this.#lists.get(this.#key(component, id, siteId)) ?? []) as T[]
   }
@@ -34,7 +34,7 @@ export class FileSession {
     if (index >= 0) this.getFiles(component, id, siteId).splice(index, 1)
   }
 
-  /** Whoever holds the list keeps its files. */
+  /** Replaces the array, so a caller that holds the old one keeps its files. */
   clearFiles(component: string, id: string | number, siteId?: string) {
     const key = this.#key(component, id, siteId)
     if (this.#lists.has(key)) this.#lists.set(key, [])

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Group } from './wire'
 
@@ -67,12 +68,8 @@ export class Groups {
 
   /** Never rejects. */
   async activityHasGroups(cmId: number, siteId?: string): Promise<boolean> {
-    try {
-      const mode = await this.getActivityGroupMode(cmId, siteId)
-      return mode === this.SEPARATEGROUPS || mode === this.VISIBLEGROUPS
-    } catch {
-      return false
-    }
+    const mode = await this.getActivityGroupMode(cmId, siteId).catch(ignore('read the group mode'))
+    return mode === this.SEPARATEGROUPS || mode === this.VISIBLEGROUPS
   }
 
   async getActivityAllowedGroupsIfEnabled(

@@ -45,7 +45,7 @@ test('keeps what the site can use, highest priority first', async () => {
   expect(asked).not.toHaveBeenCalled()
 })
 
-test('follows the site in one and the same list', async () => {
+test('follows the site and updates its list in place', async () => {
   const { menu, use, events, keys } = makeMenu()
   const { entries } = menu
   menu.register('grades', {})
@@ -72,6 +72,8 @@ test('only the newest update counts, and only for the site it began with', async
   const isEnabled = vi.fn<() => Promise<boolean>>()
   for (const { promise } of answers) isEnabled.mockReturnValueOnce(promise)
   menu.register('grades', { isEnabled })
+  // Lets the registry's own first update pass, while there is no site.
+  await menu.update()
   use('one')
   const updates = [menu.update(), menu.update()]
   answers[1].resolve(false)
@@ -84,4 +86,14 @@ test('only the newest update counts, and only for the site it began with', async
   answers[2].resolve(true)
   await late
   expect(menu.has('grades')).toBe(false)
+})
+
+test('a superseded update resolves with the result of the newer one', async () => {
+  const { menu, use, keys } = makeMenu()
+  menu.register('grades', {})
+  use('one')
+  const older = menu.update().then(keys)
+  menu.register('late', { isEnabled: () => new Promise((resolve) => setTimeout(resolve, 0, true)) })
+  void menu.update()
+  expect(await older).toEqual(['grades', 'late'])
 })

@@ -1,4 +1,5 @@
 import { ref, shallowReactive } from 'vue'
+import { Latest } from '@/kernel/latest'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import {
@@ -9,7 +10,7 @@ import {
 } from '@/core/events'
 import type { Site } from './site'
 
-/** What a feature adds to a place that others can add to, such as the side menu. */
+/** A feature's contribution to an extension point, such as the side menu. */
 export interface Handler {
   /** Whether the current site can use it; yes when absent, no when it fails. */
   isEnabled?(): unknown
@@ -18,7 +19,7 @@ export interface Handler {
 interface Registration<H> {
   source: HandlerSource<H>
   priority: number
-  /** Made on first use. */
+  /** Resolved on first use. */
   handler?: H
 }
 
@@ -29,9 +30,9 @@ export interface EnabledHandler<H> {
 }
 
 /**
- * Handlers by name, and which of them the current site can use. That is worked out anew whenever
- * somebody signs in, the site changes or add-ons arrive from it; only the newest working-out counts,
- * and only for the site it began with. A subclass names what sites may switch off:
+ * Handlers by name, and which of them the current site can use. That is recomputed on login, on a
+ * site update and when remote add-ons have loaded; only the newest recomputation counts, and only for
+ * the site it began with. A subclass names the features that sites may disable:
  *
  *   protected override featureName(key: string) {
  *     return `$qxSideMenuDelegate_${key}`
@@ -42,12 +43,13 @@ export class HandlerRegistry<H extends Handler> {
   readonly #enabled = new Map<string, EnabledHandler<H>>()
   readonly #entries = shallowReactive<EnabledHandler<H>[]>([])
   readonly #isLoaded = ref(false)
-  #latestUpdate = 0
+  readonly #latest = new Latest()
+  #newestUpdate: Promise<void> = Promise.resolve()
 
   /** What the log calls a handler. */
   protected readonly kind: string = 'handler'
 
-  /** Whether the entries go when the user signs out, rather than when the next site's arrive. */
+  /** Whether the entries are cleared at logout, rather than replaced at the next login. */
   protected readonly clearsAtLogout: boolean = false
 
   constructor(protected readonly qx: Services) {
@@ -58,7 +60,7 @@ export class HandlerRegistry<H extends Handler> {
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       if (this.clearsAtLogout) this.clear()
     })
-    // Nobody may have asked for this registry before somebody signed in.
+    // Services are created lazily, so the login event may already have passed.
     queueMicrotask(() => {
       if (this.#site) update()
     })
@@ -69,33 +71,50 @@ export class HandlerRegistry<H extends Handler> {
     return undefined
   }
 
-  /** Answers false, and keeps the first registration, when the key is taken. */
+  /** Returns false, and keeps the first registration, when the key is taken. */
   register(key: string, source: HandlerSource<H>, priority = 100): boolean {
     if (this.#registrations.has(key)) {
-      console.log(`'${key}' is already registered as ${this.kind}.`)
+      this.#log.warn(`'${key}' is already registered as ${this.kind}.`)
       return false
     }
-    console.debug(`Registered '${key}' as ${this.kind}.`)
+    this.#log.debug(`Registered '${key}' as ${this.kind}.`)
     this.#registrations.set(key, { source, priority })
     return true
   }
 
-  /** Works out which handlers the current site can use. Never fails. */
+  /**
+   * Recomputes which handlers the current site can use. Every call starts a recomputation of its own;
+   * one that is superseded resolves when the newest has finished. Never rejects.
+   */
   async update(): Promise<true> {
-    const update = ++this.#latestUpdate
-    await Promise.all(
-      [...this.#registrations].map(([key, { priority }]) => this.#decide(key, priority, update)),
+    let awaited: Promise<void> | undefined
+    this.#newestUpdate = this.#recompute().catch((error) =>
+      this.#log.error('Update failed.', error),
     )
-    if (update !== this.#latestUpdate || !this.#site) return true
-    const enabled = [...this.#enabled.values()].sort((a, b) => b.priority - a.priority)
-    this.#entries.splice(0, this.#entries.length, ...enabled)
-    this.#isLoaded.value = true
+    while (awaited !== this.#newestUpdate) await (awaited = this.#newestUpdate)
     return true
   }
 
+  async #recompute(): Promise<void> {
+    const isLatest = this.#latest.begin()
+    const siteId = this.#site?.getId()
+    const isCurrent = () => isLatest() && this.#site?.getId() === siteId
+    await Promise.all(
+      [...this.#registrations].map(([key, { priority }]) => this.#decide(key, priority, isCurrent)),
+    )
+    if (!siteId || !isCurrent()) return
+    const enabled = [...this.#enabled.values()].sort((a, b) => b.priority - a.priority)
+    this.#entries.splice(0, this.#entries.length, ...enabled)
+    this.#isLoaded.value = true
+    this.onUpdated()
+  }
+
+  /** Called when `entries` have been recomputed for the current site. */
+  protected onUpdated() {}
+
   /**
-   * What the current site can use, highest priority first. It is one and the same list for the whole
-   * run, so that a screen which holds it sees it change.
+   * What the current site can use, highest priority first. The array is reactive and updated in place,
+   * so a screen may hold on to it.
    */
   get entries(): readonly EnabledHandler<H>[] {
     return this.#entries
@@ -128,12 +147,11 @@ export class HandlerRegistry<H extends Handler> {
     return registration.handler
   }
 
-  async #decide(key: string, priority: number, update: number) {
+  async #decide(key: string, priority: number, isCurrent: () => boolean) {
     const site = this.#site
     if (!site) return
     const handler = await this.#findUsable(key, site)
-    const isCurrent = update === this.#latestUpdate && this.#site?.getId() === site.getId()
-    if (!isCurrent) return
+    if (!isCurrent()) return
     if (handler) this.#enabled.set(key, { key, handler, priority })
     else this.#enabled.delete(key)
   }
@@ -145,9 +163,14 @@ export class HandlerRegistry<H extends Handler> {
       const handler = this.getRegistered(key)
       const isEnabled = !handler?.isEnabled || (await handler.isEnabled())
       return isEnabled ? handler : undefined
-    } catch {
+    } catch (failure) {
+      this.#log.debug(`'${key}' counts as disabled, because its check failed.`, failure)
       return undefined
     }
+  }
+
+  get #log() {
+    return this.qx.$qxLog.getInstance(`${this.kind} registry`)
   }
 
   get #site(): Site | undefined {

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import type { LocalMobileCheck } from './types'
@@ -20,8 +21,8 @@ export interface LocalMobileAnswer {
 }
 
 /**
- * Asks a site's additional mobile plug-in how people sign in. A site without it, or out of reach,
- * counts as code 0. `siteUrl` is the address that answered, which may have won or lost its "www.".
+ * Asks a site's additional mobile plug-in how people sign in. A site without it, or unreachable,
+ * counts as code 0. `siteUrl` is the address that answered, with or without "www.".
  */
 export async function checkLocalMobile(
   qx: Services,
@@ -34,7 +35,7 @@ export async function checkLocalMobile(
   const url = `${siteUrl}/local/mobile/check.php`
   const answer = await qx.$qxHttp
     .post<LocalMobileAnswer | undefined>(url, { service }, { timeout: qxWSTimeout })
-    .catch(() => undefined)
+    .catch(ignore('check for the mobile plug-in'))
   if (!answer) return unknown
   if (answer.data?.errorcode === 'requirecorrectaccess') {
     if (isRetry) return Promise.reject(answer.data.error)
@@ -44,7 +45,7 @@ export async function checkLocalMobile(
   return failure ? qx.$qxLang.translateAndReject(failure) : { siteUrl, check }
 }
 
-/** What an answer comes to; `failure` is the language key of what keeps people out. */
+/** Classifies an answer; `failure` is the language key of what prevents signing in. */
 export function judgeLocalMobile(
   answer: LocalMobileAnswer | undefined,
   service: string,

@@ -29,7 +29,7 @@ beforeEach(start)
 
 afterEach(() => forgetSites(qx))
 
-test('an account comes back after a restart, and its tokens stand nowhere to be read', async () => {
+test('an account comes back after a restart, and its tokens are stored encrypted', async () => {
   const { id, token, privatetoken } = await signIn()
   const record = await qx.$qxApp.getDB().get<SiteRecord>(qxCoreSitesStore, id)
   expect(record.token).toMatchObject({ text: expect.any(ArrayBuffer) })
@@ -61,7 +61,7 @@ test('a record of an older version, with plain tokens, is read and protected whe
   expect(record.token).not.toBe(token)
 })
 
-test('a site that says nothing keeps nobody from what the device holds', async () => {
+test('a site that hangs does not delay the start', async () => {
   const { id } = await signIn()
   await practiceSite.fault({ delay: 10_000 })
   const beginning = performance.now()
@@ -146,7 +146,7 @@ test('a sign-in that cannot be stored fails and signs nobody in', async () => {
 test('a deleted account is gone whole, and a late refresh does not bring it back', async () => {
   const { id } = await signIn()
   const heard: string[] = []
-  // The page may load anew at this moment.
+  // The page may reload at this moment.
   const atLogout = new Promise((resolve) => {
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       heard.push('logout')
@@ -186,4 +186,5 @@ test('an address without a site tells what to check', async () => {
   await expect(qx.$qxSitesManager.checkSite(`${practiceSite.url}/nowhere`)).rejects.toMatch(
     /^Check that your site/,
   )
+  await expect(qx.$qxSitesManager.checkSite('localhost:1')).rejects.toMatch(/cannot be reached/)
 })

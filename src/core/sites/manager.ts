@@ -1,4 +1,5 @@
 import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import {
@@ -25,10 +26,10 @@ export const qxCoreCurrentSiteStore = 'current_site'
 /** The store holds one record at most, under this id. */
 const currentSiteKey = 1
 
-/** Milliseconds that opening a site waits for what the site says of its plug-in. */
-const followUpPatience = 1000
+/** Milliseconds that `loadSite` waits for the check of the site's mobile plug-in. */
+const pluginCheckTimeout = 1000
 
-/** A stored account in short, as lists show it. */
+/** What lists show of a stored account. */
 export interface SiteSummary {
   id: string
   siteurl: string
@@ -40,7 +41,7 @@ export interface SiteSummary {
 /** Which accounts the user has added and which of them is signed in. */
 export class SitesManager {
   readonly #stored: StoredSites
-  /** Every account is one `Site`, until somebody adds it anew. */
+  /** One `Site` per account, replaced when the account is added again. */
   readonly #sites = new Map<string, Promise<Site>>()
   /** The web service of each address that was checked in this run. */
   readonly #services = new Map<string, string>()
@@ -81,7 +82,7 @@ export class SitesManager {
     )
   }
 
-  /** Adds the account that a token belongs to and signs it in; answers its site id. */
+  /** Adds the account that a token belongs to and signs it in; resolves with its site id. */
   async newSite(siteUrl: string, token: string, privateToken = ''): Promise<string> {
     const site = await this.#store(siteUrl, token, privateToken)
     const siteId = site.getId()
@@ -118,14 +119,14 @@ export class SitesManager {
   async loadSite(siteId: string): Promise<void> {
     const site = await this.getSite(siteId)
     this.#current = site
-    this.login(siteId).catch(() => {})
+    this.login(siteId).catch(ignore('store the current site'))
     if (site.isLoggedOut()) return
-    const followUp = site.checkIfLocalMobileInstalledAndNotUsed().then(
+    const pluginCheck = site.checkIfLocalMobileInstalledAndNotUsed().then(
       () => this.qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: siteId }),
-      () => void this.updateSiteInfo(siteId).catch(() => {}),
+      () => void this.updateSiteInfo(siteId).catch(ignore('refresh the site information')),
     )
-    // A site that is slow to answer must not keep people from what their device holds.
-    await within(followUpPatience, followUp)
+    // A slow site must not delay access to the offline data.
+    await within(pluginCheckTimeout, pluginCheck)
   }
 
   getCurrentSite(): Site | undefined {
@@ -138,11 +139,11 @@ export class SitesManager {
     if (!siteId) return Promise.reject()
     const site = await this.getSite(siteId)
     const isCurrent = site === this.#current
-    if (isCurrent) await this.#leave(site).catch(() => {})
+    if (isCurrent) await this.#leave(site).catch(ignore('clear the current site'))
     try {
       await this.#remove(site)
     } finally {
-      // The page may load anew as soon as this is heard.
+      // Last, because a listener may reload the page.
       if (isCurrent) this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
     }
     this.qx.$qxEvents.trigger(qxCoreEventSiteDeleted, site)
@@ -182,7 +183,7 @@ export class SitesManager {
     return (await this.getSite(siteId)).getSiteHomeId()
   }
 
-  /** The stored accounts in short, all or those named. */
+  /** Summaries of the stored accounts, all or those named. */
   async getSites(siteIds?: string[]): Promise<SiteSummary[]> {
     const records = await this.#stored.all()
     return records
@@ -215,7 +216,7 @@ export class SitesManager {
     }
   }
 
-  /** Signs in the site that was current when the application closed, once a run. */
+  /** Signs in the site that was current when the application closed, once per run. */
   async restoreSession(): Promise<void> {
     if (this.#isRestored) return Promise.reject()
     this.#isRestored = true
@@ -251,12 +252,14 @@ export class SitesManager {
     await this.#save(site)
   }
 
-  /** Reads site information and configuration anew. */
+  /** Reads site information and configuration again. */
   async updateSiteInfo(siteId: string): Promise<void> {
     const site = await this.getSite(siteId)
     site.setInfo(await site.fetchSiteInfo())
-    const known = site.getStoredConfig()
-    site.setConfig(await readConfig(site).catch(() => known))
+    await readConfig(site).then(
+      (config) => site.setConfig(config),
+      ignore('refresh the site configuration'),
+    )
     try {
       await this.#save(site)
     } finally {
@@ -279,7 +282,8 @@ export class SitesManager {
     const isOwn = current?.containsUrl(url) && isUser(current, username)
     if (prioritiseCurrent && currentId && isOwn) return [currentId]
     if (!isValidURL(url)) return currentId && !isAbsoluteURL(url) ? [currentId] : []
-    return findOwners(await this.#stored.all().catch(() => []), url, username)
+    const records = await this.#stored.all().catch(ignore('list the accounts'))
+    return findOwners(records ?? [], url, username)
   }
 
   async getStoredCurrentSiteId(): Promise<string> {
@@ -314,16 +318,16 @@ export class SitesManager {
     if (!isValidKelvraVersion(infos)) {
       return this.qx.$qxLang.translateAndReject('qx.login.invalidkelvraversion')
     }
-    // Whatever a site says of itself, it has no part in the accounts of another.
+    // A site that reports another site's URL must not take over that site's account.
     const address = isSameSite(infos.siteurl, siteUrl) ? infos.siteurl : siteUrl
     const siteId = this.createSiteID(address, infos.username)
     site.setId(siteId)
     site.setInfo(infos)
     const config = await readConfig(site)
     site.setConfig(config)
-    // Work that is under way for the same account holds its former `Site`, and must not go on with a
-    // dead token or write that back.
-    const former = await this.#sites.get(siteId)?.catch(() => undefined)
+    // Running work still holds the account's former `Site`, and must neither keep using the expired
+    // token nor store it again.
+    const former = await this.#sites.get(siteId)?.catch(ignore('load the former account'))
     former?.setURL(siteUrl)
     former?.setToken(token, privateToken)
     former?.setLoggedOut(false)
@@ -351,8 +355,9 @@ export class SitesManager {
     await site.deleteDB()
     this.#sites.delete(site.getId())
     const removed = this.#stored.remove(site.getId())
-    await removed.catch(() => {})
-    // A download that was under way may have put a file back meanwhile.
+    // The files go even if the record cannot; that failure is reported last.
+    await Promise.allSettled([removed])
+    // Retry once: a running download may add a file while the folder is being removed.
     await site.deleteFolder().catch(() => site.deleteFolder())
     await removed
   }

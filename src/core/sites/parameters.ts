@@ -1,12 +1,12 @@
 import { stripUnicode } from '@/core/text/characters'
 import type { CallParams } from './types'
 
-/** Says that nothing would be left of a text that the user wrote. */
+/** Thrown when Unicode cleaning would leave nothing of a text. */
 export class EmptyTextError extends Error {}
 
 /**
- * The parameters of a call as sites want them: every value a text, absent ones left out. With
- * `clean` the texts lose the characters that some sites cannot store.
+ * The parameters of a call as sites want them: every value a string, absent ones left out. With
+ * `clean` the characters that some sites cannot store, such as emoji, are stripped.
  */
 export function toTexts(params: CallParams, clean = false): CallParams {
   return convert(params, clean) as CallParams
@@ -16,7 +16,7 @@ function convert(value: unknown, clean: boolean): unknown {
   if (typeof value !== 'object' || value === null) return toText(String(value), clean)
   const converted: Record<string, unknown> | unknown[] = Array.isArray(value) ? [] : {}
   for (const [key, inner] of Object.entries(value)) {
-    // The places of a list stay, so that what is left out leaves a gap.
+    // Array indexes are kept, so an omitted element leaves a hole.
     if (inner !== undefined && inner !== null) {
       ;(converted as Record<string, unknown>)[key] = convert(inner, clean)
     }

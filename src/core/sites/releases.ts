@@ -26,7 +26,7 @@ function versionNumber(text: string): number {
   return found ? (numbers[found.position] ?? numbers[numbers.length - 1]) + found.point : 0
 }
 
-/** The newest release has nothing after it, so that nothing comes before its end. */
+/** The newest release has no successor and returns its own number, so its range is empty. */
 function nextMajorNumber(text: string): number {
   const found = read(text)
   if (!found) return 0
@@ -42,7 +42,7 @@ function read(text: string): { position: number; point: number } | undefined {
 }
 
 /**
- * Whether the application can talk to a site: from 2.4 on. One that tells neither version nor release
+ * Whether the application can talk to a site: from 2.4 on. One that reports neither version nor release
  * has to have the mobile plug-in.
  */
 export function isValidKelvraVersion(infos: SiteInfo): boolean {

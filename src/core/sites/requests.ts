@@ -29,10 +29,10 @@ import type {
 } from './types'
 import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting } from './wire'
 
-/** How long an answer counts as fresh when the build does not say. */
-const usualFreshTime = 300000
+/** The cache lifetime in milliseconds when the build configuration has none. */
+const defaultCacheLifetime = 300000
 
-/** What the user reads when the site wants something first. */
+/** The language key that each error marker turns into. */
 const markerTexts: Record<ErrorMarker, string> = {
   [qxCoreSessionExpired]: 'qx.core.lostconnection',
   [qxCoreUserDeleted]: 'qx.core.userdeleted',
@@ -42,7 +42,7 @@ const markerTexts: Record<ErrorMarker, string> = {
   [qxCoreUnicodeNotSupported]: 'qx.core.unicodenotsupported',
 }
 
-/** Asks a site's functions, with its cache before and behind them. */
+/** Calls a site's functions, through its response cache and with the cache as a fallback. */
 export class SiteRequests {
   readonly cache: ResponseCache
   /** Set once the site has refused characters that its database cannot store. */
@@ -57,7 +57,7 @@ export class SiteRequests {
 
   async read<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
     const name = this.#offeredName(method)
-    if (!name) return this.#refuse()
+    if (!name) return this.#rejectUnavailable()
     const id = getCacheId(method, { ...data, ...textSettings(preSets) })
     if (preSets.getFromCache ?? true) {
       const cached = await this.cache.find(id, {
@@ -72,17 +72,17 @@ export class SiteRequests {
       return answer
     } catch (failure) {
       if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
-      const cached = (preSets.emergencyCache ?? true) && (await this.#findOld(id, preSets))
+      const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
       return cached ? (cached.data as T) : Promise.reject(failure)
     }
   }
 
   async write<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
     const name = this.#offeredName(method)
-    return name ? this.call<T>(name, data, preSets) : this.#refuse()
+    return name ? this.call<T>(name, data, preSets) : this.#rejectUnavailable()
   }
 
-  /** Asks the site for a function whether or not it is known to offer it. */
+  /** Calls a function without checking that the site offers it. */
   async call<T>(method: string, data: CallParams, preSets: PreSets = {}): Promise<T> {
     try {
       return await this.#send<T>(method, data, preSets, false)
@@ -110,7 +110,7 @@ export class SiteRequests {
     return this.site.wsAvailable(name) ? qxCoreWSPrefix + name : undefined
   }
 
-  #refuse(): Promise<never> {
+  #rejectUnavailable(): Promise<never> {
     return this.qx.$qxLang.translateAndReject('qx.core.wsfunctionnotavailable')
   }
 
@@ -128,7 +128,7 @@ export class SiteRequests {
     try {
       return await this.qx.$qxWS.call<T>(method, { ...data, ...textSettings(preSets) }, options)
     } catch (failure) {
-      // Somebody has signed in again while the call with the old token was on its way.
+      // The user signed in again while the call with the old token was in flight.
       const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
       return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)
     }
@@ -136,21 +136,22 @@ export class SiteRequests {
 
   #save(id: string, data: unknown, { cacheKey, uniqueCacheKey }: PreSets): Promise<void> {
     const { cache_expiration_time: configured } = this.qx.qxCoreConfigConstants
-    const expirationtime = Date.now() + (Number.isFinite(configured) ? configured : usualFreshTime)
+    const expirationtime =
+      Date.now() + (Number.isFinite(configured) ? configured : defaultCacheLifetime)
     const entry = { id, data, expirationtime, ...(cacheKey && { key: cacheKey }) }
     return this.cache.save(entry, !!uniqueCacheKey)
   }
 
-  #findOld(id: string, preSets: PreSets) {
+  #findEmergency(id: string, preSets: PreSets) {
     const usesKey = preSets.getCacheUsingCacheKey || preSets.getEmergencyCacheUsingCacheKey
     return this.cache.find(id, { key: usesKey ? preSets.cacheKey : undefined, anyAge: true })
   }
 
-  /** Tells the application what the site wants, and the caller why there is no answer. */
+  /** Triggers the marker's event and rejects with its text. */
   #raiseAccountEvent(marker: ErrorMarker, params: CallParams): Promise<never> {
     const siteid = this.site.getId()
     if (marker === qxCoreUnicodeNotSupported) this.#cleanUnicode = true
-    // While somebody signs in, the sign-in itself shows what is wrong.
+    // No id yet means a sign-in is under way, and that shows the failure itself.
     else if (siteid) this.#announce(marker, siteid, params)
     return this.qx.$qxLang.translateAndReject(markerTexts[marker])
   }
@@ -170,8 +171,8 @@ export class SiteRequests {
 }
 
 /**
- * What a call says of the texts that it wants. It is part of the cached call, so that an editor never
- * gets texts that were made for reading.
+ * The filter settings of a call. They are part of the cache id, so that an editor never gets filtered
+ * texts.
  */
 function textSettings({ filter = true, rewriteurls = true }: PreSets): CallParams {
   return {

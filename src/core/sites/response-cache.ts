@@ -1,4 +1,5 @@
 import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
 import type { Condition, DBHandle } from '@/core/database'
 import type { CallParams } from './types'
 
@@ -9,14 +10,14 @@ interface CacheEntry {
   data: unknown
   /** Milliseconds since 1970; 0 once invalidated. */
   expirationtime: number
-  /** What the caller named the answer. */
+  /** The caller's cache key. */
   key?: string
 }
 
 interface Lookup {
-  /** Any answer that was kept under this name will do, whatever the call. */
+  /** Accept any entry under this cache key, whatever its parameters. */
   key?: string
-  /** Whether an expired answer will do. */
+  /** Accept an expired entry. */
   anyAge: boolean
 }
 
@@ -26,25 +27,26 @@ export function getCacheId(method: string, data: CallParams): string {
 }
 
 /**
- * What a site has answered, in the site's own database. Answers only ever expire: old ones still
- * serve without a connection.
+ * Caches a site's answers in its database. Entries expire but are never evicted: they still serve
+ * offline.
  */
 export class ResponseCache {
   constructor(private readonly getDb: () => DBHandle | undefined) {}
 
-  /** Answers nothing, and never fails, when there is no usable entry. */
+  /** Resolves with `undefined` when there is no usable entry. Never rejects. */
   async find(id: string, { key, anyAge }: Lookup): Promise<{ data: unknown } | undefined> {
-    const entry = await this.#look(id, key).catch(() => undefined)
+    const entry = await this.#lookUp(id, key).catch(ignore('read the response cache'))
     if (entry?.data === undefined) return undefined
     return anyAge || entry.expirationtime >= Date.now() ? entry : undefined
   }
 
-  /** With `isOnly` no other answer stays under the key. A failure to store is no one's concern. */
-  async save(entry: CacheEntry, isOnly: boolean): Promise<void> {
+  /** With `isUnique` the other entries under the cache key are removed. Never rejects. */
+  async save(entry: CacheEntry, isUnique: boolean): Promise<void> {
     const db = this.getDb()
     if (!db) return
-    if (isOnly && entry.key !== undefined) await this.#removeAll(db, entry.key).catch(() => {})
-    await db.insert(qxCoreWSCacheStore, entry).catch(() => {})
+    if (isUnique && entry.key !== undefined)
+      await this.#removeAll(db, entry.key).catch(ignore('clear a cache key'))
+    await db.insert(qxCoreWSCacheStore, entry).catch(ignore('cache an answer'))
   }
 
   expireAll(): Promise<void> {
@@ -59,14 +61,14 @@ export class ResponseCache {
     return this.#expire(['key', '>=', prefix, '<', `${prefix}\uffff`])
   }
 
-  async #look(id: string, key: string | undefined): Promise<CacheEntry | undefined> {
+  async #lookUp(id: string, key: string | undefined): Promise<CacheEntry | undefined> {
     const db = this.getDb()
     if (!db) return undefined
     if (key !== undefined) {
       const entries = await db.whereEqual<CacheEntry>(qxCoreWSCacheStore, 'key', key)
       if (entries.length) return entries.find((entry) => entry.id === id) ?? entries[0]
     }
-    return db.get<CacheEntry>(qxCoreWSCacheStore, id)
+    return db.find<CacheEntry>(qxCoreWSCacheStore, id)
   }
 
   async #removeAll(db: DBHandle, key: string): Promise<void> {

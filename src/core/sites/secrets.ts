@@ -1,7 +1,7 @@
 import { openDB } from 'idb'
 import type { Services } from '@/kernel/services'
 
-/** A text that only this device can read. */
+/** A string encrypted with this device's key. */
 export interface Secret {
   iv: Uint8Array<ArrayBuffer>
   text: ArrayBuffer
@@ -9,13 +9,13 @@ export interface Secret {
 
 const algorithm = 'AES-GCM'
 
-/** Stands apart from what it protects, so that a copy of that alone tells nothing. */
+/** A database of its own, so that a copy of the application database holds no key. */
 const keyDatabase = 'VariruZududaKeys'
 const keyStore = 'keys'
 
 /**
- * Protects texts that are stored on the device. The desktop program's main process holds the key;
- * in a plain browser it is one that no script can read out.
+ * Encrypts strings at rest. On the desktop the main process holds the key; in a plain browser it is a
+ * non-extractable CryptoKey.
  */
 export class Secrets {
   #key: Promise<CryptoKey> | undefined
@@ -31,7 +31,7 @@ export class Secrets {
     }
   }
 
-  /** Texts that were stored unprotected are read as they are. */
+  /** Values that older versions stored in plain text are returned as they are. */
   async read(secret: Secret | string): Promise<string> {
     if (typeof secret === 'string') return secret
     const { iv, text } = secret

@@ -3,7 +3,7 @@ interface Ongoing {
   callers: number
 }
 
-/** Lets alike requests in flight be one. Every caller may change what it gets. */
+/** Deduplicates identical requests in flight. Each caller gets a copy that it may mutate. */
 export class SharedRequests {
   readonly #ongoing = new Map<string, Ongoing>()
 

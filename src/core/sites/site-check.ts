@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { formatURL, isValidURL } from '@/core/util/urls'
 import type { Site } from './site'
@@ -7,7 +8,7 @@ import type { AjaxError, LocalMobileCheck, PublicConfig } from './types'
 
 export type Protocol = 'https://' | 'http://'
 
-/** What a site's address turned out to be. */
+/** The result of checking a site's address. */
 export interface SiteCheck {
   /** The address to use from now on. */
   siteurl: string
@@ -25,14 +26,16 @@ interface Failure {
   /** A text for the user, if anything can be said. */
   error?: string
   critical?: boolean
+  /** No server answered at all. */
+  isUnreachable?: boolean
 }
 
-/** What a public configuration says against using the site: a language key and the site's own words. */
-function findObstacle(config: PublicConfig): { key: string; words?: string } | undefined {
+/** Why the public configuration rules the site out: a language key and the site's own message. */
+function findObstacle(config: PublicConfig): { key: string; message?: string } | undefined {
   if (!config.enablewebservices) return { key: 'qx.login.webservicesnotenabled' }
   if (!config.enablemobilewebservice) return { key: 'qx.login.mobileservicesnotenabled' }
   if (config.maintenanceenabled) {
-    return { key: 'qx.core.sitemaintenance', words: config.maintenancemessage }
+    return { key: 'qx.core.sitemaintenance', message: config.maintenancemessage }
   }
   return undefined
 }
@@ -44,7 +47,7 @@ function chooseLoginType(code: number, config: PublicConfig | undefined): number
 
 /**
  * Finds the site at an address that somebody typed, first with one protocol, then with the other.
- * `onService` hears which service each address uses. Fails with a text.
+ * `onService` is told which web service each address uses. Fails with a text.
  */
 export async function checkSite(
   qx: Services,
@@ -67,8 +70,13 @@ export async function checkSite(
     try {
       return await attempt(protocol === 'https://' ? 'http://' : 'https://')
     } catch (reason) {
-      const text = toFailure(reason).error || first.error
-      return text ? Promise.reject(text) : language.translateAndReject('qx.login.checksiteversion')
+      const second = toFailure(reason)
+      const text = second.error || first.error
+      if (text) return Promise.reject(text)
+      const isUnreachable = first.isUnreachable && second.isUnreachable
+      return language.translateAndReject(
+        isUnreachable ? 'qx.login.siteunreachable' : 'qx.login.checksiteversion',
+      )
     }
   }
 }
@@ -100,14 +108,20 @@ async function findSite(qx: Services, address: string): Promise<string> {
       await probeSite(qx, siteUrl)
       return siteUrl
     } catch (reason) {
-      const refusal = reason as Partial<SiteRefusal> | undefined
+      const refusal = reason as Partial<SiteRefusal & HttpAnswer> | undefined
       const critical = refusal?.errorcode === 'enablewsdescription'
-      throw { error: refusal?.error, critical } satisfies Failure
+      throw {
+        error: refusal?.error,
+        critical,
+        isUnreachable: refusal?.status === 0,
+      } satisfies Failure
     }
   }
-  return probe(address).catch((failure: Failure) => {
-    if (failure.critical) throw failure
-    return probe(addOrRemoveWWW(address))
+  return probe(address).catch((first: Failure) => {
+    if (first.critical) throw first
+    return probe(addOrRemoveWWW(address)).catch((second: Failure) => {
+      throw { ...second, isUnreachable: first.isUnreachable && second.isUnreachable }
+    })
   })
 }
 
@@ -128,7 +142,7 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
   }
   const obstacle = findObstacle(config)
   if (!obstacle) return config
-  const error = [qx.$qxLang.instant(obstacle.key), obstacle.words].filter(Boolean).join('\n')
+  const error = [qx.$qxLang.instant(obstacle.key), obstacle.message].filter(Boolean).join('\n')
   throw { error, critical: true } satisfies Failure
 }
 

@@ -126,7 +126,7 @@ test('an editor never gets a text that was made for reading', async () => {
   ])
 })
 
-test('alike reads are one request whose answer each caller may change; writes all arrive', async () => {
+test('identical reads share a request and get their own copies; writes are never shared', async () => {
   const answers = await Promise.all([1, 2, 3].map(() => readGroups(2) as Promise<object>))
   Object.assign(answers[0], { groups: 'changed' })
   expect(await requestCount()).toBe(1)

@@ -33,6 +33,13 @@ test('offers a function also when only the plug-in does', () => {
   expect(site.checkIfAppUsesLocalMobile()).toBe(true)
 })
 
+test('an advanced feature that the site does not report gives any default back', () => {
+  const asked = ['messaging', 'blogs'].map((name) =>
+    makeSite().canUseAdvancedFeature(name, 'unknown'),
+  )
+  expect(asked).toEqual([false, 'unknown'])
+})
+
 test('a feature is off when it stands in the list as a whole item', () => {
   const site = makeSite({ tool_mobile_disabledfeatures: 'menu_grades,menu_b, menu_c' })
   const isOff = (name: string) => site.isFeatureDisabled(name)

@@ -25,13 +25,13 @@ import { qxCoreWSPrefix, siteInfoFunction, type Answer } from './wire'
 
 const configFunction = 'tool_mobile_get_config'
 
-/** The course that is the site's home where the site does not tell. */
-const usualHomeCourse = 1
+/** The id of the home course when the site does not report one. */
+const defaultHomeCourseId = 1
 
 export interface SiteFields {
-  /** None until the site has told who signed in. */
+  /** Absent until the site information has been fetched. */
   id?: string
-  /** Without a slash at its end. */
+  /** Without a trailing slash. */
   siteurl: string
   token?: string
   infos?: SiteInfo
@@ -42,7 +42,7 @@ export interface SiteFields {
 
 /**
  * One signed-in account on one site. One that is made from an address alone serves the checks before
- * a sign-in. What answers at once never fails; texts that are not known yet are empty.
+ * a sign-in. Synchronous methods never throw; strings that are not known yet are empty.
  */
 export class Site {
   readonly #qx: Services
@@ -69,7 +69,7 @@ export class Site {
     this.#autoLogin = new AutoLogin(qx, this)
     if (fields.infos) this.setInfo(fields.infos)
     if (fields.id) this.setId(fields.id)
-    // A screen's state would wrap the site, and private members cannot be reached through that.
+    // Private (#) members cannot be reached through a Vue reactive proxy.
     markRaw(this)
   }
 
@@ -93,14 +93,14 @@ export class Site {
     return this.#infos
   }
 
-  /** The signed-in user; 0 until the site has told. */
+  /** The signed-in user; 0 until the site information is known. */
   getUserId(): number {
     return this.#infos?.userid ?? 0
   }
 
   /** The course that is the site's home. */
   getSiteHomeId(): number {
-    return this.#infos?.homecourseid ?? usualHomeCourse
+    return this.#infos?.homecourseid ?? defaultHomeCourseId
   }
 
   /** The database that belongs to this account alone. */
@@ -147,7 +147,7 @@ export class Site {
     this.#isLoggedOut = loggedOut
   }
 
-  /** The site information as the site tells it now. */
+  /** Fetches the site information, bypassing the cache. */
   fetchSiteInfo(): Promise<SiteInfo> {
     return this.#requests.call<SiteInfo>(siteInfoFunction, {})
   }
@@ -161,7 +161,7 @@ export class Site {
     return this.#requests.read(method, data, preSets)
   }
 
-  /** Answers what the site itself says; alike calls all arrive. */
+  /** Always reaches the site: no cache, and identical calls are not deduplicated. */
   write<Name extends string>(
     method: Name,
     data: CallParams = {},
@@ -220,7 +220,10 @@ export class Site {
     return !!this.#infos && isTrueOrOne(this.#infos.usermanageownfiles ?? true)
   }
 
-  canUseAdvancedFeature(name: string, whenUndefined = true): boolean {
+  /** Returns `whenUndefined`, whatever it is, for a feature that the site does not report. */
+  canUseAdvancedFeature<T>(name: string, whenUndefined: T): boolean | T
+  canUseAdvancedFeature(name: string): boolean
+  canUseAdvancedFeature(name: string, whenUndefined: unknown = true): unknown {
     const feature = this.#infos?.advancedfeatures?.find((feature) => feature.name === name)
     return feature ? isTrueOrOne(feature.value) : whenUndefined
   }
@@ -289,8 +292,8 @@ export class Site {
   }
 
   /**
-   * Asks the site's additional mobile plug-in how people sign in. A site without it, or out of
-   * reach, answers code 0. The site may turn out to live with or without "www.".
+   * Asks the site's additional mobile plug-in how people sign in. A site without it, or
+   * unreachable, gives code 0. The site may turn out to live with or without "www.".
    */
   async checkLocalMobilePlugin(): Promise<LocalMobileCheck> {
     const { siteUrl, check } = await checkLocalMobile(this.#qx, this.#url)
@@ -310,7 +313,7 @@ export class Site {
     return check.service ? check : Promise.reject()
   }
 
-  /** What the site tells everybody; it may also tell another address for itself. */
+  /** Fetches the public configuration, and adopts the https URL that it may name. */
   async getPublicConfig(): Promise<PublicConfig> {
     const config = await this.#qx.$qxWS.callAjax(
       'tool_mobile_get_public_config',

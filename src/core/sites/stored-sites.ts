@@ -23,8 +23,8 @@ export interface SiteRecord<Token = Secret | string> {
 /** The accounts that the device keeps. */
 export class StoredSites {
   readonly #secrets: Secrets
-  /** One after the other, so that what is written last is also the newest. */
-  readonly #inTurn = limitTo(1)
+  /** Serialises updates, so that the last write is also the newest state. */
+  readonly #queue = limitTo(1)
 
   constructor(private readonly qx: Services) {
     this.#secrets = new Secrets(qx)
@@ -38,19 +38,19 @@ export class StoredSites {
   async read(siteId: string): Promise<Site> {
     const record = await this.#db.get<SiteRecord>(qxCoreSitesStore, siteId)
     const { id, siteurl, token, infos, privatetoken, config, loggedout } =
-      await this.#reveal(record)
+      await this.#decrypt(record)
     const { $qxSitesFactory: factory } = this.qx
     return factory.makeSite(id, siteurl, token, infos, privatetoken, config, loggedout)
   }
 
   async add(record: SiteRecord<string>): Promise<void> {
-    await this.#db.insert(qxCoreSitesStore, await this.#protect(record))
+    await this.#db.insert(qxCoreSitesStore, await this.#encrypt(record))
   }
 
   /** Stores the present state of an account, as long as it is stored at all; else fails. */
   update(site: Site): Promise<void> {
-    return this.#inTurn(async () => {
-      const record = await this.#protect(toRecord(site))
+    return this.#queue(async () => {
+      const record = await this.#encrypt(toRecord(site))
       await this.#db.change<SiteRecord>(qxCoreSitesStore, record.id, () => record)
     })
   }
@@ -63,7 +63,7 @@ export class StoredSites {
     return this.qx.$qxApp.getDB()
   }
 
-  async #protect(record: SiteRecord<string>): Promise<SiteRecord> {
+  async #encrypt(record: SiteRecord<string>): Promise<SiteRecord> {
     const [token, privatetoken] = await Promise.all([
       this.#secrets.protect(record.token),
       this.#secrets.protect(record.privatetoken),
@@ -72,7 +72,7 @@ export class StoredSites {
   }
 
   /** An account whose tokens can no longer be read has to sign in again; its work stays. */
-  async #reveal(record: SiteRecord): Promise<SiteRecord<string>> {
+  async #decrypt(record: SiteRecord): Promise<SiteRecord<string>> {
     try {
       const [token, privatetoken] = await Promise.all([
         this.#secrets.read(record.token),
@@ -102,7 +102,7 @@ function toRecord(site: Site): SiteRecord<string> {
   }
 }
 
-/** The accounts of the site that an address lies in, in their order; `username` leaves one user's. */
+/** The ids of the accounts whose site contains a URL, optionally only those of `username`. */
 export function findOwners(
   records: Pick<SiteRecord, 'id' | 'siteurl' | 'infos'>[],
   url: string,

@@ -2,8 +2,8 @@
 const gap = 200
 
 /**
- * Holds calls back while a site has had enough of them, and then lets them go one after the other, in
- * the order in which they came.
+ * Queues calls while a site answers 429 (too many requests), and then releases them one at a time,
+ * first in, first out.
  */
 export class Throttle {
   readonly #held: (() => void)[] = []

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { qxWSTimeout } from './web-services'
 
-/** Where a site hands out tokens. It answers everybody, so it also tells that there is a site. */
+/** The token endpoint. It answers everybody, so it also serves as the probe for a site. */
 const tokenPath = '/login/token.php'
 
 const noWebServices = 'Web services must be enabled in Advanced features.'
@@ -14,7 +14,7 @@ export interface TokenAnswer {
   privatetoken?: string
 }
 
-/** What the site says against a request. */
+/** The endpoint's error record. */
 export interface SiteRefusal {
   error: string
   errorcode: string
@@ -43,7 +43,7 @@ export async function requestToken(
   qx: Services,
   siteUrl: string,
   credentials: { username: string; password: string; service: string },
-  isRepeat = false,
+  isRetry = false,
 ): Promise<TokenAnswer> {
   const { $qxApp: app, $qxLang: language } = qx
   if (!app.isOnline(siteUrl)) return language.translateAndReject('qx.core.networkerrormsg')
@@ -55,7 +55,7 @@ export async function requestToken(
   }
   if (!answer?.error) return language.translateAndReject('qx.login.invalidaccount')
   const { error, errorcode } = answer
-  if (errorcode === 'requirecorrectaccess' && !isRepeat) {
+  if (errorcode === 'requirecorrectaccess' && !isRetry) {
     return requestToken(qx, addOrRemoveWWW(siteUrl), credentials, true)
   }
   return Promise.reject(errorcode ? { error, errorcode } : error)

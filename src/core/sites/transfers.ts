@@ -1,21 +1,22 @@
 import { Job } from '@/kernel/job'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
 import { getExtension, getFileExtension, removeExtension } from '@/core/files/mime'
-import { explainCode, type Failure } from './answers'
+import { judgeUpload, rejectWith } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from './types'
 
 export interface DownloadedFile extends FileEntry {
-  /** Where the file is in the end. */
+  /** The final path. */
   path: string
-  /** Empty when it was not asked for, nothing when the site does not tell it either. */
+  /** Empty without `addExtension`; `undefined` when neither the path nor the MIME type gives one. */
   extension: string | undefined
 }
 
-/** Extensions that say where a document is edited, not what the file holds. */
+/** Extensions of online documents, which say nothing about the downloaded format. */
 const placeholders = ['gdoc', 'gsheet', 'gslides', 'gdraw']
 
-/** A file stays under a temporary name until it is whole. */
+/** Downloads to a temporary name and renames the file once it is complete. */
 export function downloadFile(
   qx: Services,
   url: string,
@@ -36,9 +37,9 @@ async function settleExtension(qx: Services, url: string, path: string) {
   const extension = getFileExtension(path)
   if (extension && !placeholders.includes(extension)) return { path, extension }
   const type = await qx.$qxWS.getRemoteFileMimeType(url)
-  const told = type && getExtension(type, url)
-  if (!told || (extension && type === 'application/json')) return { path, extension }
-  return { path: `${removeExtension(path)}.${told}`, extension: told }
+  const fromType = type && getExtension(type, url)
+  if (!fromType || (extension && type === 'application/json')) return { path, extension }
+  return { path: `${removeExtension(path)}.${fromType}`, extension: fromType }
 }
 
 /** Rejects with a text or an error marker, or with nothing when something was not given. */
@@ -63,45 +64,14 @@ export function uploadFile(
         params,
       },
     )
-    const answer = await follow(upload, report, signal).catch(() => undefined)
-    if (!answer || isOverloaded(answer.responseCode)) {
-      return language.translateAndReject('qx.core.serverconnection')
-    }
-    const verdict = judgeUpload(answer.response)
-    if ('file' in verdict) return verdict.file
-    return 'failureKey' in verdict
-      ? language.translateAndReject(verdict.failureKey)
-      : Promise.reject(verdict.failure)
+    const answer = await follow(upload, report, signal).catch(ignore('upload the file'))
+    if (!answer) return language.translateAndReject('qx.core.serverconnection')
+    const outcome = judgeUpload(answer.responseCode, answer.response)
+    return 'answer' in outcome ? outcome.answer : rejectWith(outcome, language)
   })
 }
 
-/** Whatever comes with such a status says nothing against the file. */
-function isOverloaded(status: number): boolean {
-  return status === 429 || status >= 500
-}
-
-type UploadVerdict = { file: UploadedFile } | Failure
-
-/** What a site's answer to an upload comes to. */
-export function judgeUpload(text: string): UploadVerdict {
-  if (!text.trim()) return { failureKey: 'qx.core.serverconnection' }
-  let answer
-  try {
-    answer = JSON.parse(text)
-  } catch {
-    return { failureKey: 'qx.core.errorinvalidresponse' }
-  }
-  if (!answer) return { failureKey: 'qx.core.serverconnection' }
-  if (typeof answer !== 'object') return { failureKey: 'qx.core.errorinvalidresponse' }
-  const { errorcode = '', message = '' } = answer
-  if (answer.exception !== undefined) return explainCode(errorcode, message)
-  const [first] = Array.isArray(answer) ? answer : []
-  const error = answer.error ?? first?.error
-  if (error !== undefined) return explainCode(errorcode, String(error))
-  return first ? { file: first } : { failureKey: 'qx.core.errorinvalidresponse' }
-}
-
-/** Passes on what an inner job tells, and stops it when the outer one is stopped. */
+/** Forwards an inner job's progress, and aborts it when the outer job is aborted. */
 export function follow<T, P>(job: Job<T, P>, report: (progress: P) => void, signal: AbortSignal) {
   if (signal.aborted) job.abort()
   signal.addEventListener('abort', () => job.abort(), { once: true })

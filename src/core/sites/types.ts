@@ -12,7 +12,7 @@ export type { SiteInfo } from './wire'
 /** The parameters of a server function. */
 export type CallParams = Record<string, unknown>
 
-/** What a call rejects with when the site wants something of the user first. */
+/** What a call rejects with when the state of the account or site prevents it. */
 export type ErrorMarker =
   | typeof qxCoreSessionExpired
   | typeof qxCoreUserDeleted
@@ -32,15 +32,15 @@ export interface AnswerOptions {
 
 /** Options of `read` and `write`. The cache options are for `read` alone. */
 export interface PreSets extends AnswerOptions {
-  /** Names the answer for invalidation: the component, a kind of data and ids, joined by ":". */
+  /** The key for invalidation: the component, a kind of data and ids, joined by ":". */
   cacheKey?: string
   /** Answer from the cache while it is fresh. On for `read`. */
   getFromCache?: Switch
-  /** Keep the answer. On for `read`. */
+  /** Cache the answer. On for `read`. */
   saveToCache?: Switch
   /** Answer from the cache, however old, when the call fails. On for `read`. */
   emergencyCache?: Switch
-  /** Let a cached answer of any age do. Always so without a connection. */
+  /** Accept a cached answer of any age. Always on while offline. */
   omitExpires?: Switch
   /** Find the cached answer by `cacheKey`, whatever the parameters. */
   getCacheUsingCacheKey?: Switch
@@ -50,7 +50,7 @@ export interface PreSets extends AnswerOptions {
   uniqueCacheKey?: Switch
   /** `false` asks for texts as their authors wrote them, as an editor needs them. */
   filter?: boolean
-  /** `false` leaves the places of files in texts as the site stores them. */
+  /** `false` leaves file URLs in texts as the site stores them. */
   rewriteurls?: boolean
 }
 
@@ -58,9 +58,9 @@ export interface PreSets extends AnswerOptions {
 export interface CallOptions extends AnswerOptions {
   siteurl: string
   wstoken: string
-  /** Take characters out of the texts that the site's database cannot store. */
+  /** Strip the characters that the site's database cannot store, such as emoji. */
   cleanUnicode?: boolean
-  /** `false` when each call has to arrive, however alike; else equal calls in flight are one. */
+  /** `false` sends every call; otherwise identical calls in flight share one request. */
   shared?: boolean
 }
 
@@ -75,7 +75,7 @@ export interface AjaxError {
 /** A site's settings by name. */
 export type SiteConfig = Record<string, string>
 
-/** A sign-in page of somebody else that the site accepts. */
+/** A third-party sign-in (OAuth 2) that the site accepts. */
 export interface IdentityProvider {
   name: string
   iconurl?: string
@@ -83,7 +83,7 @@ export interface IdentityProvider {
   url: string
 }
 
-/** What a site tells everybody before they sign in. Flags are 1 or 0, or truth values. */
+/** A site's configuration as known before sign-in. Flags are 1 or 0, or booleans. */
 export interface PublicConfig {
   wwwroot: string
   /** The address to use instead where the site sets one. */
@@ -106,7 +106,7 @@ export interface PublicConfig {
   tool_mobile_disabledfeatures?: string
 }
 
-/** What a site's additional mobile plug-in tells of itself. */
+/** The result of checking for a site's additional mobile plug-in. */
 export interface LocalMobileCheck {
   /** The login type: 2 the system's browser, 3 the in-app browser, 0 the site's own setting. */
   code: number
@@ -117,7 +117,7 @@ export interface LocalMobileCheck {
   warning?: string
 }
 
-/** Who a file is sent to, and in whose name. */
+/** The site that a file is uploaded to, and the user's token. */
 export interface UploadTarget {
   siteurl: string
   token: string

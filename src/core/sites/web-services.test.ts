@@ -35,7 +35,7 @@ test('fails at once without an address, a token or a connection', async () => {
   expect(await practiceSite.requests()).toEqual([])
 })
 
-test('a site that has had enough gets its calls later, one after the other', async () => {
+test('after a 429 the calls are sent later, one after the other', async () => {
   const groupsOf = 'core_group_get_course_user_groups'
   await practiceSite.fault({ on: groupsOf, status: 429, retryAfter: 1, times: 1 })
   const started = performance.now()
@@ -52,7 +52,7 @@ test('a site that has had enough gets its calls later, one after the other', asy
   expect(performance.now() - started).toBeGreaterThan(1000 + 3 * 200)
 })
 
-test('a call can block the page until the answer is there', async () => {
+test('a synchronous call returns the answer', async () => {
   const options = { siteurl, wstoken }
   expect(qx.$qxWS.syncCall(info, {}, options)).toMatchObject({ username: 'student' })
   await practiceSite.fault({ on: info, status: 500 })
@@ -60,7 +60,7 @@ test('a call can block the page until the answer is there', async () => {
   expect(failure).toMatchObject({ error: true, message: expect.stringContaining('500') })
 })
 
-test('tells whether a site has a function for people who are not signed in', async () => {
+test('tells whether a site has a function that needs no token', async () => {
   const ask = (method: string, address = siteurl) =>
     qx.$qxWS.callAjax(method, {}, { siteurl: address })
   expect(await ask('tool_mobile_get_public_config')).toMatchObject({ wwwroot: siteurl })

@@ -1,9 +1,18 @@
 import type { Job } from '@/kernel/job'
-import type { Logger } from '@/kernel/log'
+import { ignore, type Logger } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
+import { notVerdict, siteVerdict } from '@/core/util/failures'
 import { param } from '@/core/util/form'
-import { judgeAjaxAnswer, judgeAnswer, judgeSyncAnswer, tellAvailability } from './answers'
+import {
+  describeFailure,
+  explainCode,
+  judgeAjaxAnswer,
+  judgeAnswer,
+  judgeSyncAnswer,
+  rejectWith,
+  tellAvailability,
+} from './answers'
 import { EmptyTextError, toTexts } from './parameters'
 import { SharedRequests } from './shared-requests'
 import { Throttle } from './throttle'
@@ -19,13 +28,13 @@ import type {
 } from './types'
 import type { Answer } from './wire'
 
-/** Milliseconds after which a site that says nothing counts as out of reach. */
+/** The request timeout in milliseconds. */
 export const qxWSTimeout = 30000
 
 const tooManyRequests = 429
 
-/** Seconds to wait when a site does not say how long. */
-const usualPause = 5
+/** Seconds to wait after a 429 without a Retry-After header. */
+const defaultRetryAfter = 5
 
 interface AjaxOptions {
   siteurl: string
@@ -39,8 +48,8 @@ export interface SyncError {
 }
 
 /**
- * Carries every call, download and upload to a site. It knows no sites: callers name the address and
- * the token.
+ * The transport for every call, download and upload. It knows no `Site`: callers pass the URL and the
+ * token.
  */
 export class WebServices {
   readonly #calls = new SharedRequests(qxWSTimeout)
@@ -52,8 +61,8 @@ export class WebServices {
   constructor(private readonly qx: Services) {}
 
   /**
-   * Rejects with a translated text, with a text of the site's, or with an error marker. Alike calls
-   * in flight are one, unless the caller says that each has to arrive.
+   * Rejects with a translated text, with a text of the site's, or with an error marker. Identical
+   * calls in flight share one request, unless `shared` is false.
    */
   async call<T>(method: string, data: CallParams, options: CallOptions): Promise<T> {
     if (!options?.wstoken || !options.siteurl) return this.#reject('qx.core.unexpectederror')
@@ -71,25 +80,26 @@ export class WebServices {
     return this.#calls.share(`${options.siteurl}###${form}`, request)
   }
 
-  /** Blocks the page until the site has answered. Never throws. */
+  /** A synchronous XMLHttpRequest: blocks the page until the site has answered. Never throws. */
   syncCall<T>(method: string, data: CallParams, options: CallOptions): T | SyncError {
     if (!options?.wstoken || !options.siteurl) return this.#syncError('qx.core.unexpectederror')
     if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#syncError('qx.core.networkerrormsg')
     const params = { ...toTexts(data), wsfunction: method, wstoken: options.wstoken }
     try {
       const request = { method: 'POST', url: endpoint(options.siteurl), data: params } as const
-      const verdict = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options)
-      if ('answer' in verdict) return verdict.answer as T
-      if ('failureKey' in verdict) return this.#syncError(verdict.failureKey)
-      return { error: true, message: verdict.failure }
+      const outcome = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options)
+      if ('answer' in outcome) return outcome.answer as T
+      return { error: true, message: describeFailure(outcome, this.qx.$qxLang) }
     } catch (failure) {
       const { data } = failure as HttpAnswer
       const text = typeof data === 'string' ? data : JSON.stringify(data ?? '')
-      return text ? { error: true, message: text } : this.#syncError('qx.core.serverconnection')
+      return text
+        ? { error: true, message: notVerdict(text) }
+        : this.#syncError('qx.core.serverconnection')
     }
   }
 
-  /** Calls what a site offers to people who are not signed in. Rejects with an `AjaxError`. */
+  /** Calls a function that needs no token. Rejects with an `AjaxError`. */
   async callAjax<Name extends string>(
     method: Name,
     data: CallParams,
@@ -106,12 +116,14 @@ export class WebServices {
       const isMissing = (failure as HttpAnswer).status === 404
       return this.#ajaxError('qx.core.serverconnection', isMissing ? -1 : 0)
     }
-    const verdict = judgeAjaxAnswer(body, responseExpected)
-    if ('answer' in verdict) return verdict.answer as Answer<Name>
-    const { error, errorcode } = verdict
+    const outcome = judgeAjaxAnswer(body, responseExpected)
+    if ('answer' in outcome) return outcome.answer as Answer<Name>
+    const { error, errorcode } = outcome
     const available = tellAvailability(errorcode)
     if (!error) return this.#ajaxError('qx.core.serverconnection', available)
-    const reason: AjaxError = { error, errorcode, available }
+    const isVerdict = !!errorcode && 'refusal' in explainCode(errorcode, error)
+    const text = isVerdict ? siteVerdict(error) : notVerdict(error)
+    const reason: AjaxError = { error: text, errorcode, available }
     return Promise.reject(reason)
   }
 
@@ -133,20 +145,20 @@ export class WebServices {
     return uploadFile(this.qx, uri, options, target)
   }
 
-  /** The size that a site tells for a file, or -1. Never rejects. */
+  /** A remote file's Content-Length, or -1. Never rejects. */
   getRemoteFileSize(url: string): Promise<number> {
     return this.#sizes.share(url, async () => {
-      const headers = await this.#head(url).catch(() => undefined)
+      const headers = await this.#head(url).catch(ignore('read the headers of a file'))
       return parseInt(headers?.['content-length'] ?? '', 10) || -1
     })
   }
 
-  /** The MIME type that a site tells for a file, or an empty text. Never rejects. */
+  /** A remote file's MIME type, or an empty string. Never rejects. */
   async getRemoteFileMimeType(url: string, ignoreCache = false): Promise<string> {
     const known = this.#knownTypes.get(url)
     if (known !== undefined && !ignoreCache) return known
     return this.#types.share(url, async () => {
-      const headers = await this.#head(url).catch(() => undefined)
+      const headers = await this.#head(url).catch(ignore('read the headers of a file'))
       const type = headers?.['content-type']?.split(';')[0] ?? ''
       if (headers) this.#knownTypes.set(url, type)
       return type
@@ -170,18 +182,18 @@ export class WebServices {
       .catch((failure: HttpAnswer) => failure)
     if (answer.status === tooManyRequests) {
       this.#log.warn('Calls locked, trying later...')
-      this.#throttle.pause(parseInt(answer.headers['retry-after'] ?? '', 10) || usualPause)
+      this.#throttle.pause(parseInt(answer.headers['retry-after'] ?? '', 10) || defaultRetryAfter)
       await this.#throttle.enter()
       return this.#send(form, params, options)
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
-    const verdict = judgeAnswer(answer.data, options, params)
-    if ('answer' in verdict) return verdict.answer as T
-    if ('failure' in verdict) return Promise.reject(verdict.failure)
-    const { typeExpected = 'object' } = options
-    const types = `${typeof answer.data} where ${typeExpected} was expected`
-    this.#log.warn(`Unusable answer, ${types}: ${verdict.failureKey}`)
-    return this.#reject(verdict.failureKey)
+    const outcome = judgeAnswer(answer.data, options, params)
+    if ('answer' in outcome) return outcome.answer as T
+    if ('failureKey' in outcome) {
+      const types = `${typeof answer.data} where ${options.typeExpected ?? 'object'} was expected`
+      this.#log.warn(`Unusable answer, ${types}: ${outcome.failureKey}`)
+    }
+    return rejectWith(outcome, this.qx.$qxLang)
   }
 
   get #log(): Logger {

@@ -54,9 +54,9 @@ export interface SiteInfo {
   userquota?: number
   /** Bytes. */
   usermaxuploadfilesize?: number
-  /** The course that is the site's home; 1 where the site does not tell. */
+  /** The course that is the site's home; 1 when absent. */
   homecourseid?: number
-  /** What the mobile service lets the application do; not allowed where the site does not tell. */
+  /** What the mobile service lets the application do; not allowed when absent. */
   downloadfiles?: number
   uploadfiles?: number
   /** Private files are open to everybody who is signed in unless the site says 0. */
@@ -65,13 +65,13 @@ export interface SiteInfo {
   advancedfeatures?: { name: string; value: number }[]
 }
 
-/** Stands before the names of functions that come from a site's additional mobile plug-in. */
+/** The prefix of functions that come from a site's additional mobile plug-in. */
 export const qxCoreWSPrefix = 'local_mobile_'
 
 /**
  * Sent beside the parameters of one call, as `true` or `false`; absent means `true`. Without the
- * filter a site returns texts as their authors wrote them, without rewriting it leaves the places of
- * files in texts as it stores them.
+ * filter a site returns texts as their authors wrote them, without rewriting it leaves the file URLs
+ * in texts as it stores them.
  */
 export const filterSetting = 'kelvrawsfilter'
 export const rewriteUrlsSetting = 'kelvrawsrewriteurls'

@@ -1,4 +1,5 @@
 import { nextTick, type Component } from 'vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { View } from '@/kernel/navigation/view'
 import { qxCoreDontShowError } from '@/core/constants'
@@ -13,8 +14,8 @@ export interface LoadingHandle {
 
 export interface LeaveGuard {
   /**
-   * Leaves the screen without asking, as after a successful save. Answers false where it stays, such as
-   * beside a list.
+   * Leaves without running the guard, as after a save. Resolves to false in a detail pane, which
+   * stays open.
    */
   back(): Promise<boolean>
   unblock(): void
@@ -22,7 +23,7 @@ export interface LeaveGuard {
 
 const offlineTexts = ['qx.core.networkerrormsg', 'qx.fileuploader.errormustbeonlinetoupload']
 
-/** How the application speaks to the user and asks; part of `$qxUtil`. */
+/** Dialogs, toasts and the loading overlay; part of `$qxUtil`. */
 export class Dialogs {
   constructor(private readonly qx: Services) {}
 
@@ -34,7 +35,9 @@ export class Dialogs {
     })
   }
 
-  /** The same with a view of its own; `scope` holds the view's properties and may be reactive. */
+  /**
+   * Like `showModalLoading`, with a custom component; `scope` holds its props and may be reactive.
+   */
   showModalLoadingWithTemplate(
     template?: Component,
     { scope }: Pick<LoadingContent, 'scope'> = {},
@@ -43,8 +46,8 @@ export class Dialogs {
   }
 
   /**
-   * Does what the user has asked for: the page waits meanwhile, and a failure is told, with the text of
-   * a language key when it has none of its own. Answers whether it worked.
+   * Runs a user action behind the loading overlay and shows its error, or the `failure` language
+   * key when the error has no message. Resolves to whether it succeeded.
    */
   async perform(
     work: () => Promise<unknown>,
@@ -69,13 +72,13 @@ export class Dialogs {
     await nextTick()
   }
 
-  /** Never fails; the user hears only of success. */
+  /** Never rejects; only success shows a toast. */
   async copyToClipboard(text: string): Promise<void> {
     try {
       await this.qx.$qxEmulatorClipboard.copy(text)
       await this.showToast('qx.core.copiedtoclipboard', true)
-    } catch {
-      // Nothing is lost: the user sees the text and can copy it by hand.
+    } catch (error) {
+      ignore('copy to the clipboard')(error)
     }
   }
 
@@ -90,18 +93,24 @@ export class Dialogs {
     return popup
   }
 
-  /** Resolves when the user agrees, rejects with nothing when not. */
+  /** Resolves when the user confirms; rejects with undefined on cancel. */
   async showConfirm(
     message: string | PromiseLike<string>,
     title?: string,
-    options: Pick<PopupContent, 'okText' | 'cancelText' | 'cssClass'> = {},
+    options: Pick<PopupContent, 'okText' | 'cancelText' | 'cssClass' | 'destructive'> = {},
   ): Promise<void> {
     const body = await message
     const answer = await this.qx.$qxOverlays.openPopup({ ...options, title, body, hasCancel: true })
     if (answer === undefined) return Promise.reject()
   }
 
-  /** Asks for one line of text; rejects with nothing when the user declines. */
+  /** A `showConfirm` with a red Delete button and the focus on Cancel. */
+  confirmDelete(message: string | PromiseLike<string>, title?: string): Promise<void> {
+    const okText = this.qx.$qxLang.instant('qx.core.delete')
+    return this.showConfirm(message, title, { okText, destructive: true })
+  }
+
+  /** Asks for one line of text; rejects with undefined on cancel. */
   async showPrompt(
     body: string,
     title?: string,
@@ -113,7 +122,7 @@ export class Dialogs {
     return answer ?? Promise.reject()
   }
 
-  /** Tells the user of a failure: a text, or a record that holds one. */
+  /** Shows an error: a string, or an object with a message. */
   showErrorModal(error?: unknown, needsTranslate = false, autocloseTime?: unknown) {
     const { $qxLang: language, $qxOverlays: overlays } = this.qx
     const text = textOfFailure(error)
@@ -126,7 +135,7 @@ export class Dialogs {
     closeAfter(popup, autocloseTime)
   }
 
-  /** Tells the user of a rejection: its text, or the default (a language key) when it has none. */
+  /** Shows an error if it is a string, or else the default (a language key). */
   showErrorModalDefault(
     error: unknown,
     defaultError: string,
@@ -141,12 +150,12 @@ export class Dialogs {
 
   /** Whether the site itself refused, so that asking it again later would not help. */
   isWebServiceError(error: unknown): boolean {
-    return isRefusal(error, this.qx.$qxLang)
+    return isRefusal(error)
   }
 
   /**
-   * Asks before the user leaves a screen, whichever way they go back. `view` is what `useView()`
-   * gave the screen; the guard ends with it.
+   * Guards a screen against every way of leaving it. `view` comes from `useView()`; the guard ends
+   * when the screen is destroyed.
    */
   blockLeaveView(
     view: Pick<View<unknown>, 'visit' | 'onDestroyed'>,

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 
-/** The address of a page of the documentation, for a release of the platform when one is given. */
+/** The URL of a documentation page, for a given release of the platform if there is one. */
 export async function getDocsUrl(
   qx: Services,
   release?: string,

@@ -18,20 +18,20 @@ const keyboardTypes = [
   'week',
 ]
 
-/** Whether an element is filled in with a keyboard. */
+/** Whether an element takes keyboard input. */
 export function supportsInputKeyboard(element: Element | null | undefined): boolean {
   if (element instanceof HTMLTextAreaElement) return !element.disabled
   if (!(element instanceof HTMLInputElement)) return false
   return !element.disabled && keyboardTypes.includes(element.type)
 }
 
-/** Gives an element the focus, and opens the keyboard where the focus alone does not. */
+/** Focuses an element. Android does not open the keyboard on a programmatic focus, so this does. */
 export function focusElement(qx: Services, element: HTMLElement) {
   element.focus()
   if (isPlatform('android') && supportsInputKeyboard(element)) qx.$qxApp.openKeyboard()
 }
 
-/** Old phones cannot edit formatted text. */
+/** The editor does not work on iOS, or on Android before 4.4. */
 export function isRichTextEditorSupported(): boolean {
   if (isPlatform('ios')) return false
   const version = navigator.userAgent.match(/Android (\d+(?:\.\d+)?)/)

@@ -2,13 +2,13 @@ import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
 import type { InAppWindow } from './in-app-window'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 
-/** What the shell of a phone puts into the page for handing files to other programs. */
+/** What the native mobile shell adds to `window` for opening files in other apps. */
 interface PhoneWindow {
-  /** Android: has the user's program for a MIME type show an address. */
+  /** Android: starts an intent. */
   startActivity?(intent: { action: string; url: string; type?: string }): Promise<unknown>
-  /** iOS: shows a file, given as an encoded address. */
+  /** iOS: previews a file, given as a percent-encoded URL. */
   openDocument?(address: string): Promise<unknown>
 }
 
@@ -35,7 +35,7 @@ export async function openOnlineFileOnPhone(qx: Services, url: string): Promise<
   return startView(qx, url, type, 'qx.core.erroropenfilenoapp')
 }
 
-/** The phone's in-app browser stands behind `window.open`, and takes its options as features. */
+/** The native shell overrides `window.open` and reads its options from the features string. */
 export function openInAppOnPhone(url: string, options: Record<string, string>): InAppWindow {
   const hidesLocation = isPlatform('ios') && url.startsWith('file://')
   const all = { enableViewPortScale: 'yes', ...(hidesLocation && { location: 'no' }), ...options }
@@ -56,7 +56,7 @@ async function startView(
   }
 }
 
-/** Encodes what follows the folder as one piece, slashes included, as iOS wants it. */
+/** Percent-encodes the part after the folder, slashes included, as iOS requires. */
 function encodeBelow(folder: string, path: string): string {
   if (!path.startsWith(folder)) return path
   return folder + encodeURIComponent(safeDecodeURIComponent(path.slice(folder.length)))

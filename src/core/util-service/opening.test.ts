@@ -44,7 +44,7 @@ test('the system opens only files of the application', async () => {
   await expect(opening.openFile('a.txt')).rejects.toBe('qx.core.erroropenfilenoapp')
 })
 
-test('a plain browser saves a file whose scripts would run in the name of the application', async () => {
+test('a plain browser downloads a file whose scripts would run on our origin', async () => {
   const { opening } = begin({ isDesktop: false })
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const saved = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
@@ -73,18 +73,18 @@ test.each(['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,a', 'ms-
   },
 )
 
-test('an address of the application itself needs no other program', () => {
+test('a custom scheme URL is handled inside the application', () => {
   const { host, launches, opening } = begin()
   opening.openInBrowser('ownapp://link=https://school.org')
   expect(launches.notify).toHaveBeenCalledWith('ownapp://link=https://school.org')
   expect(host.call).not.toHaveBeenCalled()
 })
 
-test('the application hears where the in-app browser goes and when it ends', () => {
+test('the in-app browser triggers load and exit events', () => {
   const { qx, host, inAppWindow, opening } = begin()
-  const heard: unknown[] = []
-  qx.$qxEvents.on(qxCoreEventInAppBrowserLoadStart, ({ url }) => heard.push(url))
-  qx.$qxEvents.on(qxCoreEventInAppBrowserExit, () => heard.push('exit'))
+  const events: unknown[] = []
+  qx.$qxEvents.on(qxCoreEventInAppBrowserLoadStart, ({ url }) => events.push(url))
+  qx.$qxEvents.on(qxCoreEventInAppBrowserExit, () => events.push('exit'))
   opening.closeInAppBrowser()
   opening.openInApp('https://school.org/login')
   inAppWindow.listeners.loadstart({ url: 'ownapp://token=a' })
@@ -92,7 +92,7 @@ test('the application hears where the in-app browser goes and when it ends', () 
   expect(inAppWindow.close).toHaveBeenCalledOnce()
   expect(host.call).toHaveBeenCalledWith('closeSecondaryWindows')
   inAppWindow.listeners.exit({ url: '' })
-  expect(heard).toEqual(['ownapp://token=a', 'exit'])
+  expect(events).toEqual(['ownapp://token=a', 'exit'])
 })
 
 test('a window opens only on a file that it can show', async () => {

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
 import { getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
@@ -15,28 +16,27 @@ declare module '@/core/events' {
   }
 }
 
-/** Options of a phone's in-app browser; windows have no use for them. */
+/** Options for the mobile in-app browser; desktop windows ignore them. */
 export type InAppBrowserOptions = Record<string, string>
 
-/** Addresses for which the system has a program of its own. */
+/** URL schemes that may be handed to the operating system. */
 const systemSchemes = /^(https?|mailto|tel|geo):/i
 
-/** Besides sound and films, what a browser shows by itself. */
+/** MIME types that a browser displays natively, besides audio and video. */
 const shownTypes =
   /^(application\/(json|pdf|xhtml\+xml)|image\/(avif|bmp|gif|jpeg|png|svg\+xml|webp)|text\/(css|html|plain|xml))$/
 
-/** Documents whose scripts would run in the name of whoever shows them. */
+/** Types whose scripts would run on our origin when opened from a blob URL. */
 const activeTypes = /(html|xml)$/
 
-/** Hands files and addresses to something outside the application's own screens; part of `$qxUtil`. */
+/** Opens files and URLs outside the application's screens; part of `$qxUtil`. */
 export class Opening {
   #inAppWindow: InAppWindow | undefined
 
   constructor(private readonly qx: Services) {}
 
   /**
-   * Opens one of the application's own files with the system's program for it. Rejects with a text
-   * when that is not possible.
+   * Opens a local file with the system's default application. Rejects with a translated message.
    */
   async openFile(path: string): Promise<void> {
     if (this.qx.$qxApp.isDevice()) return openFileOnPhone(this.qx, path)
@@ -51,8 +51,8 @@ export class Opening {
   }
 
   /**
-   * Opens a file of a site without downloading it first. Rejects with a text when nothing can show
-   * it that way, such as a window of the desktop program; the downloaded file may open all the same.
+   * Opens a remote file without downloading it first. Rejects with a translated message when the
+   * type cannot be streamed; a downloaded copy may still open.
    */
   async openOnlineFile(url: string): Promise<void> {
     if (!isOnlineAddress(url)) return this.openFile(url)
@@ -65,19 +65,19 @@ export class Opening {
     this.qx.$qxEmulatorInAppBrowser.open(url)
   }
 
-  /** The MIME type of the file at an address, or an empty text. */
+  /** The MIME type of the file at a URL, or an empty string. */
   async getMimeTypeFromUrl(url: string): Promise<string> {
     const type = getMimeType(guessExtensionFromUrl(url))
     return type || this.qx.$qxWS.getRemoteFileMimeType(url)
   }
 
-  /** The name that add-ons of older sites know. */
+  /** Deprecated alias, kept for remote add-ons. */
   getMimeType(url: string): Promise<string> {
     this.#log().warn('$qxUtil#getMimeType is deprecated. Use $qxUtil#getMimeTypeFromUrl instead')
     return this.getMimeTypeFromUrl(url)
   }
 
-  /** Opens an address with the system's browser, or with its program for mail, calls or maps. */
+  /** Opens a URL in the system browser, or in the handler for mailto:, tel: or geo:. */
   openInBrowser(url: string) {
     const { $qxApp: app, qxCoreConfigConstants: configuration } = this.qx
     if (url.startsWith(`${configuration.customurlscheme}:`)) this.qx.$qxURLDelegate.notify(url)
@@ -87,7 +87,7 @@ export class Opening {
     else window.open(url, isOnlineAddress(url) ? '_blank' : '_self', 'noopener')
   }
 
-  /** Opens a page in a window that belongs to the application but has no way into it. */
+  /** Opens a page in the in-app browser, which is isolated from the application. */
   openInApp(url: string, options: InAppBrowserOptions = {}) {
     if (!isOnlineAddress(url) && !isLocalFile(url)) return
     const { $qxApp: app, $qxEmulatorInAppBrowser: browser, $qxEvents: events } = this.qx
@@ -104,7 +104,7 @@ export class Opening {
     this.#inAppWindow?.close()
     this.#inAppWindow = undefined
     if (!closeAll || !this.qx.$qxApp.isDesktop()) return
-    this.qx.$qxHost.call('closeSecondaryWindows').catch(() => {})
+    this.qx.$qxHost.call('closeSecondaryWindows').catch(ignore('close the secondary windows'))
   }
 
   async #openWithSystem(url: string) {
@@ -122,9 +122,9 @@ function isShownByBrowser(type: string): boolean {
   return isMedia ? !!document.createElement('video').canPlayType(type) : shownTypes.test(type)
 }
 
-/** Shows a file in a new tab; what could run scripts there, or cannot be shown, is saved instead. */
+/** Shows a file in a new tab, or downloads it if it could run scripts or cannot be displayed. */
 function showInBrowser(file: File) {
-  // The tab may read the file again at any time, so that its address stays for as long as the page.
+  // Never revoked, because the tab may reload the blob at any time.
   const address = URL.createObjectURL(file)
   if (isShownByBrowser(file.type) && !activeTypes.test(file.type)) {
     window.open(address, '_blank', 'noopener')

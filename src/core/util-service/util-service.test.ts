@@ -8,12 +8,12 @@ beforeAll(async () => {
   await qx.$qxLang.start()
 })
 
-test('every operation works on its own, without being given the services', async () => {
+test('operations can be destructured from the service', async () => {
   const { getCountryName, resolveObject, isWebServiceError, formatFloat } = qx.$qxUtil
   expect(getCountryName('ES')).toBe('Spain')
   expect(formatFloat(1.5)).toBe('1.5')
   expect(resolveObject('$qxUtil')).toBe(qx.$qxUtil)
-  expect(isWebServiceError('Refused')).toBe(true)
+  expect(isWebServiceError({ wserror: true })).toBe(true)
 })
 
 test('countries are listed in the order of the texts', () => {
@@ -35,7 +35,7 @@ test('the documentation is that of the release and the language', async () => {
   expect(await page('2.4')).toBe('/24/es/Mobile_app')
 })
 
-test('only what is filled in with a keyboard opens one', () => {
+test('only enabled text fields take keyboard input', () => {
   const fields = document.createElement('form')
   fields.innerHTML =
     '<input><input type="checkbox"><input type="email" disabled><textarea></textarea><select></select>'
@@ -43,7 +43,7 @@ test('only what is filled in with a keyboard opens one', () => {
   expect(typed.map(({ localName }) => localName)).toEqual(['input', 'textarea'])
 })
 
-test('texts are edited with their format unless the user wants it otherwise', async () => {
+test('the rich text editor is enabled unless the user turned it off', async () => {
   const setting = vi.spyOn(qx.$qxConfig, 'get')
   setting.mockImplementation(async (_name, fallback) => fallback)
   expect(await qx.$qxUtil.isRichTextEditorEnabled()).toBe(true)

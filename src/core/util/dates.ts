@@ -2,6 +2,8 @@ import dayjs from 'dayjs'
 import duration from 'dayjs/plugin/duration'
 import localizedFormat from 'dayjs/plugin/localizedFormat'
 import relativeTime from 'dayjs/plugin/relativeTime'
+import { ignore } from '@/kernel/log'
+import { Latest } from '@/kernel/latest'
 
 dayjs.extend(duration)
 dayjs.extend(localizedFormat)
@@ -26,18 +28,18 @@ const locales = import.meta.glob<{ default: (typeof dayjs.Ls)[string] }>(
   '../../../node_modules/dayjs/esm/locale/*.js',
 )
 
-/** Languages that the date library knows by another name. */
+/** Language codes that differ in Day.js. */
 const otherNames: Record<string, string> = { 'de-du': 'de', 'sr-cr': 'sr-cyrl', 'sr-lt': 'sr' }
 
-let wantedLanguage: string
+const latestChange = new Latest()
 
-/** Has all dates written in a language; in English when the date library does not know it. */
+/** Sets the global Day.js locale, falling back to English. */
 export async function changeDateLanguage(language: string): Promise<void> {
-  wantedLanguage = language
+  const isLatest = latestChange.begin()
   const file = `/${otherNames[language] ?? language}.js`
   const load = Object.entries(locales).find(([path]) => path.endsWith(file))?.[1]
-  const locale = await load?.().catch(() => undefined)
-  if (language === wantedLanguage) dayjs.locale(locale?.default ?? 'en')
+  const locale = await load?.().catch(ignore('load the date locale'))
+  if (isLatest()) dayjs.locale(locale?.default ?? 'en')
 }
 
 export { dayjs }

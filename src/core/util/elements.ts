@@ -1,4 +1,4 @@
-/** What scrolls a screen's content. */
+/** The selector of a screen's scroll container. */
 const scrollArea = 'ion-content'
 
 /** An element that scrolls, or the content area of a screen. */
@@ -16,8 +16,8 @@ function areaSelector(className: string | undefined): string {
 }
 
 /**
- * Where an element stands in the nearest area around it, as [left, top]; false when there is no
- * such element. A class names the area; without one it is the screen's content.
+ * An element's [left, top] offset in its scroll container, or false when it is not found. The
+ * container is the closest element with the given class, by default `ion-content`.
  */
 export function getElementXY(
   container: Element,
@@ -38,7 +38,7 @@ export function getElementXY(
   return [left, top]
 }
 
-/** Brings an element into view at once; false when there is no such element. */
+/** Scrolls to an element without animation. Returns false when it is not found. */
 export function scrollToElement(
   container: Element,
   selector?: string,
@@ -54,7 +54,7 @@ export function scrollToElement(
   return true
 }
 
-/** Shows the first field with an error, once the page has made room for the message. */
+/** Scrolls to the first invalid field, once its message has been rendered. */
 export async function scrollToInputError(
   container: Element,
   scrollView?: ScrollView,
@@ -73,14 +73,14 @@ export function isElementOutsideOfScreen(element: Element, scrollSelector = scro
 }
 
 /**
- * An element's height, with the chosen kinds of edges added, or with `innerMeasure` taken off. A
- * hidden element is shown for as long as measuring takes.
+ * An element's height plus the chosen padding, margin and border, or minus them with
+ * `innerMeasure`. A hidden element is displayed temporarily to measure it.
  */
 export function getElementHeight(element: HTMLElement, ...edges: EdgeChoice): number {
   return measure(element, 'Height', ['Top', 'Bottom'], edges)
 }
 
-/** The same for the width. */
+/** Like `getElementHeight`, for the width. */
 export function getElementWidth(element: HTMLElement, ...edges: EdgeChoice): number {
   return measure(element, 'Width', ['Left', 'Right'], edges)
 }
@@ -136,7 +136,7 @@ export function removeElement(element: Element | null | undefined, selector: str
   element?.querySelector(selector)?.remove()
 }
 
-/** Gives classes below an element other names, each where its text first stands in the attribute. */
+/** Renames classes on an element's descendants, replacing the first match in each attribute. */
 export function replaceClassesInElement(element: Element, names: Record<string, string>) {
   for (const [name, newName] of Object.entries(names)) {
     for (const found of [...element.getElementsByClassName(name)]) {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { failWrite, isRefusal, refuseWrite, siteVerdict } from './failures'
 
 let qx: Services
 
@@ -9,35 +10,42 @@ beforeEach(async () => {
   await qx.$qxLang.start()
 })
 
-const text = (key: string) => qx.$qxLang.instant(key)
-
 test.each<[string, () => unknown, boolean]>([
-  ['a text of the site', () => 'You cannot post in this forum.', true],
-  ['a record of the site', () => ({ error: 'Closed.', errorcode: 'closed' }), true],
-  ['a record without a text', () => ({ errorcode: 'closed' }), true],
+  ['a verdict of the site', () => siteVerdict('You cannot post in this forum.'), true],
+  ['a verdict in an error record', () => ({ error: siteVerdict('Closed.'), errorcode: 'x' }), true],
+  ['a refused write without a message', () => ({ wserror: true }), true],
+  ['a lost write', () => ({ error: siteVerdict('Closed.'), wserror: false }), false],
   ['nothing', () => undefined, false],
-  ['an empty text', () => '', false],
-  ['an empty record', () => ({}), false],
-  ['a lost connection', () => text('qx.core.networkerrormsg'), false],
-  ['a lost connection in a record', () => ({ message: text('qx.core.serverconnection') }), false],
-  ['an expired session', () => text('qx.core.lostconnection'), false],
-  [
-    'an upload without a connection',
-    () => text('qx.fileuploader.errormustbeonlinetoupload'),
-    false,
-  ],
-  ['an account that is not set up', () => text('qx.core.usernotfullysetup'), false],
-  ['a policy to agree to', () => text('qx.login.sitepolicynotagreederror'), false],
-  ['a key whose text was not there yet', () => 'qx.core.networkerrormsg', false],
-  ['an exception', () => Object.assign(new TypeError('No x'), { line: 3 }), false],
-  ['an exception in a record', () => ({ error: new TypeError('No x') }), false],
-  ['a failed file operation in a record', () => ({ error: { code: 1 } }), false],
-  ['a full disk', () => new DOMException('Full', 'QuotaExceededError'), false],
-  ['a failed file operation', () => ({ code: 1 }), false],
-  ['a failed transfer', () => ({ code: 3, source: 'a', target: 'b', http_status: 500 }), false],
-  ['a lost main process', () => ({ code: 'CONNECTION', message: 'Failed to fetch' }), false],
-  ['a request without an answer', () => ({ status: 0, statusText: '', data: '' }), false],
-  ['a server that is busy', () => ({ status: 503, statusText: '', data: '<html>' }), false],
+  ['an empty verdict', () => siteVerdict(''), false],
+  ['an unknown text', () => 'No space left on device', false],
+  ['an unknown record', () => ({ errorcode: 'closed' }), false],
+  ['one of our own texts', () => qx.$qxLang.instant('qx.core.errorsyncblocked'), false],
+  ['an exception that reads like a verdict', () => new TypeError(siteVerdict('No x')), false],
+  ['a file error that reads like one', () => ({ code: 1, message: siteVerdict('Gone') }), false],
 ])('%s: refused by the site or not', (_, failure, isRefused) => {
   expect(qx.$qxUtil.isWebServiceError(failure())).toBe(isRefused)
+})
+
+test('our own text is no verdict even if the site once said the same', async () => {
+  const key = 'qx.core.serverconnection'
+  const text = siteVerdict(qx.$qxLang.instant(key))
+  await expect(qx.$qxLang.translateAndReject(key).catch(failWrite)).rejects.toEqual({
+    error: text,
+    wserror: false,
+  })
+  expect(isRefusal(siteVerdict(text))).toBe(true)
+})
+
+test('only the least recently seen verdicts are forgotten', () => {
+  siteVerdict('Once')
+  for (let i = 0; i < 2000; i++) siteVerdict(i % 500 ? `Verdict ${i}` : 'Often')
+  expect(['Once', 'Often', 'Verdict 1499'].map(isRefusal)).toEqual([false, true, true])
+})
+
+test('a refused write stays one, wrapped again or unwrapped', async () => {
+  const failure = await refuseWrite('Too late')
+    .catch(failWrite)
+    .catch((failure) => failure)
+  expect(failure).toEqual({ error: 'Too late', wserror: true })
+  expect(isRefusal(failure.error)).toBe(true)
 })

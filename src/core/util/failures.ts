@@ -1,34 +1,72 @@
-import type { Language } from '@/core/language'
+/** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
+export interface WriteFailure {
+  /** The failure as it came: usually a text, and absent when the site refused without a message. */
+  error?: unknown
+  wserror: boolean
+}
 
-/** The texts of failures that happened here or on the way, and not by the site's decision. */
-const localFailures = [
-  'qx.core.wsfunctionnotavailable',
-  'qx.core.lostconnection',
-  'qx.core.userdeleted',
-  'qx.core.unexpectederror',
-  'qx.core.networkerrormsg',
-  'qx.core.serverconnection',
-  'qx.core.errorinvalidresponse',
-  'qx.core.sitemaintenance',
-  'qx.core.upgraderunning',
-  'qx.core.nopasswordchangeforced',
-  'qx.core.unicodenotsupported',
-  'qx.core.usernotfullysetup',
-  'qx.login.sitepolicynotagreederror',
-  'qx.fileuploader.errormustbeonlinetoupload',
-]
+/** Far more than can be between a rejection and its handler at one time. */
+const maxVerdicts = 1000
+
+/**
+ * The site's verdicts, least recently seen first. Failures are plain strings, which cannot carry
+ * their origin, so whoever produced a text last decides it. A forgotten verdict only keeps the work.
+ */
+const verdicts = new Set<string>()
+
+/** Marks a warning or error text from a site's answer as the site's verdict, and returns it. */
+export function siteVerdict(text: string): string {
+  verdicts.delete(text)
+  verdicts.add(text)
+  const [oldest] = verdicts
+  if (verdicts.size > maxVerdicts) verdicts.delete(oldest)
+  return text
+}
+
+/** Marks a text as no verdict, although an earlier verdict may have read the same, and returns it. */
+export function notVerdict(text: string): string {
+  verdicts.delete(text)
+  return text
+}
+
+/**
+ * Whether the site itself refused a request. Callers give up the user's work on a refusal and keep
+ * it on every other failure, so only what is known to be the site's verdict counts.
+ */
+export function isRefusal(failure: unknown): boolean {
+  if (typeof failure === 'string') return !!failure && verdicts.has(failure)
+  if (isWriteFailure(failure)) return failure.wserror
+  // Of all records, only the transport's own error records wrap a text of the site.
+  if (!isRecord(failure) || !(failure.error === true || 'errorcode' in failure)) return false
+  return isRefusal(textOfFailure(failure))
+}
+
+/** Classifies any failure. One that is a `WriteFailure` already stays as it is. */
+export function toWriteFailure(failure: unknown): WriteFailure {
+  if (isWriteFailure(failure)) return failure
+  if (failure instanceof Error) console.error(failure)
+  return { error: failure, wserror: isRefusal(failure) }
+}
+
+/** The rejection handler of a write: `site.write(…).catch(failWrite)`. */
+export function failWrite(failure: unknown): Promise<never> {
+  return Promise.reject(toWriteFailure(failure))
+}
+
+/** Fails a write whose answer says no: a warning, `status: false` or a missing id. */
+export function refuseWrite(message?: string): Promise<never> {
+  const failure: WriteFailure = { error: message && siteVerdict(message), wserror: true }
+  return Promise.reject(failure)
+}
 
 const textFields = ['content', 'body', 'message', 'error']
 
-function findTextField(failure: object): string | undefined {
-  return textFields.find((name) => Reflect.get(failure, name) !== undefined)
-}
-
-/** What a failure says: its text, that of a record's first field that has one, or all of the record. */
+/** A failure as text: the string itself, a record's first text field, or the record's JSON. */
 export function textOfFailure(failure: unknown): string {
-  if (typeof failure !== 'object' || failure === null) return String(failure ?? '')
-  const field = findTextField(failure)
-  if (field) return textOfFailure(Reflect.get(failure, field))
+  if (!isRecord(failure)) return String(failure ?? '')
+  const field = textFields.find((name) => failure[name] !== undefined)
+  if (field) return textOfFailure(failure[field])
+  if (isWriteFailure(failure)) return ''
   try {
     return JSON.stringify(failure)
   } catch {
@@ -36,30 +74,10 @@ export function textOfFailure(failure: unknown): string {
   }
 }
 
-/**
- * Whether the site itself refused a request. Callers give up the user's work on a refusal and keep
- * it on every other failure, so whatever can be told to come from elsewhere must not count as one.
- */
-export function isRefusal(failure: unknown, language: Language): boolean {
-  if (!failure) return false
-  if (typeof failure !== 'object') return isRefusalText(String(failure), language)
-  if (failure instanceof Error || !Object.keys(failure).length || isFromDevice(failure))
-    return false
-  // A record around another failure is what that one is.
-  const field = findTextField(failure)
-  return !field || isRefusal(Reflect.get(failure, field), language)
+export function isWriteFailure(failure: unknown): failure is WriteFailure {
+  return isRecord(failure) && typeof failure.wserror === 'boolean'
 }
 
-/**
- * Failed file operations and transfers have a `code`, requests that came to nothing the number of an
- * HTTP status. Refusals of a site have neither.
- */
-function isFromDevice(failure: object): boolean {
-  return 'code' in failure || typeof Reflect.get(failure, 'status') === 'number'
-}
-
-function isRefusalText(text: string, language: Language): boolean {
-  // A text of one word that begins so is a language key or a marker of the application's own.
-  const isOwn = /^qx[\w.-]+$/i.test(text)
-  return !!text && !isOwn && localFailures.every((key) => text !== language.instant(key))
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null
 }

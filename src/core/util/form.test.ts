@@ -11,7 +11,7 @@ test.each([
   // What is left out of a list still leaves its separator.
   [{ a: [null, 2] }, '&a%5B1%5D=2'],
   [{ a: [2, null] }, 'a%5B0%5D=2&'],
-  // Half of a character must not keep a form from being sent.
+  // A lone surrogate must not make the encoding throw.
   [{ a: 'é\ud83d' }, 'a=%C3%A9%EF%BF%BD'],
 ])('encodes %j', (record, encoded) => {
   expect(param(record)).toBe(encoded)

@@ -1,6 +1,6 @@
 /**
- * Encodes a record as a form post: nested values are named `a[b][c]`, null and absent ones left
- * out. A nested value that holds nothing still leaves its "&", as sites are used to.
+ * Form-encodes an object: nested values become `a[b][c]`, null and undefined are omitted. An empty
+ * nested value still leaves its "&", as sites expect.
  */
 export function param(record: object): string {
   return Object.entries(record).flatMap(encodeField).join('&')

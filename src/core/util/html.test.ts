@@ -15,7 +15,7 @@ test('removes the first matching element, or all of them', () => {
   expect(removeElementFromHtml(html, 'i', true)).toBe('<b>2</b>')
 })
 
-test('puts local files in place of the addresses in a text', () => {
+test('rewrites media and link URLs', () => {
   const onLink = vi.fn()
   const html =
     `<img src="${encodeURI(file)}"><a href="${file}">1</a><a href="toString">2</a>` +
@@ -37,18 +37,19 @@ test('lists the files of a text that can be downloaded, without loading any', as
     'https://school.org/pluginfile.php/v.mp4',
     'https://school.org/theme/image.php/p',
   ])
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  // The same image in the live document fails after the parsed one would have.
+  await expect(Object.assign(new Image(), { src: 'data:,' }).decode()).rejects.toThrow()
   expect(document.title).not.toBe('run')
 })
 
-test('reads the addresses of a style sheet but for data', () => {
+test('extracts the URLs of a style sheet, except data: URLs', () => {
   const css = `a { background: url("a.png") } b { background: URL(data:image/png;base64,AA) }
     c { background: url('DATA:image/png,AA') } d { background: url( 'b.png' ) } e { src: url(c.woff) }
     f { background: url("d (1).png") }`
   expect(extractUrlsFromCSS(css)).toEqual(['a.png', 'b.png', 'c.woff', 'd (1).png'])
 })
 
-test('reads and writes the addresses of a style sheet as browsers do', () => {
+test('handles CSS escapes in URLs', () => {
   const css = String.raw`a { background: url("https://a.org\2e b.org/c\"d") }`
   expect(extractUrlsFromCSS(css)).toEqual(['https://a.org.b.org/c"d'])
   expect(replaceUrlsInCSS(css, (address) => address)).toBe(

@@ -1,5 +1,5 @@
-import { parseInertly } from '@/core/text/inert'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { parseInertly } from './inert'
+import { safeDecodeURIComponent } from './decoding'
 import { isDownloadableUrl } from './urls'
 
 /** The markup without the first element that matches, or without all of them. */
@@ -11,8 +11,8 @@ export function removeElementFromHtml(html: string, selector: string, removeAll 
 }
 
 /**
- * Puts other addresses in place of the files in a text. `paths` maps decoded addresses to new ones;
- * `onLink` hears of every link that was changed, with the address that it had.
+ * Rewrites the media and link URLs in HTML. `paths` maps decoded URLs to their replacements;
+ * `onLink` is called for each rewritten link with its original URL.
  */
 export function restoreSourcesInHtml(
   html: string,
@@ -37,7 +37,7 @@ export function restoreSourcesInHtml(
   return container.innerHTML
 }
 
-/** The files of a text that can be downloaded, each address once. */
+/** The distinct downloadable URLs in HTML. */
 export function extractDownloadableFilesFromHtml(html: string): string[] {
   const elements = parseInertly(html).querySelectorAll<HTMLElement>(
     'a, img, audio, video, source, track',
@@ -55,20 +55,20 @@ export function extractDownloadableFilesFromHtmlAsFakeFileObjects(
   return extractDownloadableFilesFromHtml(html).map((fileurl) => ({ fileurl }))
 }
 
-/** An address ends with its quote, or with the bracket when it has none. */
+/** Matches a CSS url(), quoted or not. */
 const cssAddress = /url\(\s*(?:(["'])((?:\\[^]|(?!\1)[^\\])*)\1|([^"')]*))\s*\)/gi
 
-/** A character by its number, or one that stands for itself; a line may go on after a backslash. */
+/** Matches a CSS escape: a hexadecimal code point, or any character, including a newline. */
 export const cssEscape = /\\(?:([\da-f]{1,6})\s?|([^]))/gi
 
-/** The addresses in a style sheet, but for those that carry their data themselves. */
+/** The URLs in a style sheet, except data: URLs. */
 export function extractUrlsFromCSS(css: string): string[] {
   return [...css.matchAll(cssAddress)]
     .map(([, , quoted, bare]) => readAddress(quoted ?? bare))
     .filter(isFile)
 }
 
-/** Puts other addresses in place of those, each as a whole. */
+/** Rewrites each URL that `extractUrlsFromCSS` finds. */
 export function replaceUrlsInCSS(css: string, replace: (address: string) => string): string {
   return css.replace(cssAddress, (found, _, quoted: string | undefined, bare: string) => {
     const address = readAddress(quoted ?? bare)
@@ -78,7 +78,7 @@ export function replaceUrlsInCSS(css: string, replace: (address: string) => stri
   })
 }
 
-/** As the browser reads it: written otherwise, an address could pass for that of another site. */
+/** Unescapes a URL as the browser does, so that escapes cannot disguise its host. */
 function readAddress(written: string): string {
   return written
     .replace(cssEscape, (_, code: string | undefined, character: string) =>

@@ -1,30 +1,21 @@
-import type { Services } from '@/kernel/services'
-
-/** The number with the decimal separator of the current language. */
-export function formatFloat(qx: Services, number: number | string | null | undefined): string {
+/** Formats a number with a language's decimal separator. */
+export function formatFloat(number: number | string | null | undefined, separator: string): string {
   if (number === undefined || number === null) return ''
-  return String(number).replace('.', () => decimalSeparator(qx))
+  return String(number).replace('.', () => separator)
 }
 
-/**
- * Reads a number that the user typed: false when there is none in the text, an empty text when
- * nothing was typed.
- */
-export function unformatFloat(qx: Services, text: unknown): number | false | '' {
+/** Parses a number that the user typed: '' when the input is blank, false when it is no number. */
+export function unformatFloat(text: unknown, separator: string): number | false | '' {
   if (text === undefined) return false
   const typed = text === null ? '' : String(text).trim()
   if (!typed) return ''
-  const number = parseFloat(typed.replace(' ', '').replace(decimalSeparator(qx), '.'))
+  const number = parseFloat(typed.replace(' ', '').replace(separator, '.'))
   return Number.isNaN(number) ? false : number
 }
 
-function decimalSeparator(qx: Services): string {
-  return qx.$qxLang.instant('qx.core.decsep')
-}
-
-/** Halves go up. The digits are shifted as text, so that 1.005 becomes 1.01. */
-export function roundToDecimals(number: number | string, decimals = 2): number {
-  return shift(Math.round(shift(Number(number), decimals)), -decimals)
+/** Rounds half up. Shifting the exponent in a string avoids float error, so 1.005 becomes 1.01. */
+export function roundToDecimals(number: number | string | null | undefined, decimals = 2): number {
+  return shift(Math.round(shift(parseFloat(String(number)), decimals)), -decimals)
 }
 
 function shift(number: number, places: number): number {
@@ -32,7 +23,7 @@ function shift(number: number, places: number): number {
   return Number(`${digits}e${Number(exponent) + places}`)
 }
 
-/** A size for a style: whole numbers are pixels. */
+/** A CSS length; a bare number means pixels. */
 export function formatPixelsSize(size: unknown): string {
   const text = String(size)
   if (text.includes('px') || text.includes('%')) return text

@@ -1,9 +1,4 @@
-import { resolveObject, type Resolvable } from '@/kernel/resolve'
-import type { Services } from '@/kernel/services'
-
-/**
- * Waits until every promise has settled; rejects, with nothing, when any of them did.
- */
+/** Waits until every promise has settled, then rejects with undefined if any of them rejected. */
 export async function allPromises(promises: Iterable<unknown> = []): Promise<void> {
   const outcomes = await Promise.allSettled(promises)
   if (outcomes.some(({ status }) => status === 'rejected')) return Promise.reject()
@@ -20,62 +15,30 @@ export async function promiseFails(promise: PromiseLike<unknown>): Promise<boole
   return !(await promiseWorks(promise))
 }
 
-/** What the promise comes to, or nothing once some milliseconds are over. */
+/** The promise's value, or undefined after a timeout. */
 export function within<T>(milliseconds: number, promise: PromiseLike<T>): Promise<T | undefined> {
   const end = new Promise<undefined>((resolve) => setTimeout(resolve, milliseconds))
   return Promise.race([promise, end])
 }
 
-/** Lets some works run at a time and has the others wait; `next` tells which of them goes on. */
-export function limitTo(most: number, next: 'oldest' | 'latest' = 'oldest') {
+/** A concurrency limiter; `next` chooses whether waiting tasks run FIFO or LIFO. */
+export function limitTo(concurrency: number, next: 'oldest' | 'latest' = 'oldest') {
   const waiting: (() => void)[] = []
-  let free = most
+  let free = concurrency
   return async <T>(work: () => Promise<T>): Promise<T> => {
     if (free) free--
-    else await new Promise<void>((go) => waiting.push(go))
+    else await new Promise<void>((resume) => waiting.push(resume))
     try {
       return await work()
     } finally {
-      const go = next === 'oldest' ? waiting.shift() : waiting.pop()
-      if (go) go()
+      const resume = next === 'oldest' ? waiting.shift() : waiting.pop()
+      if (resume) resume()
       else free++
     }
   }
 }
 
-export interface OrderedStep {
-  func: Resolvable<(...params: never[]) => unknown>
-  params?: unknown[]
-  /** Later steps wait until this one has settled. */
-  blocking?: boolean
-}
-
-/**
- * Runs the steps in order: each begins when the latest blocking one before it has settled, whatever
- * came of it. Rejects, with nothing, when any step's promise did.
- */
-export function executeOrderedPromises(qx: Services, steps: OrderedStep[]): Promise<void> {
-  let gate: Promise<unknown> = Promise.resolve()
-  const outcomes = steps.map((step) => {
-    const outcome = gate.catch(() => {}).then(() => runStep(qx, step))
-    if (step.blocking) gate = outcome
-    return outcome
-  })
-  return allPromises(outcomes)
-}
-
-function runStep(qx: Services, { func, params = [] }: OrderedStep): unknown {
-  try {
-    return (resolveObject(qx, func) as (...params: unknown[]) => unknown)(...params)
-  } catch (error) {
-    qx.$qxLog.getInstance('$qxUtil').error(error instanceof Error ? error.message : error)
-    return undefined
-  }
-}
-
-/**
- * The sites for which the check says yes. Without `checkAll` the first site speaks for all of them.
- */
+/** The sites that pass the check. Without `checkAll`, the first site's result applies to all. */
 export async function filterEnabledSites<A extends unknown[]>(
   siteIds: string[],
   isEnabled: (siteId: string, ...params: A) => unknown,

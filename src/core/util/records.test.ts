@@ -17,7 +17,7 @@ test.each([
   expect(records.basicLeftCompare(a, b, levels)).toBe(equal)
 })
 
-test('a copy shares nothing with what a screen watches', () => {
+test('a copy is deep and not reactive', () => {
   const watched = reactive({ a: [{ b: 1 }] })
   const copied = records.copy(watched)
   watched.a[0].b = 2

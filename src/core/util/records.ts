@@ -6,7 +6,7 @@ function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null
 }
 
-/** A copy of a value that shares nothing with it and that no screen watches. */
+/** A deep, non-reactive copy. Class instances are shared, not copied. */
 export function copy<T>(value: T): T {
   const raw = toRaw(value)
   if (Array.isArray(raw)) return raw.map(copy) as T
@@ -17,8 +17,8 @@ export function copy<T>(value: T): T {
 }
 
 /**
- * Compares from the left: fields that only `b` has are not looked at, and below `maxLevels` any two
- * records are equal. Values that read as numbers are compared as numbers.
+ * A loose comparison: keys that only `b` has are ignored, objects deeper than `maxLevels` count as
+ * equal, and numeric strings are compared as numbers.
  */
 export function basicLeftCompare(
   a: unknown,
@@ -46,9 +46,9 @@ export function objectToArrayOfObjects(
   valueName: string,
   sort = false,
 ): Fields[] {
-  const flatten = (value: object, around: string): Fields[] =>
+  const flatten = (value: object, prefix: string): Fields[] =>
     Object.entries(value).flatMap(([key, inner]) => {
-      const name = around ? `${around}[${key}]` : key
+      const name = prefix ? `${prefix}[${key}]` : key
       return isRecord(inner) ? flatten(inner, name) : [{ [keyName]: name, [valueName]: inner }]
     })
   const entries = flatten(record, '')
@@ -100,7 +100,7 @@ export function copyProperties(from: object, to: object) {
   Object.assign(to, copy(from))
 }
 
-/** Empties a list that others hold too. */
+/** Empties an array in place. */
 export function emptyArray(list: unknown[]) {
   list.length = 0
 }
@@ -117,7 +117,7 @@ export function filterByRegexp(texts: string[] | undefined, pattern: RegExp): st
   return texts?.filter((text) => text.search(pattern) >= 0) ?? []
 }
 
-/** Flags arrive as booleans, numbers or texts. */
+/** Sites send flags as booleans, numbers or strings. */
 export function isFalseOrZero(value: unknown): boolean {
   return value === false || value === 'false' || parseInt(String(value), 10) === 0
 }

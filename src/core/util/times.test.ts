@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { changeDateLanguage } from './dates'
-import { formatDuration, formatTimeInstant, readableTimestamp } from './times'
+import { formatDuration, formatTimeSpan, readableTimestamp } from './times'
 
 let qx: Services
 beforeAll(async () => {
@@ -27,7 +27,7 @@ test.each([
   [day + 2 * hour + 3 * minute, '1 day 2 hours'],
   [year + day + hour, '1 year 1 day'],
 ])('a span of %i seconds reads "%s"', (seconds, text) => {
-  expect(formatTimeInstant(qx, seconds)).toBe(text)
+  expect(formatTimeSpan(seconds, (key) => qx.$qxLang.instant(key))).toBe(text)
 })
 
 test.each([
@@ -40,7 +40,7 @@ test.each([
   expect(formatDuration(seconds, precision)).toBe(text)
 })
 
-test('durations speak the language of the user', async () => {
+test('durations are localised', async () => {
   await changeDateLanguage('de-du')
   expect(formatDuration(day + 2 * hour)).toBe('ein Tag 2 Stunden')
   await changeDateLanguage('xx')

@@ -1,4 +1,3 @@
-import type { Services } from '@/kernel/services'
 import {
   qxCoreSecondsDay,
   qxCoreSecondsHour,
@@ -7,7 +6,7 @@ import {
 } from '@/core/constants'
 import { dayjs } from './dates'
 
-/** The time now, in seconds since 1970. */
+/** The current Unix time in seconds. */
 export function timestamp(): number {
   return Math.round(Date.now() / 1000)
 }
@@ -27,7 +26,7 @@ const spanUnits = [
 ]
 
 /** A span of time in its largest unit and the next smaller one, such as "1 hour 5 mins". */
-export function formatTimeInstant(qx: Services, seconds: number): string {
+export function formatTimeSpan(seconds: number, translate: (key: string) => string): string {
   let rest = Math.abs(seconds)
   const parts = spanUnits.map(({ name, length }) => {
     const count = Math.floor(rest / length)
@@ -36,19 +35,15 @@ export function formatTimeInstant(qx: Services, seconds: number): string {
   })
   parts.push({ name: 'sec', count: rest })
   const largest = parts.findIndex(({ count }) => count > 0)
-  if (largest < 0) return qx.$qxLang.instant('qx.core.now')
+  if (largest < 0) return translate('qx.core.now')
   return parts
     .slice(largest, largest + 2)
     .filter(({ count }) => count > 0)
     .map(({ name, count }) => {
       const key = `qx.core.${name}${count === 1 ? '' : 's'}`
-      return `${count} ${qx.$qxLang.instant(key)}`
+      return `${count} ${translate(key)}`
     })
     .join(' ')
-}
-
-export async function formatTime(qx: Services, seconds: number): Promise<string> {
-  return formatTimeInstant(qx, seconds)
 }
 
 /** A duration in words, down to minutes, of at most `precision` parts. */
@@ -62,7 +57,7 @@ export function formatDuration(seconds: number, precision = 5): string {
     .join(' ')
 }
 
-/** Counted from a month of 31 days, so that one month reads as a month. */
+/** Counts from January (31 days), so that one month is not rounded down to days. */
 function wording(count: number, unit: 'years' | 'months' | 'days' | 'hours' | 'minutes'): string {
   const january = dayjs(new Date(2001, 0, 1))
   return january.add(count, unit).from(january, true)

@@ -1,7 +1,7 @@
-/** Puts the word "secret" in place of every token value that a text gives away. */
+/** Replaces every token value in a string with "secret". */
 export function maskTokens(text: string): string {
   const values = [...text.matchAll(/token"?[=:|]"?(\w+)/gi)].map(([, value]) => value)
-  // Longer ones first: one value may be the beginning of another.
+  // Longest first, because one value may be a prefix of another.
   return values
     .sort((a, b) => b.length - a.length)
     .reduce((masked, value) => masked.replaceAll(value, 'secret'), text)

@@ -16,7 +16,7 @@ function draw(nodes: TreeNode<Item>[]): string {
 const chain = (length: number): Item[] =>
   Array.from({ length }, (_, index) => ({ id: index + 1, parent: index }))
 
-test('what would lie too deep hangs beside its parent', () => {
+test('nodes beyond the maximum depth are reparented', () => {
   const items = chain(7)
   expect(draw(formatTree(items))).toBe('1(2(3(4(5 6 7))))')
   expect(items[6].parent).toBe(4)

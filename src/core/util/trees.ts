@@ -1,9 +1,8 @@
 export type TreeNode<T> = T & { children: TreeNode<T>[] }
 
 /**
- * Links a flat list, parents before their children, into trees. Nothing lies deeper than
- * `maxDepth`: what would hangs beside its parent and takes the parent's own parent for its own.
- * Nodes whose parent does not come before them are left out.
+ * Builds trees from a flat list in which parents precede their children. A node that would exceed
+ * `maxDepth` is reparented to its grandparent. Orphans are left out.
  */
 export function formatTree<T extends object>(
   list: T[],

@@ -37,7 +37,7 @@ test.each([
   'https://school.org:444/kelvra/pluginfile.php/1/a',
   'https://school.org/other/pluginfile.php/1/a',
   'https://school.org/kelvra/../other/pluginfile.php/1/a',
-])('the token stays away from %s', (url) => {
+])('the token is not added to %s', (url) => {
   expect(urls.fixPluginfileURL(url, 'T', site)).toBe(url)
 })
 
@@ -45,7 +45,7 @@ test('without a token the files of the site have no address', () => {
   expect(urls.fixPluginfileURL(file, undefined, site)).toBe('')
 })
 
-test('parameters are read as they are written', () => {
+test('query parameters are not decoded', () => {
   expect(urls.extractUrlParams('https://a.org/x?a=1&b=%20c&d')).toEqual({
     a: '1',
     b: '%20c',
@@ -56,7 +56,7 @@ test('parameters are read as they are written', () => {
   expect(urls.removeUrlParams('?b')).toBeUndefined()
 })
 
-test('addresses of this machine are known as such', () => {
+test('recognises localhost URLs', () => {
   const here = ['127.0.0.1:8100/oakfield', 'http://localhost:8100', 'http://[::1]/', 'a.localhost']
   const elsewhere = ['https://localhost.org', 'https://a.org/localhost', '10.0.0.1', '', 'a b']
   expect([...here, ...elsewhere].filter(urls.isOnThisMachine)).toEqual(here)

@@ -1,4 +1,4 @@
-/** The public avatar service whose pictures count as downloadable. */
+/** Gravatar images count as downloadable. */
 const avatarService = 'gravatar.com'
 
 /** The canonical form of a site address as people type it. */
@@ -12,7 +12,7 @@ export function isValidURL(text: string): boolean {
   return /^https?:\/\/./i.test(text)
 }
 
-/** Whether a site's address leads to this machine itself. */
+/** Whether a site URL points to localhost. */
 export function isOnThisMachine(siteUrl: string): boolean {
   const address = formatURL(siteUrl)
   if (!URL.canParse(address)) return false
@@ -40,8 +40,8 @@ export function isDownloadableUrl(url: string | undefined): boolean {
 }
 
 /**
- * Whether an address is the site's own or lies below it. Protocol and a leading "www." may differ;
- * host, port and path are compared as parsed, so that no foreign address can pretend.
+ * Whether a URL is the site's or lies below it. The protocol and a leading "www." may differ. Host,
+ * port and path are compared after parsing, so a foreign URL cannot spoof them.
  */
 export function isWithinSite(url: string, siteUrl: string): boolean {
   const address = parse(url)
@@ -51,7 +51,7 @@ export function isWithinSite(url: string, siteUrl: string): boolean {
   return address.pathname === base || address.pathname.startsWith(`${base}/`)
 }
 
-/** Whether two addresses are those of one site, as far as `isWithinSite` tells them apart. */
+/** Whether two URLs name the same site, by the rules of `isWithinSite`. */
 export function isSameSite(a: string, b: string): boolean {
   return isWithinSite(a, b) && isWithinSite(b, a)
 }
@@ -63,8 +63,8 @@ function parse(url: string): { host: string; pathname: string } | undefined {
 }
 
 /**
- * The address at which a site file can be downloaded. Files of other sites never get the token, and it
- * never travels in the clear to a site that has moved to https.
+ * The web service URL of a site file, with the token. Other hosts never get the token, and http is
+ * upgraded for an https site.
  */
 export function fixPluginfileURL(
   url: string | undefined,
@@ -76,16 +76,16 @@ export function fixPluginfileURL(
   if (!isWithinSite(url, siteUrl)) return url
   if (!token) return ''
   const secure = siteUrl.startsWith('https:') ? url.replace(/^http:/i, 'https:') : url
-  // What follows "#" is a place in the file and never reaches the site.
+  // The token must go before the fragment, which is not sent to the server.
   const [address] = secure.split('#')
-  const place = secure.slice(address.length)
-  const withToken = `${address}${address.includes('?') ? '&' : '?'}token=${token}&offline=1${place}`
+  const fragment = secure.slice(address.length)
+  const withToken = `${address}${address.includes('?') ? '&' : '?'}token=${token}&offline=1${fragment}`
   return withToken.includes('/webservice/pluginfile')
     ? withToken
     : withToken.replace('/pluginfile', '/webservice/pluginfile')
 }
 
-/** The parameters of an address, neither name nor value decoded. */
+/** A URL's query parameters, not URL-decoded. */
 export function extractUrlParams(url: string): Record<string, string> {
   return Object.fromEntries(
     [...url.matchAll(/[?&]+([^=&]+)=?([^&]*)/g)].map(([, name, value]) => [name, value]),

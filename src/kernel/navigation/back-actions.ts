@@ -1,11 +1,8 @@
-/**
- * What lies above the screens and takes the user's way back first: open menus, popups and the like.
- * Whatever opened last is the first to go.
- */
+/** A stack of overlays (menus, popups) that intercept "back". The one opened last closes first. */
 export class BackActions {
   readonly #actions: { run: () => void }[] = []
 
-  /** Answers a function that takes the action out again. */
+  /** Returns a function that removes the action. */
   add(run: () => void): () => void {
     const action = { run }
     this.#actions.push(action)
@@ -15,7 +12,7 @@ export class BackActions {
     }
   }
 
-  /** Answers false when nothing lies above the screens. */
+  /** Runs the topmost action. Returns false when there is none. */
   run(): boolean {
     const action = this.#actions.at(-1)
     action?.run()

@@ -1,10 +1,12 @@
+import { ignore } from '../log'
+
 interface Entry {
   visit: string
-  /** The browser's key of the application's first entry, to be found again after a reload. */
+  /** The Navigation API key of the application's first entry; it survives a reload. */
   start: string
 }
 
-/** Hears the visit that the user went to, or nothing for an address that was typed. */
+/** Receives the id of the visit that the user navigated to, or undefined for a typed URL. */
 type StepListener = (visit: string | undefined) => void
 
 export type VisitHistory = Pick<BrowserHistory, keyof BrowserHistory>
@@ -13,7 +15,7 @@ export function openHistory(onStep: StepListener): VisitHistory {
   return window.navigation?.currentEntry ? new BrowserHistory(onStep) : openSingleEntry(onStep)
 }
 
-/** For browsers that do not name their entries: only the address follows the screens. */
+/** Fallback without the Navigation API: a single history entry, whose URL follows the screens. */
 function openSingleEntry(onStep: StepListener): VisitHistory {
   const addresses = new Map<string, string>()
   const goTo = (visit: string) => history.replaceState(null, '', addresses.get(visit))
@@ -26,71 +28,72 @@ function openSingleEntry(onStep: StepListener): VisitHistory {
 }
 
 /**
- * The browser's history, one entry a visit. Steps that the application takes itself happen in the
- * order asked for and are not reported; those of the user are.
+ * The browser history, with one entry per visit. The application's own operations are queued and
+ * not reported; the user's back and forward steps are.
  */
 class BrowserHistory {
-  /** The browser's keys. Counting steps would go wrong: pages in frames have entries in between. */
+  /**
+   * Entry keys by visit. history.go(n) would miscount, because iframes add entries of their own.
+   */
   readonly #entries = new Map<string, string>()
   readonly #start = (history.state as Entry | null)?.start ?? navigation.currentEntry!.key
-  #turn: Promise<unknown> = Promise.resolve()
-  /** Called when the browser tells of a step that the application takes. */
-  #endStep: (() => void) | undefined
+  #queue: Promise<unknown> = Promise.resolve()
+  /** Set during a traversal of our own, to consume its popstate event. */
+  #onOwnPopstate: (() => void) | undefined
 
   constructor(onStep: StepListener) {
     // There is one history and one application on the page.
     window.onpopstate = () => {
-      if (this.#endStep) this.#endStep()
+      if (this.#onOwnPopstate) this.#onOwnPopstate()
       else onStep((history.state as Entry | null)?.visit)
     }
   }
 
   push(visit: string, address: string) {
-    this.#then(() => {
+    this.#enqueue(() => {
       history.pushState(this.#makeEntry(visit), '', address)
       this.#entries.set(visit, navigation.currentEntry!.key)
     })
   }
 
   replace(visit: string, address: string) {
-    this.#then(() => {
+    this.#enqueue(() => {
       history.replaceState(this.#makeEntry(visit), '', address)
       this.#entries.set(visit, navigation.currentEntry!.key)
     })
   }
 
-  /** Goes to the entry of a visit. */
   goTo(visit: string) {
-    this.#then(() => this.#step(this.#entries.get(visit)))
+    this.#enqueue(() => this.#traverseTo(this.#entries.get(visit)))
   }
 
-  /** Goes to the application's first entry. */
   goToStart() {
-    this.#then(() => this.#step(this.#start))
+    this.#enqueue(() => this.#traverseTo(this.#start))
   }
 
-  /** Resolves when the browser has followed. */
+  /** Resolves when all queued operations are done. */
   settled(): Promise<unknown> {
-    return this.#turn
+    return this.#queue
   }
 
-  #then(step: () => unknown) {
-    this.#turn = this.#turn.then(step)
+  #enqueue(step: () => unknown) {
+    this.#queue = this.#queue.then(step)
   }
 
   #makeEntry(visit: string): Entry {
     return { visit, start: this.#start }
   }
 
-  async #step(entry: string | undefined) {
+  async #traverseTo(entry: string | undefined) {
     if (!entry || entry === navigation.currentEntry?.key) return
-    const isTold = new Promise<void>((resolve) => (this.#endStep = resolve))
+    const popped = new Promise<void>((resolve) => (this.#onOwnPopstate = resolve))
     try {
       await navigation.traverseTo(entry).finished
-      await isTold
-    } catch {
-      // The browser has forgotten the entry, as it does when there are very many.
+      await popped
+    } catch (error) {
+      // Browsers evict old entries from a long history.
+      ignore('return to a history entry')(error)
     }
-    this.#endStep = undefined
+    this.#onOwnPopstate = undefined
   }
 }

@@ -1,4 +1,4 @@
-import { createApp, defineComponent, h } from 'vue'
+import { createApp, defineComponent, h, nextTick } from 'vue'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { boot } from '../module'
 import type { Services } from '../services'
@@ -8,7 +8,7 @@ import ViewStack from './ViewStack.vue'
 import { useView } from './view'
 
 let qx: Services
-let heard: string[]
+let events: string[]
 let unmount: () => void
 
 function screen(name: string) {
@@ -16,11 +16,11 @@ function screen(name: string) {
     setup() {
       const view = useView<{ n?: number }>()
       const title = `${name}${view.params.n ?? ''}`
-      view.onEntered(({ back }) => heard.push(`${title} entered${back ? ' back' : ''}`))
-      view.onLeaving(() => heard.push(`${title} leaving`))
+      view.onEntered(({ back }) => events.push(`${title} entered${back ? ' back' : ''}`))
+      view.onLeaving(() => events.push(`${title} leaving`))
       return () => h('input', { class: name, title })
     },
-    unmounted: () => heard.push(`${name} destroyed`),
+    unmounted: () => events.push(`${name} destroyed`),
   })
   return async () => ({ default: component })
 }
@@ -45,7 +45,7 @@ const browserBack = async () => {
 }
 
 beforeEach(async () => {
-  heard = []
+  events = []
   qx = boot([{ name: 'test', services: { $qxNavigation: Navigation } }])
   qx.$qxNavigation.states.add(
     { name: 'start', path: '/start', screen: screen('start') },
@@ -70,11 +70,11 @@ afterEach(async () => {
   unmount()
 })
 
-test('a screen below keeps its state, and the one on top is destroyed on the way back', async () => {
+test('a covered screen keeps its state, and going back destroys the top one', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
   expect(shown()).toEqual(['a'])
-  expect(heard).toContain('a entered')
+  expect(events).toContain('a entered')
   document.querySelector<HTMLInputElement>('.a')!.value = 'typed'
   await navigation.go('site.b')
   await navigation.go('site.b', { n: 2, record: { deep: true } })
@@ -89,12 +89,12 @@ test('a screen below keeps its state, and the one on top is destroyed on the way
   await navigation.back(2)
   expect(shown()).toEqual(['a'])
   expect(document.querySelector<HTMLInputElement>('.a')!.value).toBe('typed')
-  expect(heard.slice(-3)).toEqual(['b destroyed', 'b destroyed', 'a entered back'])
+  expect(events.slice(-3)).toEqual(['b destroyed', 'b destroyed', 'a entered back'])
   await navigation.settled()
   expect(location.hash).toBe('#/site/a')
 })
 
-test('the way back ends where the signed-in screens begin', async () => {
+test('entering the signed-in screens clears the stack', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
   expect(navigation.visits).toHaveLength(1)
@@ -117,7 +117,7 @@ test('a screen that is still being loaded does not open once the user has gone b
   expect(shown()).toEqual(['a'])
 })
 
-test('a screen that cannot be loaded leaves the user where they are, and says so', async () => {
+test('a screen that cannot be loaded changes nothing and emits "failure"', async () => {
   const { $qxNavigation: navigation } = qx
   vi.spyOn(console, 'error').mockReturnValueOnce()
   const load = () => Promise.reject(new TypeError('Failed to fetch'))
@@ -130,7 +130,7 @@ test('a screen that cannot be loaded leaves the user where they are, and says so
   expect(shown()).toEqual(['a'])
 })
 
-test('the browser goes back only when the screen on top lets go', async () => {
+test("the browser's back button obeys the leave guard", async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
   await navigation.go('site.b')
@@ -149,7 +149,7 @@ test('the browser goes back only when the screen on top lets go', async () => {
 test.each([
   ['the application', () => qx.$qxNavigation.back()],
   ['the browser', browserBack],
-])('leave to go back by %s is not for a screen that has opened since', async (_, goBack) => {
+])('consent to go back through %s does not apply to a screen opened since', async (_, goBack) => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
   await navigation.go('site.b')
@@ -157,18 +157,21 @@ test.each([
   const answer = Promise.withResolvers<void>()
   const ask = vi.fn(() => answer.promise)
   navigation.current!.hold(ask)
+  const mayLeave = vi.spyOn(navigation, 'mayLeave')
   void goBack()
   await vi.waitFor(() => expect(ask).toHaveBeenCalled())
 
   await navigation.go('site.b', { n: 2 })
   answer.resolve()
-  await new Promise((resolve) => setTimeout(resolve))
+  // The navigation awaits the same promise and subscribed first, so it has acted by now.
+  await mayLeave.mock.results[0].value
+  await nextTick()
   await navigation.settled()
   expect(shown()).toEqual(['b2'])
   expect(location.hash).toBe('#/site/b?n=2')
 })
 
-test('a screen that fails while it is left does not keep the user', async () => {
+test('a "leaving" listener that throws does not block the navigation', async () => {
   const { $qxNavigation: navigation } = qx
   const logged = vi.spyOn(console, 'error').mockReturnValue()
   onTestFinished(() => logged.mockRestore())
@@ -177,11 +180,11 @@ test('a screen that fails while it is left does not keep the user', async () => 
     throw new Error('Broken screen')
   })
   expect(await navigation.go('site.b')).toBe(true)
-  expect(heard).toContain('b1 entered')
+  expect(events).toContain('b1 entered')
   expect(logged).toHaveBeenLastCalledWith(new Error('Broken screen'))
 })
 
-test('screens open and close in a browser that does not name its history entries', async () => {
+test('navigation works without the Navigation API', async () => {
   await qx.$qxNavigation.settled()
   vi.stubGlobal('navigation', undefined)
   onTestFinished(() => void vi.unstubAllGlobals())
@@ -199,7 +202,7 @@ test('screens open and close in a browser that does not name its history entries
   expect(location.hash).toBe('#/site/a')
 })
 
-test('pages that were opened in a frame do not stand in the way back', async () => {
+test('the history entries of an iframe do not disturb going back', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
   await navigation.go('site.b')
@@ -217,7 +220,7 @@ test('pages that were opened in a frame do not stand in the way back', async () 
   frame.remove()
 })
 
-test('guards turn changes to other screens, also those of typed addresses', async () => {
+test('guards redirect, also for typed URLs', async () => {
   const { $qxNavigation: navigation } = qx
   navigation.guard(({ state }) => (state === 'site.b' ? { state: 'start' } : undefined))
   await navigation.go('site.b')

@@ -1,75 +1,73 @@
 import { nextTick, shallowReactive } from 'vue'
-import { tellAll } from '../listeners'
+import { Latest } from '../latest'
+import { notifyAll } from '../listeners'
 import { BackActions } from './back-actions'
 import { openHistory, type VisitHistory } from './browser-history'
 import { States, type Params, type Target, type ViewState } from './states'
-import { Visit, type Passage } from './visit'
+import { Visit, type ViewTransition } from './visit'
 
 export interface GoOptions {
-  /** Takes the place of the current screen. */
+  /** Replaces the current screen. */
   replace?: boolean
-  /** Leaves no way back; `false` keeps it where the state would not. */
+  /** Clears the view stack; `false` overrides the state's `clearsHistory`. */
   root?: boolean
-  /** Whether the screen slides in; unless told otherwise, it does where there is a way back. */
+  /** Whether the screen slides in. By default it does unless the stack is cleared. */
   animate?: boolean
-  /** Leaves without asking the screens that hold the user back. */
+  /** Skips the leave guards. */
   force?: boolean
-  /** The list whose item the screen shows: it stands beside that, if there is room. */
+  /** Opens the screen as the detail of this split view list. */
   list?: Visit
 }
 
 export interface Change extends Target, GoOptions {}
 
-/** A change of screen begins, or has happened, or the screen could not be loaded and none came of it. */
-type Moment = 'start' | 'end' | 'failure'
+/** "failure" means that the screen's chunk could not be loaded, so nothing changed. */
+type NavigationEvent = 'start' | 'end' | 'failure'
 
-/** Looks at a change before it happens: may answer another one in its place, or false to refuse it. */
+/** Runs before a navigation. Returns another one to redirect, or false to cancel. */
 export type Guard = (change: Change) => Change | false | undefined
 
-/**
- * Which screens are open, one above the other, and every way from one to the next. The browser's
- * history follows it.
- */
+/** The router: a stack of mounted screens, mirrored in the browser history. */
 export class Navigation {
   readonly states = new States()
 
   /** The open screens, the visible one last. */
   readonly visits: Visit[] = shallowReactive([])
 
-  /** Whether the window has room for a list and an item beside it. */
+  /** Whether the window is wide enough for both panes of a split view. */
   hasRoomBeside = () => false
 
-  /** What the user's way back closes before it leaves a screen. */
+  /** Overlays that "back" closes before it leaves a screen. */
   readonly backActions = new BackActions()
 
-  /** The browser's history may still hold ids that an earlier run of the page gave. */
+  /** Keeps visit ids unique across reloads, which the history outlives. */
   readonly #idPrefix = Date.now().toString(36)
   readonly #guards: Guard[] = []
-  readonly #listeners: Record<Moment, Set<(target: Target) => void>> = {
+  readonly #listeners: Record<NavigationEvent, Set<(target: Target) => void>> = {
     start: new Set(),
     end: new Set(),
     failure: new Set(),
   }
   #count = 0
-  #latestChange = 0
-  #latestItem = 0
+  readonly #latestChange = new Latest()
+  readonly #latestItem = new Latest()
   #isAsking = false
-  #otherwise = ''
+  #fallback = ''
   #history: VisitHistory | undefined
 
-  /** Opens the screen that the address names, or the one for addresses that name none. */
-  start(otherwise: string): Promise<boolean> {
-    this.#otherwise = otherwise
-    this.#history = openHistory((visit) => void this.#followUser(visit))
+  /** Opens the state that the URL names, or the fallback. */
+  start(fallback: string): Promise<boolean> {
+    this.#fallback = fallback
+    this.#history = openHistory((visit) => void this.#onPopstate(visit))
     return this.#goToAddress()
   }
 
-  /** Resolves when the browser's history has followed. */
+  /** Resolves when the browser history has caught up. */
   settled(): Promise<unknown> {
     return this.#history?.settled() ?? Promise.resolve()
   }
 
-  /** The visible screen; of a list and the screen beside it the latter. */
+  /** The visible screen; in a two-pane split view, the detail. */
   get current(): Visit | undefined {
     const top = this.visits.at(-1)
     return top?.beside ?? top
@@ -79,18 +77,18 @@ export class Navigation {
     this.#guards.push(guard)
   }
 
-  /** Hears every change of screen. */
-  on(moment: Moment, listener: (target: Target) => void): () => void {
-    this.#listeners[moment].add(listener)
-    return () => this.#listeners[moment].delete(listener)
+  /** Returns a function that unsubscribes. */
+  on(event: NavigationEvent, listener: (target: Target) => void): () => void {
+    this.#listeners[event].add(listener)
+    return () => this.#listeners[event].delete(listener)
   }
 
-  /** Opens a screen. Answers false when something kept the user where they were. */
+  /** Opens a screen. Resolves to false when the navigation was cancelled or superseded. */
   async go(state: string, params: Params = {}, options: GoOptions = {}): Promise<boolean> {
     return this.#open({ state, params, ...options })
   }
 
-  /** Goes back over some screens. Answers false when there is no way back or a screen held the user. */
+  /** Pops screens. Resolves to false when the stack is too short or a leave guard refused. */
   async back(steps = 1, options: Pick<GoOptions, 'force'> = {}): Promise<boolean> {
     if (steps < 1 || steps >= this.visits.length) return false
     const open = [...this.visits]
@@ -102,7 +100,7 @@ export class Navigation {
     return true
   }
 
-  /** The user's way back, by a key or the device's button: closes what lies above, or leaves the screen. */
+  /** Handles Escape and the hardware back button: closes the top overlay, or else pops a screen. */
   async goBack(): Promise<boolean> {
     return this.backActions.run() || this.back()
   }
@@ -115,18 +113,18 @@ export class Navigation {
   }
 
   /**
-   * Puts the open item of the visible list beside it where there is room for both, else above it. The
-   * item's screen lives on. To be called when the room may have changed.
+   * Moves the detail between the second pane and the stack, without remounting it. Call this when
+   * the window width may have changed.
    */
   arrange() {
     const moved = this.#arrange()
     if (!moved?.list) return
-    const passage = { other: moved.target, back: !!moved.outer }
-    if (moved.outer) moved.list.tell('entered', passage)
-    else for (const moment of ['leaving', 'left'] as const) moved.list.tell(moment, passage)
+    const transition = { other: moved.target, back: !!moved.outer }
+    if (moved.outer) moved.list.emit('entered', transition)
+    else for (const event of ['leaving', 'left'] as const) moved.list.emit(event, transition)
   }
 
-  /** Answers the item, if there is one and it has changed its place. */
+  /** Returns the detail visit if it has moved. */
   #arrange(): Visit | undefined {
     const top = this.visits.at(-1)
     const list = top?.list ?? top
@@ -145,19 +143,19 @@ export class Navigation {
   }
 
   async #open(wanted: Change, isTyped = false): Promise<boolean> {
-    const change = this.#pass(wanted)
+    const change = this.#runGuards(wanted)
     if (!change) return false
-    const list = this.#listInSight(change)
+    const list = this.#visibleList(change)
     if (list?.isSplit.value) return this.#openBeside(list, change)
-    const number = ++this.#latestChange
+    const isLatest = this.#latestChange.begin()
     const root = change.root ?? this.#clearsHistory(change.state)
     const leaving = root ? [...this.visits] : change.replace ? this.visits.slice(-1) : []
     if (!change.force && !(await this.mayLeave(leaving))) return false
     this.#announce('start', change)
     const animate = change.animate ?? !root
     const visit = await this.#makeVisit({ ...change, animate }, leaving.length ? undefined : list)
-    if (!visit || number !== this.#latestChange || this.#hasLeft(visit.list)) return false
-    // The window has become wide meanwhile.
+    if (!visit || !isLatest() || this.#hasLeft(visit.list)) return false
+    // The window became wide while the screen was loading.
     if (visit.outer) return this.#open(change)
 
     const address = this.#addressOf(visit)
@@ -168,17 +166,19 @@ export class Navigation {
       this.#history?.push(visit.id, address)
     }
     const from = this.visits.at(-1)
-    tell(from, 'leaving', { other: visit.target, back: false })
+    emit(from, 'leaving', { other: visit.target, back: false })
     this.#remove(root ? this.visits.length : leaving.length)
     this.visits.push(visit)
     if (visit.list) visit.list.item.value = visit
-    tell(from, 'left', { other: visit.target, back: false })
-    await this.#tellEntered(visit, { other: from?.target, back: false })
+    emit(from, 'left', { other: visit.target, back: false })
+    await this.#emitEntered(visit, { other: from?.target, back: false })
     return true
   }
 
-  /** The list that an item joins. One that is covered, or that is an item itself, has no say. */
-  #listInSight({ list }: Change): Visit | undefined {
+  /**
+   * The list to open a detail in. A list that is covered, or is a detail itself, does not count.
+   */
+  #visibleList({ list }: Change): Visit | undefined {
     return list?.hasItems && list === this.visits.at(-1) ? list : undefined
   }
 
@@ -186,21 +186,21 @@ export class Navigation {
     return !!list && list !== this.visits.at(-1)
   }
 
-  /** Takes the place of the item beside the list; one that is open already stays as it is. */
+  /** Replaces the detail pane's screen, unless it shows the same target already. */
   async #openBeside(list: Visit, change: Change): Promise<boolean> {
     const shown = list.item.value
     if (shown && isVisitOf(shown, change)) return true
-    const number = ++this.#latestItem
+    const isLatest = this.#latestItem.begin()
     if (shown && !change.force && !(await this.mayLeave([shown]))) return false
     const visit = await this.#makeVisit({ ...change, animate: false }, list)
-    if (!visit || number !== this.#latestItem || this.#hasLeft(list)) return false
-    // The window has become narrow meanwhile.
+    if (!visit || !isLatest() || this.#hasLeft(list)) return false
+    // The window became narrow while the screen was loading.
     if (!visit.outer) return this.#open(change)
     this.#announce('start', visit.target)
-    shown?.tell('leaving', { other: visit.target, back: false })
+    shown?.emit('leaving', { other: visit.target, back: false })
     list.item.value = visit
-    shown?.tell('left', { other: visit.target, back: false })
-    await this.#tellEntered(visit, { other: shown?.target, back: false })
+    shown?.emit('left', { other: visit.target, back: false })
+    await this.#emitEntered(visit, { other: shown?.target, back: false })
     return true
   }
 
@@ -211,24 +211,24 @@ export class Navigation {
     }
   }
 
-  /** The guards in turn; one that answers another change has it looked at from the beginning. */
-  #pass(change: Change): Change | undefined {
+  /** Runs the guards in order; a redirect runs them all again. */
+  #runGuards(change: Change): Change | undefined {
     for (const guard of this.#guards) {
       const answer = guard(change)
       if (answer === false) return undefined
-      if (answer) return this.#pass(answer)
+      if (answer) return this.#runGuards(answer)
     }
     return change
   }
 
   #clearsHistory(name: string): boolean {
     const from = this.visits.at(-1)?.state.name
-    return [this.states.get(name), ...this.states.around(name)].some(
+    return [this.states.get(name), ...this.states.ancestors(name)].some(
       (state) => state?.clearsHistory && !from?.startsWith(`${state.name}.`),
     )
   }
 
-  /** Asks the screens that hold the user back, all open ones unless told otherwise. */
+  /** Runs the leave guards of the given screens, by default of all. */
   async mayLeave(leaving = this.visits): Promise<boolean> {
     if (!leaving.some((visit) => visit.isHeld)) return true
     if (this.#isAsking) return false
@@ -245,8 +245,8 @@ export class Navigation {
 
   async #makeVisit(change: Change, list?: Visit): Promise<Visit | undefined> {
     const state = this.#require(change.state)
-    const around = this.states.around(state.name).find((state) => state.frame)
-    const loading = Promise.all([state.screen!(), around?.screen?.()])
+    const layout = this.states.ancestors(state.name).find((state) => state.frame)
+    const loading = Promise.all([state.screen!(), layout?.screen?.()])
     const loaded = await loading.catch((error) => console.error(error))
     if (!loaded) {
       this.#announce('failure', change)
@@ -264,8 +264,8 @@ export class Navigation {
     return state
   }
 
-  /** The browser has gone there already; the screens follow, or the browser is sent back. */
-  async #followUser(visitId: string | undefined) {
+  /** Handles popstate: the screens follow the history, or the history step is undone. */
+  async #onPopstate(visitId: string | undefined) {
     const followed = visitId
       ? !this.backActions.run() && (await this.#goDownTo(visitId))
       : await this.#goToAddress(true)
@@ -281,39 +281,39 @@ export class Navigation {
     return true
   }
 
-  /** Screens can open and close while the user is asked, and the answer is not about those. */
+  /** The stack can change while a leave guard waits for the user, which voids the answer. */
   #hasChanged(open: Visit[]): boolean {
     return this.visits.at(-1) !== open.at(-1)
   }
 
   #goToAddress(isTyped = false): Promise<boolean> {
-    const target = this.states.find(location.hash) ?? { state: this.#otherwise }
+    const target = this.states.find(location.hash) ?? { state: this.#fallback }
     return this.#open(target, isTyped)
   }
 
   async #dropAbove(length: number): Promise<void> {
-    // Whatever is still being loaded was to open above what the user leaves.
-    this.#latestChange++
+    // A screen that is still loading was meant to open above the one being left.
+    this.#latestChange.cancel()
     const from = this.visits.at(-1)
     const to = this.visits[length - 1]
-    const passage = { other: to.target, back: true }
+    const transition = { other: to.target, back: true }
     this.#announce('start', to.target)
-    tell(from, 'leaving', passage)
+    emit(from, 'leaving', transition)
     this.#remove(this.visits.length - length)
-    tell(from, 'left', passage)
-    // The window may have another size than when the user was here last.
+    emit(from, 'left', transition)
+    // The window may have been resized since this screen was last shown.
     this.#arrange()
-    await this.#tellEntered(this.visits.at(-1)!, { other: from?.target, back: true })
+    await this.#emitEntered(this.visits.at(-1)!, { other: from?.target, back: true })
   }
 
-  async #tellEntered(visit: Visit, passage: Passage) {
+  async #emitEntered(visit: Visit, transition: ViewTransition) {
     await nextTick()
-    tell(visit, 'entered', passage)
+    emit(visit, 'entered', transition)
     this.#announce('end', visit.target)
   }
 
-  #announce(moment: Moment, target: Target) {
-    tellAll(this.#listeners[moment], target)
+  #announce(event: NavigationEvent, target: Target) {
+    notifyAll(this.#listeners[event], target)
   }
 
   #addressOf({ state, params }: Visit): string {
@@ -321,10 +321,10 @@ export class Navigation {
   }
 }
 
-/** Tells everything that the user sees with a visit: its screen and the one beside it. */
-function tell(visit: Visit | undefined, ...about: Parameters<Visit['tell']>) {
-  visit?.beside?.tell(...about)
-  visit?.tell(...about)
+/** Emits an event on a visit and on its detail pane. */
+function emit(visit: Visit | undefined, ...about: Parameters<Visit['emit']>) {
+  visit?.beside?.emit(...about)
+  visit?.emit(...about)
 }
 
 function isVisitOf(visit: Visit, { state, params = {} }: Change): boolean {

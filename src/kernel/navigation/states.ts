@@ -2,23 +2,25 @@ import type { Component } from 'vue'
 
 export type Params = Record<string, unknown>
 
-/** A place in the application that can be opened by name. */
+/** A route, opened by name. */
 export interface ViewState {
-  /** Such as `site.mod_forum`; the part before the last "." names the state around it. */
+  /** Such as `site.mod_forum`; the part before the last "." names the parent state. */
   name: string
-  /** The address below that of the state around it, such as "/mod_forum". */
+  /** Relative to the parent state's path, such as "/mod_forum". */
   path: string
-  /** The screen, loaded when first shown. A state without one only groups others. */
+  /** Lazily loaded. A state without a screen is abstract and only groups others. */
   screen?: () => Promise<{ default: Component }>
   /** The parameters with their defaults. */
   params?: Params
-  /** The screen surrounds the screens of the states below it, and stays while they change. */
+  /**
+   * The screen is a layout: it wraps the child states' screens and stays mounted while they change.
+   */
   frame?: boolean
-  /** Coming in from elsewhere leaves no way back. */
+  /** Entering from outside this state clears the view stack. */
   clearsHistory?: boolean
 }
 
-/** Where a change of screen leads to. */
+/** The destination of a navigation. */
 export interface Target {
   state: string
   params?: Params
@@ -38,18 +40,18 @@ export class States {
     return this.#states.get(name)
   }
 
-  /** The states around a state, nearest first. */
-  around(name: string): ViewState[] {
+  /** A state's ancestors, nearest first. */
+  ancestors(name: string): ViewState[] {
     const parent = name.slice(0, Math.max(0, name.lastIndexOf('.')))
     if (!parent) return []
     const state = this.#states.get(parent)
-    return [...(state ? [state] : []), ...this.around(parent)]
+    return [...(state ? [state] : []), ...this.ancestors(parent)]
   }
 
-  /** The address of a state; records, long texts and what is so by default do not stand in it. */
+  /** The URL hash of a state. Objects, long strings and default values are left out. */
   address(name: string, params: Params = {}): string {
     const own = this.#states.get(name)
-    const path = [...(own ? [own] : []), ...this.around(name)].reduceRight(
+    const path = [...(own ? [own] : []), ...this.ancestors(name)].reduceRight(
       (path, state) => path + state.path,
       '',
     )
@@ -60,7 +62,7 @@ export class States {
     return `#${path}${simple.length ? `?${query}` : ''}`
   }
 
-  /** Reads an address such as "#/site/mod_forum?courseid=5". */
+  /** Parses a hash such as "#/site/mod_forum?courseid=5". */
   find(address: string): Target | undefined {
     const [path, query = ''] = address.replace(/^#/, '').split('?')
     for (const state of this.#states.values()) {

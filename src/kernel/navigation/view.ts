@@ -1,31 +1,31 @@
 import { getCurrentInstance, inject, onUnmounted, type InjectionKey } from 'vue'
 import { useServices } from '../vue'
 import type { Params, Target } from './states'
-import type { PassageListener, Visit } from './visit'
+import type { TransitionListener, Visit } from './visit'
 
 export const visitKey: InjectionKey<Visit> = Symbol('visit')
 
-/** What a screen can ask of its own showing. */
+/** A screen's parameters and lifecycle hooks. */
 export interface View<P> {
   visit: Visit
   params: P
   /** The screens below this one, nearest first. */
   behind(): Target[]
   /** Each time the screen is shown, the first time included. */
-  onEntered(listener: PassageListener): void
-  /** While the screen is still shown, just before another one takes its place. */
-  onLeaving(listener: PassageListener): void
-  onLeft(listener: PassageListener): void
-  /** When the screen, or the part of it that asks, is gone for good. */
+  onEntered(listener: TransitionListener): void
+  /** Just before another screen replaces or covers this one. */
+  onLeaving(listener: TransitionListener): void
+  onLeft(listener: TransitionListener): void
+  /** When the calling component is unmounted. */
   onDestroyed(listener: () => void): void
 }
 
-/** The showing of the screen that asks; `P` describes the parameters that it expects. */
+/** The view of the enclosing screen; `P` is the type of its parameters. */
 export function useView<P = Params>(): View<P> {
   const visit = inject(visitKey)
-  if (!visit) throw new Error('useView belongs into the setup of a screen.')
+  if (!visit) throw new Error('useView must be called in the setup of a screen.')
   const navigation = useServices().$qxNavigation
-  // Named here, the component can also be asked after its setup, such as when its data has come.
+  // Captured so that hooks can still be registered after setup, such as once data has loaded.
   const component = getCurrentInstance()
   const whileMounted = (off: () => void) => void onUnmounted(off, component)
   return {

@@ -1,39 +1,39 @@
 import { shallowRef, type Component } from 'vue'
-import { tellAll } from '../listeners'
+import { notifyAll } from '../listeners'
 import type { Params, Target, ViewState } from './states'
 
-/** How a screen came to be shown, or to be left. */
-export interface Passage {
-  /** The screen on the other side, if any. */
+/** The navigation that showed or left a screen. */
+export interface ViewTransition {
+  /** The previous screen on entering, the next one on leaving. */
   other?: Target
   /** Whether the user goes back. */
   back: boolean
 }
 
-export type PassageListener = (passage: Passage) => void
+export type TransitionListener = (transition: ViewTransition) => void
 
-type Moment = 'entered' | 'leaving' | 'left'
+type VisitEvent = 'entered' | 'leaving' | 'left'
 
 /**
- * One showing of a state. Two visits of one state are two living screens; a visit below the top
- * keeps its screen, and its screen is destroyed with it.
+ * An entry of the view stack. Two visits of one state are two mounted screens. A covered visit
+ * stays mounted until it is removed from the stack.
  */
 export class Visit {
-  /** Whether this is a list that can have the screen of an item beside it. */
+  /** Whether this is the list of a split view. */
   hasItems = false
 
-  /** The screen of the item that was opened from this list. */
+  /** The detail visit that was opened from this list. */
   readonly item = shallowRef<Visit>()
 
-  /** Whether that screen stands beside the list; else it lies above it like any other. */
+  /** Whether the detail is in the second pane, rather than on the stack above the list. */
   readonly isSplit = shallowRef(false)
 
-  readonly #listeners: Record<Moment, Set<PassageListener>> = {
+  readonly #listeners: Record<VisitEvent, Set<TransitionListener>> = {
     entered: new Set(),
     leaving: new Set(),
     left: new Set(),
   }
-  readonly #holds: (() => Promise<unknown>)[] = []
+  readonly #leaveGuards: (() => Promise<unknown>)[] = []
 
   constructor(
     readonly id: string,
@@ -41,24 +41,24 @@ export class Visit {
     readonly params: Params,
     readonly screen: Component,
     readonly animate: boolean,
-    /** The list whose item this screen shows. */
+    /** The split view list whose detail this is. */
     readonly list?: Visit,
-    /** The screen of the frame that this one is shown in. */
+    /** The layout component around the screen. */
     readonly frame?: Component,
   ) {}
 
-  /** The state's name; beside a list that of the list's state, "." and its own last part. */
+  /** The state's name. In the detail pane: the list's name, "." and the state's last segment. */
   get name(): string {
     const { name } = this.state
     return this.outer ? `${this.outer.name}.${name.slice(name.lastIndexOf('.') + 1)}` : name
   }
 
-  /** The list that this screen stands beside, and whose header it shares. */
+  /** The list, while this screen is in the detail pane. */
   get outer(): Visit | undefined {
     return this.list?.isSplit.value ? this.list : undefined
   }
 
-  /** The screen beside this one's list. */
+  /** The visit in this list's detail pane. */
   get beside(): Visit | undefined {
     return this.isSplit.value ? this.item.value : undefined
   }
@@ -67,31 +67,31 @@ export class Visit {
     return { state: this.name, params: this.params }
   }
 
-  on(moment: Moment, listener: PassageListener): () => void {
-    this.#listeners[moment].add(listener)
-    return () => this.#listeners[moment].delete(listener)
+  on(event: VisitEvent, listener: TransitionListener): () => void {
+    this.#listeners[event].add(listener)
+    return () => this.#listeners[event].delete(listener)
   }
 
-  tell(moment: Moment, passage: Passage) {
-    tellAll(this.#listeners[moment], passage)
+  emit(event: VisitEvent, transition: ViewTransition) {
+    notifyAll(this.#listeners[event], transition)
   }
 
   /**
-   * Holds the user back: `ask` resolves when the screen may be destroyed. The newest hold asks.
-   * Answers a function that lets go.
+   * Adds a leave guard: `ask` resolves when the screen may be destroyed. Only the newest guard is
+   * asked. Returns a function that removes the guard.
    */
   hold(ask: () => Promise<unknown>): () => void {
-    this.#holds.push(ask)
+    this.#leaveGuards.push(ask)
     return () => {
-      const index = this.#holds.indexOf(ask)
-      if (index >= 0) this.#holds.splice(index, 1)
+      const index = this.#leaveGuards.indexOf(ask)
+      if (index >= 0) this.#leaveGuards.splice(index, 1)
     }
   }
 
-  /** Asks the screen, the one beside it first, whether it may be destroyed. */
+  /** Runs the leave guards, that of the detail pane first. */
   async mayLeave(): Promise<boolean> {
     if (this.beside && !(await this.beside.mayLeave())) return false
-    const ask = this.#holds.at(-1)
+    const ask = this.#leaveGuards.at(-1)
     if (!ask) return true
     return ask().then(
       () => true,
@@ -100,6 +100,6 @@ export class Visit {
   }
 
   get isHeld(): boolean {
-    return this.#holds.length > 0 || !!this.beside?.isHeld
+    return this.#leaveGuards.length > 0 || !!this.beside?.isHeld
   }
 }

@@ -1,0 +1,103 @@
+import type { Services } from '@/kernel/services'
+import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
+import { copy } from '@/core/util/records'
+import type { WaitingStore } from './waiting-store'
+
+/** How the records of one store are sent. */
+export interface Sender<R> {
+  /**
+   * Sends a fresh copy of the record. Only a `WriteFailure` with `wserror` gives the record up; every
+   * other failure keeps it. A record that takes two calls notes the first with `saveProgress`.
+   */
+  send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
+  /** What the user is told when the site has refused the record. `error` may be empty. */
+  warning(record: R, error: string): string
+  /** Records of one lane go in the given order and stop at the first that does not arrive. */
+  lane?(record: R): string | number | undefined
+}
+
+/** One synchronisation of one item. Waiting work leaves the device only through its methods. */
+export class SyncRun {
+  #updated = false
+
+  constructor(
+    private readonly qx: Services,
+    readonly siteId: string,
+    /** Stores a warning, once, until somebody takes it. */
+    readonly warn: (warning: string) => Promise<void>,
+  ) {}
+
+  /** Whether anything was sent or given up so far. */
+  get updated(): boolean {
+    return this.#updated
+  }
+
+  /** Notes a change on the site that no other method of the run has seen. */
+  changed() {
+    this.#updated = true
+  }
+
+  /** Removes a record that the site has taken, unless it was edited meanwhile; tells which. */
+  sent<R extends object>(store: WaitingStore<R>, record: R): Promise<boolean> {
+    this.changed()
+    return store.removeUnchanged(record, this.siteId)
+  }
+
+  /** Gives a record up, unless it was edited meanwhile; tells which. The warning is stored first. */
+  async discard<R extends object>(
+    store: WaitingStore<R>,
+    record: R,
+    warning: string,
+  ): Promise<boolean> {
+    if (!(await store.isUnchanged(record, this.siteId))) return false
+    await this.warn(warning)
+    this.changed()
+    return store.removeUnchanged(record, this.siteId)
+  }
+
+  /**
+   * Sends records, the lanes side by side, and removes each once the site has taken or refused it.
+   * When all lanes have ended, rejects with the first failure that kept a record waiting.
+   */
+  async send<R extends object>(
+    store: WaitingStore<R>,
+    records: R[],
+    sender: Sender<R>,
+  ): Promise<void> {
+    if (!records.length) return
+    if (!this.qx.$qxApp.isOnline()) return Promise.reject()
+    const lanes = Map.groupBy(records, (record) => sender.lane?.(record) ?? record)
+    const sendLane = async (lane: R[]) => {
+      for (const record of lane) if (!(await this.#sendOne(store, record, sender))) return
+    }
+    const outcomes = await Promise.allSettled([...lanes.values()].map(sendLane))
+    const failed = outcomes.find((outcome) => outcome.status === 'rejected')
+    if (failed) return Promise.reject(failed.reason)
+  }
+
+  /** Tells whether the record is gone, so that its lane may go on. */
+  async #sendOne<R extends object>(store: WaitingStore<R>, listed: R, sender: Sender<R>) {
+    const fresh = await store.reread(listed, this.siteId)
+    if (!fresh) return true
+    let record = fresh
+    const saveProgress = async (changes: Partial<R>) => {
+      this.changed()
+      const next = copy({ ...record, ...changes })
+      if (await store.replaceUnchanged(record, next, this.siteId)) record = next
+    }
+    const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
+    if (!refusal) return this.sent(store, record)
+    return this.discard(store, record, sender.warning(record, textOfFailure(refusal.error)))
+  }
+}
+
+/** Resolves with nothing after a success and with a refusal; any other failure is passed on. */
+async function refusalOf(send: () => Promise<unknown>): Promise<WriteFailure | undefined> {
+  try {
+    await send()
+    return undefined
+  } catch (failure) {
+    if (!isWriteFailure(failure)) throw failure
+    return failure.wserror ? failure : Promise.reject(failure.error)
+  }
+}

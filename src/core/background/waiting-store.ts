@@ -1,0 +1,132 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { DBHandle, StoreSchema } from '@/core/database'
+import { ignoreMissing } from '@/core/files/errors'
+import { copy } from '@/core/util/records'
+
+/**
+ * One store of work that waits on the device. Writes are on disk before they resolve, and a failed
+ * read rejects: it never means that nothing waits. A missing site id means the current site.
+ */
+export class WaitingStore<R extends object> {
+  constructor(
+    private readonly qx: Services,
+    private readonly schema: StoreSchema,
+    /** The folder of a record's files, relative to the site's folder. */
+    private readonly folderOf?: (record: R) => string | undefined,
+  ) {}
+
+  /** The records whose fields strictly equal those of `match`, in key order. */
+  async list(match: Partial<R> = {}, siteId?: string): Promise<R[]> {
+    const candidates = await this.#candidates(await this.#database(siteId), match)
+    const wanted = Object.entries(match)
+    return candidates.filter((record) =>
+      wanted.every(([field, value]) => Reflect.get(record, field) === value),
+    )
+  }
+
+  async find(match: Partial<R>, siteId?: string): Promise<R | undefined> {
+    return (await this.list(match, siteId))[0]
+  }
+
+  async has(match: Partial<R> = {}, siteId?: string): Promise<boolean> {
+    return (await this.list(match, siteId)).length > 0
+  }
+
+  /** What is stored under a record's key now. */
+  async reread(record: R, siteId?: string): Promise<R | undefined> {
+    return (await this.#database(siteId)).find<R>(this.schema.name, this.#keyOf(record))
+  }
+
+  /** Stores a record, and only then removes the records under other keys that it `replaces`. */
+  async put(record: R, siteId = this.#currentSiteId, replaces: R[] = []): Promise<R> {
+    const plain = copy(record)
+    await (await this.#database(siteId)).insert(this.schema.name, plain)
+    for (const old of replaces) {
+      if (!isSame(this.#keyOf(old), this.#keyOf(plain))) await this.remove(old, siteId)
+    }
+    return plain
+  }
+
+  /** Removes whatever is stored under a record's key, then the record's folder. */
+  async remove(record: R, siteId = this.#currentSiteId): Promise<void> {
+    await (await this.#database(siteId)).remove(this.schema.name, this.#keyOf(record))
+    await this.#removeFolder(record, siteId)
+  }
+
+  async isUnchanged(record: R, siteId?: string): Promise<boolean> {
+    return isSame(await this.reread(record, siteId), record)
+  }
+
+  /** Removes a record and its folder unless it has changed since it was read; tells whether it did. */
+  async removeUnchanged(record: R, siteId = this.#currentSiteId): Promise<boolean> {
+    const isRemoved = await this.#compareAndSet(record, undefined, siteId)
+    if (isRemoved) await this.#removeFolder(record, siteId)
+    return isRemoved
+  }
+
+  /** Stores a new version, with the same key, unless the record has changed since it was read. */
+  replaceUnchanged(record: R, next: R, siteId?: string): Promise<boolean> {
+    return this.#compareAndSet(record, next, siteId)
+  }
+
+  /** The path of a record's folder for `$qxFS`. */
+  folder(record: R, siteId = this.#currentSiteId): string | undefined {
+    const folder = this.folderOf?.(record)
+    return folder ? `${this.qx.$qxFS.getSiteFolder(siteId)}/${folder}` : undefined
+  }
+
+  async #compareAndSet(expected: R, next: R | undefined, siteId?: string): Promise<boolean> {
+    const database = await this.#database(siteId)
+    const before = await database.modify<R>(this.schema.name, this.#keyOf(expected), (stored) =>
+      isSame(stored, expected) ? next : stored,
+    )
+    return isSame(before, expected)
+  }
+
+  /** The record is gone already, so a folder that cannot be removed only costs space. */
+  async #removeFolder(record: R, siteId: string): Promise<void> {
+    const folder = this.folder(record, siteId)
+    if (!folder || !this.qx.$qxFS.isAvailable()) return
+    const removeUnlessShared = async () => {
+      const others = await this.list({}, siteId)
+      if (others.some((other) => this.folder(other, siteId) === folder)) return
+      await this.qx.$qxFS.removeDir(folder).catch(ignoreMissing)
+    }
+    await removeUnlessShared().catch(ignore(`remove the folder ${folder}`))
+  }
+
+  /** Narrows the read by the key or an index where `match` allows it. */
+  async #candidates(database: DBHandle, match: Partial<R>): Promise<R[]> {
+    const { name, keyPath, indexes = [] } = this.schema
+    const isGiven = (field: string) =>
+      ['number', 'string'].includes(typeof Reflect.get(match, field))
+    if ([keyPath].flat().every(isGiven)) {
+      const record = await database.find<R>(name, this.#keyOf(match))
+      return record ? [record] : []
+    }
+    const index = indexes.find((index) => !index.keyPath && isGiven(index.name))
+    if (!index) return database.getAll(name)
+    return database.whereEqual(name, index.name, Reflect.get(match, index.name))
+  }
+
+  #keyOf(record: Partial<R>): unknown {
+    const { keyPath } = this.schema
+    const valueOf = (field: string) => Reflect.get(record, field)
+    return Array.isArray(keyPath) ? keyPath.map(valueOf) : valueOf(keyPath)
+  }
+
+  async #database(siteId?: string): Promise<DBHandle> {
+    const database = await this.qx.$qxSitesManager.getSiteDb(siteId || this.#currentSiteId)
+    database.useStrictDurability(this.schema.name)
+    return database
+  }
+
+  get #currentSiteId(): string {
+    return this.qx.$qxSite.getId() ?? ''
+  }
+}
+
+function isSame(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}

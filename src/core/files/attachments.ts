@@ -1,0 +1,52 @@
+import type { ContentFile } from '@/core/filepool/types'
+import type { FileEntry } from './entries'
+
+/** A file that is already on the site, as the site lists it. */
+export interface OnlineAttachment extends ContentFile {
+  filename: string
+  name?: undefined
+}
+
+/** A file that was just picked or recorded: a copy in the temporary folder. */
+export interface PickedAttachment extends FileEntry {
+  offline?: undefined
+  /** MIME type, when the picker knows it. */
+  type?: string
+}
+
+/** A file in the folder of an offline item, waiting to be sent. */
+export interface StoredAttachment extends FileEntry {
+  offline: true
+  /** Same as `name`. */
+  filename: string
+  type?: string
+}
+
+export type LocalAttachment = PickedAttachment | StoredAttachment
+export type Attachment = OnlineAttachment | LocalAttachment
+
+/** What an offline record stores about its attachments. Plain data, safe for IndexedDB. */
+export interface StoredFiles {
+  online: { filename: string; fileurl: string }[]
+  /** How many files are in the item's folder. */
+  offline: number
+  /** Their names, in list order. Other files in the folder are leftovers of an earlier version. */
+  names?: string[]
+}
+
+export function isOnlineAttachment(file: Attachment): file is OnlineAttachment {
+  return !file.name && 'filename' in file && !!file.filename
+}
+
+export function isStoredAttachment(file: Attachment): file is StoredAttachment {
+  return 'offline' in file && !!file.offline
+}
+
+export function isPickedAttachment(file: Attachment): file is PickedAttachment {
+  return !!file.name && !isStoredAttachment(file)
+}
+
+/** Unique within a list. Names are not: a new photo.jpg can replace a stored photo.jpg. */
+export function attachmentKey(file: Attachment): string {
+  return isOnlineAttachment(file) ? (file.url ?? file.fileurl ?? file.filename) : file.fullPath
+}
