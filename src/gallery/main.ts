@@ -13,7 +13,7 @@ const withoutSignIn = modules.map((module) =>
   module.name === 'qx.core.login' ? { name: module.name, services: module.services } : module,
 )
 const qx = boot([...withoutSignIn, gallery], { qxCoreConfigConstants: await loadConfiguration() })
-// A component that opens a screen of the application leaves a way back here.
+// Keeps the back button when a component opens a screen of the application.
 Object.assign(qx.$qxNavigation.states.get('site') ?? {}, { clearsHistory: false })
 location.hash ||= '#/gallery/index'
 await mount(qx, '#app')

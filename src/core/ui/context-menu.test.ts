@@ -27,7 +27,7 @@ const button = page.getByRole('button', { name: 'Forum' })
 const shownEntries = () =>
   [...document.querySelectorAll('.qx-context-menu-item')].map((entry) => entry.textContent)
 
-test('entries stand by priority, then in their order, and the button needs one', async () => {
+test('entries are sorted by priority, then by order, and the button shows only with an entry', async () => {
   const state = reactive({ entries: [] as MenuEntry[] })
   mountForTest(
     qx,

@@ -3,12 +3,12 @@ import { shallowReactive, type ComputedRef, type InjectionKey } from 'vue'
 /** An entry of a context menu: an action of the screen, or a link. */
 export interface MenuEntry {
   content?: string
-  /** Called on a tap, in place of opening the address. The menu may wait for its promise. */
+  /** Called on a click; takes precedence over `href`. The menu may wait for its promise. */
   action?: () => unknown
   href?: string
-  /** At the end of the entry. An action without one, or with "spinner", cannot be chosen. */
+  /** The icon at the end. An action without one, or with "spinner", is disabled. */
   iconAction?: string
-  /** At the start of the entry. */
+  /** The icon at the start. */
   iconDescription?: string
   ariaAction?: string
   ariaDescription?: string
@@ -16,12 +16,14 @@ export interface MenuEntry {
   autoLogin?: 'yes' | 'no' | 'check'
   closeOnClick?: boolean
   closeWhenDone?: boolean
-  /** Higher ones stand further up. */
+  /** Marks the entry that refreshes or synchronises the page, which then shows no refresh button. */
+  refreshes?: boolean
+  /** Higher priorities come first. */
   priority?: number
 }
 
-/** The list that the entries of a menu join. */
+/** The list that a menu's items add their entries to. */
 export const entriesKey: InjectionKey<ComputedRef<MenuEntry[]>> = Symbol('context menu')
 
-/** The menus in the headers, by the id of their screen's visit, for the right panes to join. */
+/** The entries of each header menu by visit id, for detail panes to merge into. */
 export const headerMenus = shallowReactive(new Map<string, MenuEntry[]>())

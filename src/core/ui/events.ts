@@ -2,7 +2,7 @@ import { onUnmounted } from 'vue'
 import { useServices } from '@/kernel/vue'
 import type { EventMap } from '@/core/events'
 
-/** Hears an event for as long as the component is there. */
+/** Subscribes to an event until the component is unmounted. */
 export function useEvent<E extends keyof EventMap>(
   event: E,
   listener: (data: EventMap[E]) => void,

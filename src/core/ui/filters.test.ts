@@ -76,6 +76,10 @@ test.each([
     'See https://a.org/x?a=1&copy=2.',
     'See <a href="https://a.org/x?a=1&amp;copy=2">https://a.org/x?a=1&amp;copy=2</a>.',
   ],
+  [
+    '&lt;https://a.org/?a=1&amp;b=2&gt;',
+    '&lt;<a href="https://a.org/?a=1&amp;b=2">https://a.org/?a=1&amp;b=2</a>&gt;',
+  ],
   ['(http://a.org)\nx', '(<a href="http://a.org">http://a.org</a>)\nx'],
   ['<a href="http://a.org">http://a.org</a>', '<a href="http://a.org">http://a.org</a>'],
   ['<img src="http://a.org/b.png">', '<img src="http://a.org/b.png">'],

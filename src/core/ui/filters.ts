@@ -1,6 +1,5 @@
 import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
-import { escapeHTML } from '@/core/text/markup'
 import { dayjs } from '@/core/util/dates'
 
 export type DateFormat =
@@ -11,17 +10,17 @@ export type DateFormat =
   | 'dfmediumdate'
   | 'dftimedate'
 
-/** A time in milliseconds since 1970. */
+/** Formats a timestamp in milliseconds. */
 export function qxFormatDate(qx: Services, time: number, format: DateFormat): string {
   return dayjs(time).format(qx.$qxLang.instant(`qx.core.${format}`))
 }
 
-/** A time in seconds since 1970, with date and time of day. */
+/** Formats a timestamp in seconds as date and time. */
 export function qxToLocaleString(seconds: number): string {
   return dayjs.unix(seconds).format('LLL')
 }
 
-/** A length of time in seconds, such as "10 minutes". */
+/** A duration in seconds as words, such as "10 minutes". */
 export function qxDuration(seconds: number): string {
   return dayjs.duration(seconds, 'seconds').humanize()
 }
@@ -43,7 +42,7 @@ export function qxDateDayOrTime(qx: Services, seconds: number): string {
   return isLastWeek ? qxFormatDate(qx, time.valueOf(), 'dflastweekdate') : time.format('L')
 }
 
-/** How long ago a time in seconds since 1970 was. */
+/** The time since a timestamp in seconds, such as "2 days ago". */
 export function qxTimeAgo(seconds: number): string {
   // The clock of the site may be ahead.
   return dayjs.unix(Math.min(seconds, Date.now() / 1000)).fromNow()
@@ -53,19 +52,25 @@ export function qxBytesToSize(qx: Services, bytes: number): string {
   return qx.$qxText.bytesToSize(bytes)
 }
 
-/** Makes links of the web addresses in a text, but for those that are part of its markup. */
-export function qxCreateLinks(text: string): string {
-  return text.replace(/<a\b[^]*?<\/a>|<[^>]*>|https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/gi, (found) => {
-    const address = escapeHTML(found)
-    return found.startsWith('<') ? found : `<a href="${address}">${address}</a>`
+/** A link, a tag, or a URL up to an escaped delimiter and without trailing punctuation. */
+const markupOrAddress =
+  /<a\b[^]*?<\/a>|<[^>]*>|https?:\/\/(?:(?!&(?:lt|gt|quot|nbsp);)[^\s<>"])+(?<![.,;:!?)])/gi
+
+/** Turns the URLs in an HTML text into links, except those inside tags and existing links. */
+export function qxCreateLinks(html: string): string {
+  return html.replace(markupOrAddress, (found) => {
+    if (found.startsWith('<')) return found
+    // The input is HTML already: only an "&" that starts no entity needs escaping.
+    const address = found.replace(/&(?!#?\w+;)/g, '&amp;')
+    return `<a href="${address}">${address}</a>`
   })
 }
 
 /** The display filters for a template. */
 export function useFilters() {
   const qx = useServices()
-  /** The date library words these; reading the language has the screen follow it all the same. */
-  const following =
+  /** Day.js's locale is not reactive; reading the language makes the template re-render with it. */
+  const reactiveToLanguage =
     <Given extends unknown[]>(filter: (...given: Given) => string) =>
     (...given: Given) => {
       void qx.$qxLang.shown
@@ -75,10 +80,10 @@ export function useFilters() {
     qxBytesToSize: (bytes: number) => qxBytesToSize(qx, bytes),
     qxCreateLinks,
     qxDateDayOrTime: (seconds: number) => qxDateDayOrTime(qx, seconds),
-    qxDuration: following(qxDuration),
+    qxDuration: reactiveToLanguage(qxDuration),
     qxFormatDate: (time: number, format: DateFormat) => qxFormatDate(qx, time, format),
     qxSecondsToHMS,
-    qxTimeAgo: following(qxTimeAgo),
-    qxToLocaleString: following(qxToLocaleString),
+    qxTimeAgo: reactiveToLanguage(qxTimeAgo),
+    qxToLocaleString: reactiveToLanguage(qxToLocaleString),
   }
 }

@@ -1,4 +1,4 @@
 import type { FunctionalComponent, InjectionKey } from 'vue'
 
-/** What the frame around the screens puts into their headers where no way back stands. */
+/** The button that the site frame puts into a header without a back button: the menu toggle. */
 export const frameButtonKey: InjectionKey<FunctionalComponent> = Symbol('frame button')

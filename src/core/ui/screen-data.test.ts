@@ -1,19 +1,19 @@
 import { defineComponent, h } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxLoading from './QxLoading.vue'
 import QxLoadMore from './QxLoadMore.vue'
-import { useScreenData } from './screen-data'
+import { useScreenData, type ScreenData } from './screen-data'
 
-test('a screen keeps what it shows when reading anew fails, and hears only of its latest reading', async () => {
+test('a screen keeps its data when a refresh fails, and only its newest load counts', async () => {
   const qx = bootForTest()
   const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
   const read = vi.fn<() => Promise<string>>().mockResolvedValueOnce('First')
   const invalidate = vi.fn().mockRejectedValue('No such entry')
-  let screen!: ReturnType<typeof useScreenData<string>>
+  let screen!: ScreenData<string>
   const component = defineComponent(() => {
     screen = useScreenData(read, { invalidate, failure: 'qx.core.error' })
     return () => h('p', [screen.data.value])
@@ -38,7 +38,7 @@ test('a screen keeps what it shows when reading anew fails, and hears only of it
   expect(tell).toHaveBeenCalledTimes(1)
 })
 
-test('where nothing could be read the user can try again', async () => {
+test('a failed first load offers to try again', async () => {
   const qx = bootForTest()
   await qx.$qxLang.start()
   const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
@@ -61,7 +61,33 @@ test('where nothing could be read the user can try again', async () => {
   expect(tell).toHaveBeenCalledTimes(1)
 })
 
-test('a list goes on when the user scrolls to its end, or taps there when it is short', async () => {
+test('a reload shows the spinner, and after a failure the old data and the typed input', async () => {
+  const qx = bootForTest()
+  vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+  const read = vi.fn<() => Promise<string>>().mockResolvedValueOnce('Essay')
+  let screen!: ScreenData<string>
+  const component = defineComponent(() => {
+    screen = useScreenData(read)
+    const { data, isLoaded, retry } = screen
+    const state = () => ({ hideUntil: isLoaded.value, retry: retry.value, keepContent: true })
+    return () => h(QxLoading, state(), () => h('input', { placeholder: data.value }))
+  })
+  mountForTest(qx, component)
+  const field = page.getByPlaceholder('Essay')
+  await field.fill('Ponds in winter')
+
+  const slow = Promise.withResolvers<string>()
+  read.mockReturnValueOnce(slow.promise)
+  const reloaded = screen.reload()
+  await expect.element(page.getByRole('status')).toBeVisible()
+  await expect.element(field).not.toBeVisible()
+  slow.reject('Maintenance')
+  expect(await reloaded).toBe(false)
+  await expect.element(field).toBeVisible()
+  await expect.element(field).toHaveValue('Ponds in winter')
+})
+
+test('the next page loads when the user scrolls to the end, or on a click when the list is short', async () => {
   const qx = bootForTest()
   await qx.$qxLang.start()
   let end!: () => void
@@ -75,14 +101,16 @@ test('a list goes on when the user scrolls to its end, or taps there when it is 
   mountForTest(qx, list(100))
   const button = page.getByRole('button', { name: 'Load more' })
   await button.click()
-  await expect.element(page.getByLabelText('Loading')).toBeVisible()
+  await expect.element(button).toHaveAttribute('aria-disabled', 'true')
+  await userEvent.keyboard('{Enter}')
   expect(action).toHaveBeenCalledTimes(1)
   end()
-  await expect.element(button).toBeVisible()
+  await expect.element(button).not.toHaveAttribute('aria-disabled')
   document.body.replaceChildren()
 
   const host = mountForTest(qx, list(3000))
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  // Intersection observers report in the order of their creation.
+  await new Promise((resolve) => new IntersectionObserver(resolve).observe(host))
   expect(action).toHaveBeenCalledTimes(1)
   host.firstElementChild!.scrollTop = 3000
   await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(2))

@@ -1,15 +1,19 @@
 import { computed, onUnmounted, ref } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 
 interface Options {
-  /** Has the next reading ask the site itself. That it fails keeps nobody from reading. */
+  /** Invalidates the cache before a refresh. If it fails, the data is read all the same. */
   invalidate?: () => Promise<unknown>
-  /** The language key of what the user is told of a failure that has no text of its own. */
+  /** The language key of the message for an error that has no text of its own. */
   failure?: string
 }
 
+export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
+
 /**
- * What a screen reads when it opens, and anew when the user pulls it down:
+ * Loads a screen's data when it opens, and again on request:
  *
  *   const { data: badges, isLoaded, refresh, retry } = useScreenData(
  *     () => $qxaBadges.getUserBadges(id),
@@ -22,60 +26,73 @@ interface Options {
  *   <QxSplitView :refresh="refresh" :load-when="isLoaded">
  *     <QxLoading :hide-until="isLoaded" :retry="retry">
  *
- * The user is told of a failure, and goes on seeing what was there before. Where nothing was, they can
- * try again.
+ * Only the newest load counts. A load never rejects: it shows the error, keeps the old data and
+ * resolves to false.
  */
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
-  const { $qxUtil: util } = useServices()
+  const { $qxSite: site, $qxUtil: util } = useServices()
   const data = ref<T>()
   const isLoaded = ref(false)
   const isLoading = ref(false)
-  const hasNothing = ref(false)
-  let newest = 0
+  const hasData = ref(false)
+  const latest = new Latest()
+  let isUnmounted = false
 
-  async function load(): Promise<void> {
-    const run = ++newest
+  async function load(): Promise<boolean> {
+    if (isUnmounted) return true
+    const isCurrent = latest.begin()
+    const siteId = site.getId()
     isLoading.value = true
-    const outcome = await read().then(
-      (found) => () => {
-        data.value = found
-        hasNothing.value = false
-      },
-      (error) => () => {
-        hasNothing.value ||= !isLoaded.value
+    try {
+      const result = await read()
+      if (isCurrent()) {
+        data.value = result
+        hasData.value = true
+      }
+      return true
+    } catch (error) {
+      // A logout fails the loads under way, shortly before their screens are unmounted.
+      if (isCurrent() && site.getId() === siteId) {
         util.showErrorModalDefault(error, options.failure ?? 'qx.core.errorloadingcontent')
-      },
-    )
-    if (run !== newest) return
-    outcome()
-    isLoading.value = false
-    isLoaded.value = true
+      }
+      return false
+    } finally {
+      if (isCurrent()) {
+        isLoading.value = false
+        isLoaded.value = true
+      }
+    }
   }
 
-  async function refresh(): Promise<void> {
-    await options.invalidate?.().catch(() => {})
-    await load()
+  async function refresh(): Promise<boolean> {
+    await options.invalidate?.().catch(ignore('invalidate the screen data'))
+    return load()
   }
 
-  async function retry(): Promise<void> {
+  function reload({ invalidate = false } = {}): Promise<boolean> {
+    latest.cancel()
     isLoaded.value = false
-    await load()
+    return invalidate ? refresh() : load()
   }
 
   void load()
-  // Nobody wants to hear of a screen that they have left.
-  onUnmounted(() => newest++)
+  onUnmounted(() => {
+    isUnmounted = true
+    latest.cancel()
+  })
 
   return {
     data,
-    /** The first reading is over, whatever came of it. */
+    /** False until the first load has settled, and during a `reload`. */
     isLoaded,
     isLoading,
-    /** Reads again what is known by now, such as after a change on the device. */
+    /** Loads again while the content stays visible, such as after a local change. */
     load,
-    /** Nothing before the first reading is over. */
+    /** Loads again behind the spinner of `QxLoading`, such as for another group or filter. */
+    reload,
+    /** For `QxPage`: invalidates, then loads. Undefined while the spinner shows. */
     refresh: computed(() => (isLoaded.value ? refresh : undefined)),
-    /** Reads again from the beginning, when nothing could be read so far. */
-    retry: computed(() => (hasNothing.value ? retry : undefined)),
+    /** For `QxLoading`: defined only when no load has succeeded so far. */
+    retry: computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined)),
   }
 }

@@ -16,7 +16,8 @@ const courses = defineComponent(() => {
   return () => h(QxPage, { title: 'Courses' }, () => ['Biology', 'Search'].map(row))
 })
 const biology = defineComponent(
-  () => () => h(QxPage, { title: 'Biology' }, () => h('button', 'Go')),
+  () => () =>
+    h(QxPage, { title: 'Biology' }, () => [h('button', 'Go'), h('p', { style: 'height: 5000px' })]),
 )
 const search = defineComponent(() => {
   useView().onEntered(() => document.querySelector('input')?.focus())
@@ -42,7 +43,7 @@ beforeEach(async () => {
 const heading = (name: string) => page.getByRole('heading', { name })
 const button = (name: string) => page.getByRole('button', { name })
 
-test('who uses the keyboard begins at the title, and is back at the row that they came from', async () => {
+test('the focus starts on the title and returns to the row that opened the screen', async () => {
   await expect.element(heading('Courses')).toHaveFocus()
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.element(heading('Biology')).toHaveFocus()
@@ -55,6 +56,17 @@ test('who uses the keyboard begins at the title, and is back at the row that the
 test('a screen that begins with a field keeps the focus there', async () => {
   await button('Search').click()
   await expect.element(heading('Search')).toBeVisible()
-  await new Promise((resolve) => setTimeout(resolve, 50))
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+  // The title would be focused in the frame after the screen was entered.
+  await new Promise(requestAnimationFrame)
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+test.each(['{PageDown}', '{ArrowDown}', ' '])('"%s" scrolls a newly opened screen', async (key) => {
+  await button('Biology').click()
+  await expect.element(heading('Biology')).toHaveFocus()
+  const top = () => button('Go').element().getBoundingClientRect().top
+  const before = top()
+  await userEvent.keyboard(key)
+  await expect.poll(top).toBeLessThan(before)
 })

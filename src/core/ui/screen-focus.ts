@@ -1,31 +1,43 @@
+import { onUnmounted } from 'vue'
 import { useView } from '@/kernel/navigation/view'
 
 /**
- * Whoever uses the keyboard, or hears the page, begins at a screen's title and goes on where they were
- * when they come back to it. A screen that gives the focus to a field of its own keeps it there.
+ * Focus management for keyboard and screen reader users: a new screen focuses its title, and going
+ * back restores the previous focus. A screen that focuses a field of its own keeps that focus.
  */
 export function useScreenFocus(findPage: () => HTMLElement | undefined) {
   const { visit, onEntered, onLeaving } = useView()
-  let left: HTMLElement | undefined
+  let lastFocused: HTMLElement | undefined
 
   onLeaving(() => {
-    left = findPage()?.contains(document.activeElement) ? findFocused() : undefined
+    lastFocused = findPage()?.contains(document.activeElement) ? findFocused() : undefined
   })
-  // The components of the library take the focus once they have been drawn.
-  onEntered(() => void requestAnimationFrame(enter))
+  // Ionic's components are focusable only after they have rendered.
+  onEntered(() => void requestAnimationFrame(restoreFocus))
 
-  function enter() {
+  function restoreFocus() {
     const page = findPage()
-    const used = document.activeElement?.closest<HTMLElement>('.ion-page') ?? null
-    const isUsed = used === page || (visit.beside && page?.contains(used))
-    // Who opens an item beside a list goes on in the list.
-    if (isUsed || visit.outer) return
-    const place = left?.isConnected ? left : page?.querySelector<HTMLElement>('ion-title')
-    place?.focus({ preventScroll: true })
+    const focusedPage = document.activeElement?.closest<HTMLElement>('.ion-page') ?? null
+    const hasFocus = focusedPage === page || (visit.beside && page?.contains(focusedPage))
+    // Opening an item in the detail pane leaves the focus in the list.
+    if (hasFocus || visit.outer) return
+    const target = lastFocused?.isConnected
+      ? lastFocused
+      : page?.querySelector<HTMLElement>('h1.qx-title')
+    target?.focus({ preventScroll: true })
   }
 }
 
-/** The element that has the focus, also when it is a part of a component of the library. */
+/** Adds the class `qx-tabbing` to the document once the user has pressed Tab. */
+export function useTabbingClass() {
+  const onKeydown = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab') document.documentElement.classList.add('qx-tabbing')
+  }
+  addEventListener('keydown', onKeydown)
+  onUnmounted(() => removeEventListener('keydown', onKeydown))
+}
+
+/** The focused element, looking into shadow roots. */
 function findFocused(): HTMLElement | undefined {
   let element = document.activeElement
   while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement

@@ -76,7 +76,7 @@ test('a stopwatch counts the time that has passed, stops after its end and start
   expect(await after(1000)).toEqual(['00:00:01', 1])
 })
 
-test('only the user marks what is theirs to mark, and a refusal is told', async () => {
+test('only manual completion can be toggled, and a refusal is shown', async () => {
   const completion = reactive({ cmid: 7, tracking: 2, state: 1 })
   const afterChange = vi.fn()
   const rowTapped = vi.fn()

@@ -11,20 +11,22 @@ interface Registration {
   handler?: ContentLinkHandler
 }
 
-/** Finds out what the application can do with a link, and in which accounts. */
+/** The registry of link handlers: finds the actions for a URL and the accounts they work in. */
 export class ContentLinksDelegate {
   readonly #registrations = new Map<string, Registration>()
 
   constructor(private readonly qx: Services) {}
 
-  /** Answers false, and keeps the first registration, when the name is taken. */
+  /** Returns false, and keeps the first registration, when the name is taken. */
   registerLinkHandler(
     name: string,
     handler: HandlerSource<ContentLinkHandler>,
     priority = 100,
   ): boolean {
     if (this.#registrations.has(name)) {
-      console.log(`$qxContentLinksDelegateProvider: Handler '${name}' already registered.`)
+      this.qx.$qxLog
+        .getInstance('$qxContentLinksDelegate')
+        .warn(`Handler '${name}' already registered.`)
       return false
     }
     this.#registrations.set(name, { source: handler, priority })
@@ -32,8 +34,8 @@ export class ContentLinksDelegate {
   }
 
   /**
-   * The actions of every handler that knows the link, the lowest priority number first. `username`
-   * leaves only the accounts of that user.
+   * The actions of all matching handlers, lowest priority number first. `username` restricts them
+   * to that user's accounts.
    */
   async getActionsFor(
     url: string | undefined,
@@ -44,11 +46,11 @@ export class ContentLinksDelegate {
     const siteIds = await this.qx.$qxSitesManager.getSiteIdsFromUrl(url, true, username)
     const params = extractUrlParams(url)
     const offers = [...this.#registrations.values()]
-      .map((registration) => ({ registration, handler: this.#make(registration) }))
+      .map((registration) => ({ registration, handler: this.#resolve(registration) }))
       .filter(({ handler }) => handler.handles(url))
       .map(async ({ registration, handler }) => ({
         priority: registration.priority,
-        actions: await this.#ask(handler, siteIds, url, params, courseId),
+        actions: await this.#actionsOf(handler, siteIds, url, params, courseId),
       }))
     const outcomes = await Promise.allSettled(offers)
     return outcomes
@@ -57,22 +59,22 @@ export class ContentLinksDelegate {
       .flatMap(({ actions }) => actions)
   }
 
-  /** The address of the site that a link belongs to, as the first handler that knows it says. */
+  /** The site URL of a link, according to the first handler that matches it. */
   getSiteUrl(url: string | undefined): string | undefined {
     if (!url) return undefined
     for (const registration of this.#registrations.values()) {
-      const siteUrl = this.#make(registration).getHandlerUrl(url)
+      const siteUrl = this.#resolve(registration).getHandlerUrl(url)
       if (siteUrl) return siteUrl
     }
     return undefined
   }
 
-  #make(registration: Registration): ContentLinkHandler {
+  #resolve(registration: Registration): ContentLinkHandler {
     registration.handler ??= resolveObject(this.qx, registration.source, true) as ContentLinkHandler
     return registration.handler
   }
 
-  async #ask(
+  async #actionsOf(
     handler: ContentLinkHandler,
     siteIds: string[],
     url: string,
@@ -83,7 +85,8 @@ export class ContentLinksDelegate {
       const { featureName } = handler
       const { $qxSitesManager: sites } = this.qx
       if (featureName && (await sites.isFeatureDisabled(featureName, siteId))) return false
-      return handler.isEnabled(siteId, url, params, courseId)
+      // A handler need not come from the factory, and may then lack the test.
+      return !handler.isEnabled || handler.isEnabled(siteId, url, params, courseId)
     }
     const enabled = await filterEnabledSites(siteIds, canAct, handler.checkAllSites)
     if (!enabled.length) return []

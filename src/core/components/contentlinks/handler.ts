@@ -1,24 +1,24 @@
 import { extractUrlParams } from '@/core/util/urls'
 
-/** The parameters of a link's address as they stand in it, neither decoded nor read. */
+/** A link's query parameters, as raw strings that are not URL-decoded. */
 export type LinkParams = ReturnType<typeof extractUrlParams>
 
 /** Something that the application can do with a link. */
 export interface LinkAction {
   /** Language key of the action's name. */
   message: string
-  /** The picture beside the name, as `IonIcon` takes it. */
+  /** An icon for `IonIcon`. */
   icon: string
-  /** The accounts in which it can be done, by site id. */
+  /** The ids of the sites in which the action is available. */
   sites: string[]
-  /** Does it in an account, without one in the current. */
+  /** Runs the action in a site, by default the current one. */
   action(siteId?: string): unknown
 }
 
-/** An action as handlers give it: name, picture and accounts have defaults. */
+/** An action as handlers return it: message, icon and sites have defaults. */
 export type OfferedAction = Pick<LinkAction, 'action'> & Partial<LinkAction>
 
-/** What a handler replaces of the base to do its own work. */
+/** The methods that a handler can override. */
 export interface LinkOperations {
   /** The actions for the accounts in which the handler is enabled. */
   getActions(
@@ -27,7 +27,7 @@ export interface LinkOperations {
     params: LinkParams,
     courseId?: number,
   ): OfferedAction[] | Promise<OfferedAction[]>
-  /** Whether the handler is asked at all. */
+  /** Whether the URL matches this handler. */
   handles(url: string): boolean
   /** The address of the site that a link belongs to. */
   getHandlerUrl(url: string): string | undefined
@@ -38,11 +38,11 @@ export interface LinkOperations {
 /** Recognises the links to one kind of page and says what to do with them. */
 export class ContentLinkHandler implements LinkOperations {
   constructor(
-    /** Found anywhere in the address. The part before it is the site's address. */
+    /** May match anywhere in the URL. What precedes the match is the site URL. */
     readonly pattern?: RegExp,
     /** Sites that switch this feature off are left out. */
     readonly featureName = '',
-    /** Asks every account; else the first one speaks for all. */
+    /** Checks every account; otherwise the first one's result applies to all. */
     readonly checkAllSites = false,
     operations: Partial<LinkOperations> = {},
   ) {
@@ -78,7 +78,7 @@ export class ContentLinkHandler implements LinkOperations {
  *   )
  */
 export class ContentLinkHandlerFactory {
-  /** A pattern that is a text is read as a regular expression. */
+  /** A string pattern is compiled as a regular expression. */
   createChild(
     pattern?: RegExp | string,
     featureName?: string,

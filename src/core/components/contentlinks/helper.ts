@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Params } from '@/kernel/navigation/states'
 import { filterEnabledSites } from '@/core/util/promises'
@@ -10,9 +11,9 @@ import type {
 } from './handler'
 import { confirmOtherSite, openLaunchLink, readLaunchLink } from './launch-link'
 
-/** What the makers of module links ask of an activity's main service. */
+/** What the module link handlers need from an activity's main service. */
 export interface ModuleService {
-  /** Whether the activity can work in a site; without it, it can. */
+  /** Whether the activity is available in a site; assumed when the method is missing. */
   isPluginEnabled?(siteId?: string): unknown
 }
 
@@ -70,7 +71,7 @@ export class ContentLinksHelper {
     )
   }
 
-  /** Without its course an activity can be found only in sites that look it up. */
+  /** Without a course id, the site must be able to look a module up by its id alone. */
   async isModuleIndexEnabled(
     service: ModuleService,
     siteId?: string,
@@ -107,8 +108,8 @@ export class ContentLinksHelper {
         } else if (gotoReview) {
           gotoReview(url, params, findCourse(params, courseId), siteId)
         } else await site.openInBrowserWithAutoLogin(url)
-      } catch {
-        // The site is gone, and its link with it.
+      } catch (error) {
+        ignore('open the grade link')(error)
       } finally {
         loading.dismiss()
       }
@@ -133,27 +134,27 @@ export class ContentLinksHelper {
     return this.qx.$qxNavigation.go('qx_contentlinks.choosesite', { url }, { root: true })
   }
 
-  /** Answers false when the application can do nothing with the link; callers then open a browser. */
+  /** Resolves to false when no handler takes the link; callers then open a browser. */
   async handleLink(url: string, username?: string): Promise<boolean> {
     const { $qxContentLinksDelegate: links, $qxSitesManager: sites } = this.qx
     const actions = await links.getActionsFor(url, undefined, username).catch(() => [])
     const action = this.getFirstValidAction(actions)
     if (!action) return false
     const current = sites.getCurrentSite()?.getId()
-    const isAtHome = !current || (action.sites.length === 1 && action.sites[0] === current)
-    void this.#run(action, url, isAtHome)
+    const staysInAccount = !current || (action.sites.length === 1 && action.sites[0] === current)
+    void this.#run(action, url, staysInAccount)
     return true
   }
 
-  /** Takes the addresses that open the application for a link; answers whether this is one. */
+  /** Handles a launch URL of the custom scheme. Returns whether it was a content link. */
   handleCustomUrl(launchUrl: string): boolean {
     const link = readLaunchLink(launchUrl, this.qx.qxCoreConfigConstants.customurlscheme)
     if (link) void openLaunchLink(this.qx, link)
     return !!link
   }
 
-  async #run(action: LinkAction, url: string, isAtHome: boolean): Promise<void> {
-    if (!isAtHome && !(await confirmOtherSite(this.qx))) return
+  async #run(action: LinkAction, url: string, staysInAccount: boolean): Promise<void> {
+    if (!staysInAccount && !(await confirmOtherSite(this.qx))) return
     try {
       await (action.sites.length === 1 ? action.action(action.sites[0]) : this.goToChooseSite(url))
     } catch (error) {
@@ -180,16 +181,18 @@ export class ContentLinksHelper {
     )
   }
 
-  /** A failure has been shown by the time it comes back. */
+  /** `navigateToModule` shows its own errors. */
   async #openModule(params: LinkParams, siteId?: string, courseId?: number): Promise<void> {
     const courses = this.qx.$qxAddonManager.get<CourseNavigator>('$qxCourseHelper')
     const moduleId = parseInt(params.id, 10)
-    await courses?.navigateToModule(moduleId, siteId, findCourse(params, courseId)).catch(() => {})
+    await courses
+      ?.navigateToModule(moduleId, siteId, findCourse(params, courseId))
+      .catch(ignore('open the module'))
   }
 }
 
-/** The course that a module link belongs to: where it was met, or the one that it names. */
-function findCourse(params: LinkParams, courseId?: number): number | undefined {
+/** The course in which the link was found, or else the one in its query. */
+export function findCourse(params: LinkParams, courseId?: number): number | undefined {
   return courseId || parseInt(params.courseid || params.cid, 10) || undefined
 }
 

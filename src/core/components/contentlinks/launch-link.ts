@@ -1,10 +1,11 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreNoSiteId } from '@/core/constants'
 import { getUsernameFromUrl } from '@/core/text/addresses'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { promiseWorks } from '@/core/util/promises'
 
-/** A page of a site that was asked for from outside the application. */
+/** A deep link to a page of a site. */
 export interface LaunchLink {
   url: string
   /** Whose account to use, when the link names somebody. */
@@ -12,8 +13,8 @@ export interface LaunchLink {
 }
 
 /**
- * Reads an address such as "variruzududa://link=https://user@school.example/course/view.php?id=5";
- * nothing when it is none of the application's links.
+ * Parses a URL such as "variruzududa://link=https://user@school.example/course/view.php?id=5".
+ * Returns undefined for any other kind of URL.
  */
 export function readLaunchLink(launchUrl: string, scheme: string): LaunchLink | undefined {
   if (!launchUrl.includes(`${scheme}://link`)) return undefined
@@ -30,8 +31,8 @@ export async function openLaunchLink(qx: Services, { url, username }: LaunchLink
     await qx.$qxApp.ready()
     if ((await sites.getSiteIdsFromUrl(url, false, username)).length) {
       loading.dismiss()
-      const isTaken = await qx.$qxContentLinksHelper.handleLink(url, username)
-      if (!isTaken) util.showErrorModal('qx.contentlinks.errornoactions', true)
+      const isHandled = await qx.$qxContentLinksHelper.handleLink(url, username)
+      if (!isHandled) util.showErrorModal('qx.contentlinks.errornoactions', true)
       return
     }
     const siteUrl = links.getSiteUrl(url)
@@ -59,7 +60,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
       if (!(await qx.$qxNavigation.mayLeave())) return
       const reloads = qx.$qxAddonManager.hasRemoteAddonsLoaded() > 0
       if (reloads) qx.$qxApp.storeRedirect(qxCoreNoSiteId, 'qx_login.credentials', params)
-      await sites.logout().catch(() => {})
+      await sites.logout().catch(ignore('store the logout'))
       if (reloads) return
     }
   }

@@ -6,7 +6,7 @@ import type { LinkOperations } from './handler'
 
 const url = 'https://school.example/mod/quiz/view.php?id=5&courseid=7'
 
-/** The application with some stored accounts that a link belongs to. */
+/** Boots the application with stored accounts that match the link. */
 function start({ siteIds = ['a', 'b'], disabledIn = '', current = '' } = {}) {
   const sites = {
     getCurrentSite: () => (current ? { getId: () => current } : undefined),
@@ -45,6 +45,12 @@ const actionsOf = async (qx: Services) =>
     sites.join(),
   ])
 
+test('a handler without isEnabled is enabled', async () => {
+  const qx = start()
+  register(qx, 'plain', { isEnabled: undefined })
+  expect(await actionsOf(qx)).toEqual([['plain', 'a,b']])
+})
+
 test('a link is offered by every handler that can, the lowest priority number first', async () => {
   const qx = start({ disabledIn: 'a' })
   register(qx, 'first account speaks for all')
@@ -72,7 +78,8 @@ test('a link to another account asks before it leaves the current one', async ()
       .spyOn(qx.$qxUtil, 'showConfirm')
       .mockImplementation(() => (isAgreed ? Promise.resolve() : Promise.reject()))
     expect(await qx.$qxContentLinksHelper.handleLink(url)).toBe(true)
-    await new Promise((resolve) => setTimeout(resolve))
+    // handleLink does not wait for the action; a second lookup takes longer than the first's rest.
+    await actionsOf(qx)
     return [ask.mock.calls.length, ...action.mock.calls.flat()]
   }
   expect(await open('', false)).toEqual([0, 'a'])
@@ -91,6 +98,6 @@ test.each([
   ],
   ['kelvra://link=https://school.example/?to=a@b', { url: 'https://school.example/?to=a@b' }],
   ['kelvra://link=https://school.example/100%', { url: 'https://school.example/100%' }],
-])('%s is read as a link', (launchUrl, link) => {
+])('parses the launch URL %s', (launchUrl, link) => {
   expect(readLaunchLink(launchUrl, 'kelvra')).toEqual(link)
 })

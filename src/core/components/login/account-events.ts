@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreEventPasswordChangeForced,
@@ -12,21 +13,23 @@ import { promiseWorks } from '@/core/util/promises'
 
 type Expiry = EventMap[typeof qxCoreEventSessionExpired]
 
-/** Milliseconds for which a warning of a site check stays. */
+/** Milliseconds for which a site check's warning is shown. */
 export const warningTime = 4000
 
-/** Does what a site wants of its user before it goes on working with the application. */
+/**
+ * Handles what blocks an account: an expired token, a forced password change, an incomplete
+ * profile, an unaccepted policy.
+ */
 export class AccountEvents {
   /** A browser was opened for the user and is not known to be closed. */
   isWaitingForBrowser = false
 
-  /** The accounts whose sign-in is being renewed. */
+  /** The ids of the sites whose token is being renewed. */
   readonly #renewing = new Set<string>()
   #isNoticeShown = false
 
   constructor(private readonly qx: Services) {}
 
-  /** Whether an account's sign-in is being renewed at this moment. */
   get isRenewing(): boolean {
     return this.#renewing.size > 0
   }
@@ -50,7 +53,7 @@ export class AccountEvents {
     events.on(qxCoreEventSitePolicyNotAgreed, (siteId) => this.#showPolicy(siteId))
   }
 
-  /** Many calls can find out at once that a token is no longer good; the user is asked once. */
+  /** Concurrent requests all report the expired token; the user is asked only once. */
   async #renewSignIn(expiry: Expiry): Promise<void> {
     const { $qxSitesManager: sites } = this.qx
     const site = sites.getCurrentSite()
@@ -62,17 +65,17 @@ export class AccountEvents {
     try {
       await this.qx.$qxApp.ready()
       const check = await sites.checkSite(site.getURL()).catch((error: unknown) => {
-        if (sites.isCurrentSite(siteId)) this.#giveUp(site, error)
+        if (sites.isCurrentSite(siteId)) this.#onSiteUnreachable(site, error)
       })
-      const isOvertaken = !sites.isCurrentSite(siteId) || site.getToken() !== token
-      if (check && !isOvertaken) await this.#askForSignIn(site, check, expiry)
+      const isSuperseded = !sites.isCurrentSite(siteId) || site.getToken() !== token
+      if (check && !isSuperseded) await this.#askForSignIn(site, check, expiry)
     } finally {
       this.#renewing.delete(siteId)
     }
   }
 
-  /** Without a connection an account works on with what the device holds, unless it was closed. */
-  #giveUp(site: Site, error: unknown) {
+  /** Offline, an account goes on working from the cache, unless it is logged out. */
+  #onSiteUnreachable(site: Site, error: unknown) {
     if (!site.isLoggedOut()) return
     this.qx.$qxUtil.showErrorModalDefault(error, 'qx.core.networkerrormsg', true)
     void this.qx.$qxLoginHelper.logoutToSites()
@@ -94,7 +97,7 @@ export class AccountEvents {
       statename,
       stateparams,
     }
-    // What the user was doing stays below, with everything they typed.
+    // Keep the interrupted screen mounted below, with its unsaved input.
     const isInterrupted = !statename && !!current?.startsWith('site.')
     await navigation.go('qx_login.reconnect', params, { root: !isInterrupted })
   }
@@ -108,7 +111,7 @@ export class AccountEvents {
       const isAgreed = await promiseWorks(
         util.showConfirm(language.instant(`qx.login.${question}`)),
       )
-      // Nobody loses what they are writing by saying no; the next call asks again.
+      // Declining must not discard unsaved work; the next request asks again.
       if (!isAgreed) return login.hasOpenWork() ? undefined : login.logoutToSites()
     }
     this.isWaitingForBrowser = true
@@ -123,7 +126,7 @@ export class AccountEvents {
     if (this.#isNoticeShown || this.isWaitingForBrowser) return
     this.#isNoticeShown = true
     try {
-      site.invalidateWsCache().catch(() => {})
+      site.invalidateWsCache().catch(ignore('invalidate the cache'))
       const message = [notice, 'qx.core.redirectingtosite'].map((key) => language.instant(key))
       await site.openInAppWithAutoLogin(site.getURL() + path, undefined, message.join('<br>'))
       this.isWaitingForBrowser = true
@@ -138,7 +141,7 @@ export class AccountEvents {
     if (!site || !sites.isCurrentSite(siteId)) return
     if (!site.wsAvailable('core_user_agree_site_policy')) return
     if (navigation.current?.name === 'qx_login.sitepolicy') return
-    // Open work stays below, to be sent once the user has agreed.
+    // Keep screens with unsaved work mounted, so that it can be sent after accepting.
     const root = !login.hasOpenWork()
     void navigation.go('qx_login.sitepolicy', { siteid: site.getId() }, { root })
   }

@@ -14,6 +14,6 @@ test.each([
   expect(chooseSignInAddress(found, known)).toBe(isTaken ? found : known)
 })
 
-test('a site without a secure connection can get one', () => {
+test('an upgrade from http to https is accepted', () => {
   expect(chooseSignInAddress(known, 'http://school.org/kelvra')).toBe(known)
 })

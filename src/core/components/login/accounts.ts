@@ -1,7 +1,7 @@
 import type { SiteSummary } from '@/core/sites/manager'
 import { isSameSite } from '@/core/util/urls'
 
-/** By address, whatever its protocol, and on one site by the people's names. */
+/** Sorts by site URL, ignoring the protocol, and then by name. */
 export function sortAccounts<A extends Pick<SiteSummary, 'siteurl' | 'fullname'>>(
   accounts: A[],
 ): A[] {
@@ -17,8 +17,8 @@ export function withoutProtocol(siteUrl: string): string {
 }
 
 /**
- * Where the password of an account may go: to the address that was found for its site, or else to the
- * one that the account has. Links, too, can open the screen that asks for it, and name any address.
+ * The URL to send an account's password to: `found` only if it is the same site and no downgrade to
+ * http. A crafted link can open the reconnect screen with any URL.
  */
 export function chooseSignInAddress(found: string, known: string): string {
   const isLessSecure = known.startsWith('https:') && !found.startsWith('https:')

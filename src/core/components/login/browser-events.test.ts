@@ -14,7 +14,7 @@ beforeEach(async () => {
 
 afterEach(() => forgetSites(qx))
 
-/** Begins a browser login and has the site answer for a user. */
+/** Starts an SSO login and delivers the site's callback for a user. */
 async function signInByBrowser(username: string, site: PracticeSite = practiceSite) {
   const launched = new URL(qx.$qxLoginHelper.prepareForSSOLogin(site.url))
   const { token, privatetoken } = await site.signIn(username)
@@ -28,10 +28,10 @@ async function signInByBrowser(username: string, site: PracticeSite = practiceSi
 const current = () => qx.$qxSitesManager.getCurrentSite()
 const errors = () => qx.$qxOverlays.popups.map(({ content }) => content.body)
 
-test('a site that answers in the browser signs its user in, and renews the token later', async () => {
+test('an SSO callback signs the user in, and a later one renews the token', async () => {
   const token = await signInByBrowser('student')
   expect(current()?.getToken()).toBe(token)
-  expect(qx.$qxNavigation.current?.name).toBe('site.welcome')
+  expect(qx.$qxNavigation.current?.name).toBe('site.myoverview')
 
   await practiceSite.expireTokens()
   const renewed = await signInByBrowser('student')
@@ -47,7 +47,7 @@ test('the token of another person is never stored in the signed-in account', asy
   expect(current()?.getToken()).toBe(token)
 })
 
-test('an answer of another site changes over to a new account there', async () => {
+test('a callback from another site switches to a new account', async () => {
   await signInByBrowser('student')
   const academy = await openPracticeSite('academy')
   await signInByBrowser('teacher', academy)
@@ -55,7 +55,7 @@ test('an answer of another site changes over to a new account there', async () =
   expect(await qx.$qxSitesManager.getSites()).toHaveLength(2)
 })
 
-test('an answer that was not asked for changes nothing', async () => {
+test('an unsolicited callback changes nothing', async () => {
   const { token } = await practiceSite.signIn()
   const answer = btoa(`${md5(practiceSite.url)}:::${token}`)
   qx.$qxURLDelegate.notify(`variruzududa://token=${answer}`)

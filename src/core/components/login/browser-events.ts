@@ -7,15 +7,15 @@ import {
 import type { AccountEvents } from './account-events'
 import type { BrowserLogin } from './browser-login'
 
-/** Milliseconds that a browser's answer may take after the user has come back. */
-const answerTime = 1000
+/** Milliseconds to wait for the SSO callback after the application resumes. */
+const callbackTimeout = 1000
 
-/** What a phone's in-app browser shows itself, besides pages of the web. */
+/** Schemes that the mobile in-app browser handles itself, besides http and https. */
 const localSchemes = ['file', 'cdvfile']
 
-/** Takes back what a browser that was opened for signing in has to say. */
+/** Handles the SSO callback and the events of the in-app browser. */
 export class BrowserEvents {
-  /** The page that a phone's in-app browser showed last. */
+  /** The URL that the mobile in-app browser loaded last. */
   #lastUrl = ''
 
   constructor(
@@ -25,19 +25,19 @@ export class BrowserEvents {
 
   listen() {
     const { $qxEvents: events, $qxHost: host, $qxURLDelegate: launches } = this.qx
-    launches.register('qxLoginSSO', (url) => this.#takeAnswer(url))
-    events.on(qxCoreEventInAppBrowserLoadStart, ({ url }) => this.#followPage(url))
+    launches.register('qxLoginSSO', (url) => this.#handleCallback(url))
+    events.on(qxCoreEventInAppBrowserLoadStart, ({ url }) => this.#onLoadStart(url))
     events.on(qxCoreEventInAppBrowserExit, () => {
       this.#lastUrl = ''
       this.#endWait()
     })
-    const resume = () => void setTimeout(() => this.#endWait(), answerTime)
+    const resume = () => void setTimeout(() => this.#endWait(), callbackTimeout)
     host.on('resume', resume)
     document.addEventListener('resume', resume)
   }
 
-  /** Claims the addresses with which a site's login page opens the application. */
-  #takeAnswer(url: string): boolean {
+  /** Handles an SSO callback URL. Returns whether the URL was one. */
+  #handleCallback(url: string): boolean {
     const { $qxApp: app, $qxLog: log, $qxUtil: util } = this.qx
     const start = `${this.qx.qxCoreConfigConstants.customurlscheme}://token=`
     if (!url.includes(start)) return false
@@ -61,7 +61,7 @@ export class BrowserEvents {
       const back = await login.validateBrowserSSOLogin(answer)
       const { siteurl, token, privateToken } = back
       const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
-      await this.#goOn(siteId, back)
+      await this.#continueAfterLogin(siteId, back)
     } catch (error) {
       if (error && typeof error === 'string') util.showErrorModal(error)
     } finally {
@@ -70,7 +70,10 @@ export class BrowserEvents {
     }
   }
 
-  async #goOn(siteId: string, { statename, stateparams }: BrowserLogin): Promise<void> {
+  async #continueAfterLogin(
+    siteId: string,
+    { statename, stateparams }: BrowserLogin,
+  ): Promise<void> {
     if (this.qx.$qxSitesManager.isCurrentSite(siteId)) {
       await this.qx.$qxLoginHelper.returnToSite(statename, stateparams)
     } else {
@@ -79,9 +82,9 @@ export class BrowserEvents {
     }
   }
 
-  #followPage(url: string) {
+  #onLoadStart(url: string) {
     const { $qxApp: app, $qxUtil: util } = this.qx
-    if (this.#takeAnswer(url)) return util.closeInAppBrowser()
+    if (this.#handleCallback(url)) return util.closeInAppBrowser()
     if (!app.isDevice() || !navigator.userAgent.includes('Android')) return
     const scheme = getUrlProtocol(url.replace(/^https?:\/\//, ''))
     if (!scheme || localSchemes.includes(scheme)) {
@@ -94,7 +97,7 @@ export class BrowserEvents {
     else util.closeInAppBrowser()
   }
 
-  /** A user who came back without signing in leaves an account that demands it. */
+  /** Leaves a logged-out account when the user returns from the browser without logging in. */
   #endWait() {
     const { $qxApp: app, $qxLoginHelper: login, $qxNavigation: navigation, $qxSite: site } = this.qx
     this.account.isWaitingForBrowser = false

@@ -10,7 +10,7 @@ const launch: LaunchData = {
 }
 const sign = (siteUrl: string, passport = launch.passport) => md5(siteUrl + passport)
 
-test('an answer counts only when the site signed it for this login', () => {
+test('a callback is valid only with the signature for this login', () => {
   const { statename, stateparams } = launch
   const target = { statename, stateparams }
   expect(checkAnswer(`${sign('https://school.example')}:::t1:::p1`, launch)).toEqual({

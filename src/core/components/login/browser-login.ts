@@ -1,17 +1,17 @@
 import { md5 } from 'js-md5'
 import type { Params } from '@/kernel/navigation/states'
 
-/** A browser login under way, as the settings keep it until the browser answers. */
+/** A pending SSO login, stored in the settings until its callback arrives. */
 export interface LaunchData {
   siteurl: string
-  /** Known to this application and the site alone; the site signs its answer with it. */
+  /** A nonce shared with the site, which signs its callback with it. */
   passport: string
   /** The screen to open once signed in; empty for the site's first one. */
   statename: string
   stateparams: Params
 }
 
-/** A browser login that came back. */
+/** A completed SSO login. */
 export interface BrowserLogin extends Omit<LaunchData, 'passport'> {
   token: string
   privateToken?: string
@@ -31,8 +31,8 @@ export function launchAddress(
 }
 
 /**
- * Reads what the site's login page hands back: signature, token and private token. Nothing when it
- * was not signed for this login; a site may know itself under the other protocol.
+ * Parses the SSO callback (signature, token, private token). Returns undefined when the signature
+ * does not match this login, under either http or https.
  */
 export function checkAnswer(answer: string, launch: LaunchData): BrowserLogin | undefined {
   const [signature, token, privateToken] = answer.split(':::')

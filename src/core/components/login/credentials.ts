@@ -1,4 +1,5 @@
 import { computed, reactive, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
 import type { View } from '@/kernel/navigation/view'
 import type { Services } from '@/kernel/services'
 import type { PublicConfig } from '@/core/sites/types'
@@ -14,7 +15,7 @@ export interface CredentialsParams {
   siteconfig?: PublicConfig
 }
 
-/** Signs a new account in: what the credentials screen knows and does. */
+/** The state and actions of the credentials screen. */
 export function useCredentials(qx: Services, view: View<CredentialsParams>) {
   const { $qxEvents: events, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = qx
   const { siteurl, username = '', urltoopen, siteconfig } = view.params
@@ -24,24 +25,24 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
     siteurl,
     username,
     password: '',
-    /** Whether the site is known to be one where people can sign in. */
+    /** Whether the site check has succeeded. */
     isChecked: !login.isFixedUrlSet(),
-    /** People sign in on the site's own page. */
+    /** Whether the site uses SSO. */
     usesBrowser: false,
   })
   let siteId: string | undefined
   let isAnnounced = false
-  let isGone = false
+  let isDestroyed = false
   let running: Promise<void> | undefined
 
   function apply(known: PublicConfig | undefined) {
     config.value = known
-    if (!known || isAnnounced || isGone) return
+    if (!known || isAnnounced || isDestroyed) return
     isAnnounced = true
     events.trigger(qxCoreLoginSiteCheckedEvent, { config: known })
   }
 
-  /** Finds out how people sign in; opens the site's own page where that is the way. */
+  /** Checks the site's login type, and opens the browser for SSO. */
   function checkSite(): Promise<void> {
     running ??= check().finally(() => (running = undefined))
     return running
@@ -55,7 +56,7 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
     state.usesBrowser = login.isSSOLoginNeeded(found.code)
     apply(found.config)
     if (found.warning) util.showErrorModal(found.warning, true, warningTime)
-    if (!state.usesBrowser || isGone || qx.$qxApp.isSSOAuthenticationOngoing()) return
+    if (!state.usesBrowser || isDestroyed || qx.$qxApp.isSSOAuthenticationOngoing()) return
     const { code, service } = found
     void login.confirmAndOpenBrowserForSSOLogin(
       found.siteurl,
@@ -88,13 +89,14 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
       const action = helper.getFirstValidAction(actions)
       await action?.action(action.sites[0])
       return !!action
-    } catch {
+    } catch (error) {
+      ignore('open the link after the login')(error)
       return false
     }
   }
 
   view.onDestroyed(() => {
-    isGone = true
+    isDestroyed = true
     events.trigger(qxCoreLoginSiteUncheckedEvent, { siteid: siteId, config: config.value })
   })
   apply(siteconfig)

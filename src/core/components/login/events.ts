@@ -1,8 +1,8 @@
 import type { PublicConfig } from '@/core/sites/types'
 
-/** A sign-in screen knows what its site tells everybody, such as the address of its style sheet. */
+/** A login screen has the site's public config, which includes the URL of its style sheet. */
 export const qxCoreLoginSiteCheckedEvent = 'qx_login_site_checked'
-/** That screen is gone; `siteid` names the account that was added, if one was. */
+/** That screen has closed; `siteid` is the account that was added, if any. */
 export const qxCoreLoginSiteUncheckedEvent = 'qx_login_site_unchecked'
 
 declare module '@/core/events' {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { bootForTest } from '@/testing/boot'
-import { judgeChange, replaceMissing } from './guard'
+import { judgeChange } from './guard'
 
 test.each([
   // state, ready, signed in, verdict
@@ -17,14 +16,4 @@ test.each([
   ['site.qx_courses', true, true, 'pass'],
 ] as const)('%s (ready: %s, signed in: %s): %s', (state, isReady, isSignedIn, verdict) => {
   expect(judgeChange(state, { isReady, isSignedIn })).toBe(verdict)
-})
-
-test('a plain page stands in for a screen of the site until a feature brings that', () => {
-  const qx = bootForTest()
-  const guard = replaceMissing(qx)
-  const change = { state: 'site.pond', params: { depth: 2 }, root: true }
-  expect(guard(change)).toEqual({ state: 'site.welcome', params: {}, root: true })
-  const screen = async () => ({ default: {} })
-  qx.$qxNavigation.states.add({ name: 'site.pond', path: '/pond', screen })
-  expect(guard(change)).toBeUndefined()
 })

@@ -1,13 +1,10 @@
 import type { Services } from '@/kernel/services'
 import type { Change, Guard } from '@/kernel/navigation/navigation'
 
-/** Sign-in screens that belong to an account which is signed in. */
+/** Login states that need a current site. */
 const screensOfAccounts = ['qx_login.reconnect', 'qx_login.sitepolicy']
 
-/**
- * What becomes of a change to a screen: it passes, or the start screen or the site's first page
- * opens in its place.
- */
+/** Whether a navigation passes, or is redirected to the start screen or the site's initial page. */
 export function judgeChange(
   state: string,
   { isReady, isSignedIn }: { isReady: boolean; isSignedIn: boolean },
@@ -21,7 +18,7 @@ export function judgeChange(
 
 const startScreen: Change = { state: 'qx_login.init', root: true }
 
-/** Keeps every change of screen in line with who is signed in. */
+/** The route guard for authentication. */
 export function makeGuard(qx: Services): Guard {
   return ({ state }) => {
     const isReady = qx.$qxApp.isReady()
@@ -36,18 +33,5 @@ export function makeGuard(qx: Services): Guard {
       log.warn(`Forbidding state change to '${state}'. App is not ready yet.`)
     }
     return startScreen
-  }
-}
-
-/**
- * Shows a plain page in place of a site's screens that the application does not have, such as one of
- * an add-on that the site no longer brings.
- */
-export function replaceMissing(qx: Services): Guard {
-  return (change) => {
-    const { state } = change
-    if (!state.startsWith('site.') || qx.$qxNavigation.states.get(state)?.screen) return undefined
-    qx.$qxLog.getInstance('qxLogin').warn(`State doesn't exist: ${state}`)
-    return { ...change, state: 'site.welcome', params: {} }
   }
 }

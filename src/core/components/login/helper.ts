@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { GoOptions } from '@/kernel/navigation/navigation'
 import type { Params } from '@/kernel/navigation/states'
@@ -17,17 +18,18 @@ import {
   type BrowserLogin,
   type LaunchData,
 } from './browser-login'
-import { chooseInitialPage, profileState } from './initial-page'
+import { qxUserProfileState } from '../user/constants'
+import { chooseInitialPage } from './initial-page'
 import type { SignupProfileField } from './wire'
 
-/** Login types of a site: its login page in the system's browser, or in the in-app browser. */
+/** A site's SSO login types: in the system browser, or in the in-app browser. */
 export const qxLoginSSOCode = 2
 export const qxLoginSSOInAppCode = 3
 
-/** Milliseconds for which the first page waits to hear whether the site has a home page to show. */
-const siteHomePatience = 3000
+/** Milliseconds to wait for the site home check before choosing another initial page. */
+const siteHomeTimeout = 3000
 
-/** The setting that remembers a browser login under way. */
+/** The setting that stores a pending SSO login. */
 export const qxLoginLaunchData = 'qxLoginLaunchData'
 
 export interface SignupCategory {
@@ -50,11 +52,11 @@ interface CourseList {
   isMyCoursesDisabledInSite(): boolean
 }
 
-/** What the sign-in screens, links and notifications share about signing in. */
+/** Login logic shared by the sign-in screens, links and notifications. */
 export class LoginHelper {
   constructor(private readonly qx: Services) {}
 
-  /** Remembers a new browser login and answers the address that starts it. */
+  /** Stores a new SSO login as pending and returns its launch URL. */
   prepareForSSOLogin(
     siteUrl: string,
     service?: string,
@@ -70,7 +72,7 @@ export class LoginHelper {
       statename: stateName,
       stateparams: stateParams,
     }
-    this.qx.$qxConfig.set(qxLoginLaunchData, launch).catch(() => {})
+    this.qx.$qxConfig.set(qxLoginLaunchData, launch).catch(ignore('store the pending SSO login'))
     return launchAddress(launchUrl || `${siteUrl}/local/mobile/launch.php`, {
       service: service || wsextservice,
       passport,
@@ -107,7 +109,7 @@ export class LoginHelper {
     this.openBrowserForSSOLogin(siteUrl, typeOfLogin, service, launchUrl)
   }
 
-  /** Answers false when the provider has no address to open. */
+  /** Returns false when the provider's URL has no id. */
   openBrowserForOAuthLogin(
     siteUrl: string,
     provider: IdentityProvider | undefined,
@@ -121,7 +123,7 @@ export class LoginHelper {
     const service = this.qx.$qxSitesManager.determineService(siteUrl)
     const launch = this.prepareForSSOLogin(siteUrl, service, launchPage, stateName, stateParams)
     const url = `${launch}&oauthsso=${id}`
-    if (this.#usesWindowsOfItsOwn()) this.qx.$qxUtil.openInApp(url)
+    if (this.#needsEmbeddedBrowser()) this.qx.$qxUtil.openInApp(url)
     else this.#openBrowserAndClose(url)
     return true
   }
@@ -131,7 +133,7 @@ export class LoginHelper {
   }
 
   isSSOEmbeddedBrowser(code: number | string): boolean {
-    return this.#usesWindowsOfItsOwn() || Number(code) === qxLoginSSOInAppCode
+    return this.#needsEmbeddedBrowser() || Number(code) === qxLoginSSOInAppCode
   }
 
   shouldShowSSOConfirm(code: number | string): boolean {
@@ -139,18 +141,17 @@ export class LoginHelper {
     return !this.isSSOEmbeddedBrowser(code) && !isSwitchedOn(skipssoconfirmation)
   }
 
-  /** Checks what the browser handed back. Every login that was begun can come back once. */
+  /** Validates the SSO callback against the pending login, which can be used only once. */
   async validateBrowserSSOLogin(answer: string): Promise<BrowserLogin> {
     const launch = await this.qx.$qxConfig.get<LaunchData>(qxLoginLaunchData)
-    this.qx.$qxConfig.delete(qxLoginLaunchData).catch(() => {})
+    this.qx.$qxConfig.delete(qxLoginLaunchData).catch(ignore('delete the pending SSO login'))
     const login = checkAnswer(answer, launch)
     return login ?? this.qx.$qxLang.translateAndReject('qx.core.unexpectederror')
   }
 
   /**
-   * Uses the token of a browser login: renews that of the signed-in account when it is the same
-   * user on the same site, else adds the account. Answers the account's site id; another account
-   * stays signed in until the caller changes over.
+   * Applies the token of an SSO login: renews the current account's token for the same site, or
+   * else adds an account. Resolves to its site id; switching to it is up to the caller.
    */
   async handleSSOLoginAuthentication(
     siteUrl: string,
@@ -170,7 +171,9 @@ export class LoginHelper {
       : this.qx.$qxLang.translateAndReject('qx.login.errorupdatesite')
   }
 
-  /** Gives an account a new token. Answers false when it is another user's or cannot be stored. */
+  /**
+   * Replaces an account's token. Resolves to false when it is another user's or cannot be stored.
+   */
   async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<boolean> {
     const { $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
     const { userid } = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
@@ -178,11 +181,11 @@ export class LoginHelper {
     const siteId = account.getId()
     const storing = sites.updateSiteTokenBySiteId(siteId, token, privatetoken, siteurl)
     if (!(await promiseWorks(storing))) return false
-    sites.updateSiteInfo(siteId).catch(() => {})
+    sites.updateSiteInfo(siteId).catch(ignore('update the site info'))
     return true
   }
 
-  /** The providers that the site itself runs. */
+  /** The identity providers whose URL is the site's own OAuth 2 endpoint. */
   getValidIdentityProviders(config: PublicConfig | undefined): IdentityProvider[] {
     const { wwwroot = '', httpswwwroot = '' } = config ?? {}
     const roots = [wwwroot, httpswwwroot].map((root) => concatenatePaths(root, 'auth/oauth2/'))
@@ -191,23 +194,25 @@ export class LoginHelper {
     )
   }
 
-  /** Opens the first page of the signed-in site, leaving no way back. */
+  /** Opens the current site's initial page, clearing the history. */
   async goToSiteInitialPage(): Promise<boolean> {
-    const chosen = await this.#findInitialPage()
-    const state = this.qx.$qxNavigation.states.get(chosen) ? chosen : 'site.welcome'
-    const params = state === profileState ? { userid: this.qx.$qxSite.getUserId() } : {}
-    return this.qx.$qxNavigation.go(state, params, { root: true })
-  }
-
-  /** Opens a screen of the signed-in site, its first page when none is named; leaves no way back. */
-  openState(state: string, params: Params = {}): Promise<boolean> {
-    if (!state) return this.goToSiteInitialPage()
+    const state = await this.#findInitialPage()
+    const params = state === qxUserProfileState ? { userid: this.qx.$qxSite.getUserId() } : {}
     return this.qx.$qxNavigation.go(state, params, { root: true })
   }
 
   /**
-   * Signs a stored account in and opens a screen of it. One that asks for a new sign-in opens the
-   * screen afterwards. Fails when the account cannot be loaded.
+   * Opens a state of the current site, clearing the history. The initial page stands in when none is
+   * named or the state is unknown, such as that of a removed remote add-on.
+   */
+  openState(state: string, params: Params = {}): Promise<boolean> {
+    if (!this.qx.$qxNavigation.states.get(state)?.screen) return this.goToSiteInitialPage()
+    return this.qx.$qxNavigation.go(state, params, { root: true })
+  }
+
+  /**
+   * Loads a stored account and opens a state in it, after a new login if the account needs one.
+   * Rejects when the account cannot be loaded.
    */
   async openInAccount(siteId: string, state: string, params?: Params): Promise<void> {
     if (siteId !== qxCoreNoSiteId) {
@@ -228,7 +233,9 @@ export class LoginHelper {
     return !!this.qx.qxCoreConfigConstants.siteurl
   }
 
-  /** Whether the current site asks for a new sign-in; starts it then, to return to the given screen. */
+  /**
+   * Whether the current site is logged out. If so, starts a login that returns to the given state.
+   */
   isSiteLoggedOut(stateName?: string, stateParams?: Params): boolean {
     const site = this.qx.$qxSitesManager.getCurrentSite()
     if (!site?.isLoggedOut()) return false
@@ -240,12 +247,15 @@ export class LoginHelper {
     return true
   }
 
-  /** Whether a screen holds work that would be lost with it. */
+  /** Whether any open screen has a leave guard, and so may have unsaved work. */
   hasOpenWork(): boolean {
     return this.qx.$qxNavigation.visits.some(({ isHeld }) => isHeld)
   }
 
-  /** Leaves the site of a user who does not want to do what it asks for, unless work would be lost. */
+  /**
+   * Logs out a user who declines to reconnect or to accept the policy; asks first if work is
+   * unsaved.
+   */
   async cancel(): Promise<void> {
     const question = this.qx.$qxLang.instant('qx.core.confirmcanceledit')
     const isAgreed = !this.hasOpenWork() || promiseWorks(this.qx.$qxUtil.showConfirm(question))
@@ -254,14 +264,14 @@ export class LoginHelper {
 
   /** Signs the current site out and shows the accounts. */
   async logoutToSites(): Promise<void> {
-    // Whatever could not be written, the site is no longer current.
-    await this.qx.$qxSitesManager.logout().catch(() => {})
+    // The site stops being current even when storing that fails.
+    await this.qx.$qxSitesManager.logout().catch(ignore('store the logout'))
     await this.qx.$qxNavigation.go('qx_login.sites', {}, { root: true, force: true })
   }
 
   /**
-   * Where the user goes on after signing in again: the screen that was asked for, or the one that
-   * was interrupted, which still stands as they left it.
+   * After a new login, opens the requested state or returns to the interrupted screen, which is
+   * still mounted.
    */
   async returnToSite(stateName?: string, stateParams?: Params): Promise<boolean> {
     const { $qxNavigation: navigation } = this.qx
@@ -294,7 +304,7 @@ export class LoginHelper {
     return categories
   }
 
-  /** The texts of a form field's faults by their kind; kinds without a key are left out. */
+  /** A form field's validation messages by error type; types without a key are left out. */
   getErrorMessages(
     required?: string,
     email?: string,
@@ -313,7 +323,7 @@ export class LoginHelper {
     )
   }
 
-  /** Tells the user why they got no token; whoever has to change their password is taken there. */
+  /** Shows why the token request failed, or opens the page for a forced password change. */
   treatUserTokenError(siteUrl: string, error: unknown) {
     const refusal = error as { error?: string; errorcode?: string } | string | undefined
     if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
@@ -337,17 +347,17 @@ export class LoginHelper {
       hasCourseList: !!courses && !courses.isMyCoursesDisabledInSite(),
       hasSiteHome: async () => {
         if (!siteHome || siteHome.isDisabledInSite()) return false
-        return !!(await within(siteHomePatience, promiseWorks(siteHome.isFrontpageAvailable())))
+        return !!(await within(siteHomeTimeout, promiseWorks(siteHome.isFrontpageAvailable())))
       },
     })
   }
 
-  /** The system's browser cannot come back to a Linux desktop program. */
-  #usesWindowsOfItsOwn(): boolean {
+  /** On Linux the system browser cannot redirect back to the desktop application. */
+  #needsEmbeddedBrowser(): boolean {
     return this.qx.$qxApp.isDesktop() && this.qx.$qxEmulatorHelper.isLinux()
   }
 
-  /** On a phone the application ends, to be opened anew by the answer. */
+  /** On a phone the application exits, and the SSO callback launches it again. */
   #openBrowserAndClose(url: string) {
     this.qx.$qxUtil.openInBrowser(url)
     ;(navigator as { app?: { exitApp?(): void } }).app?.exitApp?.()

@@ -2,7 +2,7 @@ import type { Module } from '@/kernel/module'
 import { qxInitDelegateMaxAddonPriority } from '@/core/start'
 import { AccountEvents } from './account-events'
 import { BrowserEvents } from './browser-events'
-import { makeGuard, replaceMissing } from './guard'
+import { makeGuard } from './guard'
 import { LoginHelper } from './helper'
 import StartScreen from './screens/init.vue'
 
@@ -13,7 +13,7 @@ export const login: Module = {
   configure(qx) {
     qx.$qxNavigation.states.add(
       { name: 'qx_login', path: '/qx_login', clearsHistory: true },
-      // Every start needs it at once.
+      // Not lazy, because every start shows it first.
       { name: 'qx_login.init', path: '/init', screen: async () => ({ default: StartScreen }) },
       { name: 'qx_login.sites', path: '/sites', screen: () => import('./screens/sites.vue') },
       { name: 'qx_login.site', path: '/site', screen: () => import('./screens/site.vue') },
@@ -41,7 +41,6 @@ export const login: Module = {
         params: { siteid: '' },
         screen: () => import('./screens/site-policy.vue'),
       },
-      { name: 'site.welcome', path: '/welcome', screen: () => import('./screens/welcome.vue') },
     )
     qx.$qxInitDelegate.registerProcess(
       'qxLogin',
@@ -54,6 +53,5 @@ export const login: Module = {
     account.listen()
     new BrowserEvents(qx, account).listen()
     qx.$qxNavigation.guard(makeGuard(qx))
-    qx.$qxNavigation.guard(replaceMissing(qx))
   },
 }

@@ -1,7 +1,6 @@
-/** The state of a user's profile, the one page that every site has. */
-export const profileState = 'site.qx_user-profile'
+import { qxUserProfileState } from '../user/constants'
 
-/** What a site offers as its first page. Asking for the site home can take a call to the site. */
+/** The initial pages that a site offers. `hasSiteHome` may need a request. */
 export interface FirstPages {
   /** The user wants to start with the site home. */
   prefersSiteHome: boolean
@@ -16,5 +15,5 @@ export async function chooseInitialPage(pages: FirstPages): Promise<string> {
   const wantsSiteHome = pages.prefersSiteHome || (!hasDashboard && !hasCourseList)
   if (wantsSiteHome && (await pages.hasSiteHome())) return 'site.frontpage'
   if (hasDashboard) return 'site.myoverview'
-  return hasCourseList ? 'site.qx_courses' : profileState
+  return hasCourseList ? 'site.qx_courses' : qxUserProfileState
 }

@@ -2,8 +2,8 @@ import { watchEffect } from 'vue'
 import type { Services } from '@/kernel/services'
 
 /**
- * Every call that failed may say on its own what a screen is about. Closes the messages with that
- * text for as long as the screen lives.
+ * Every failed request may open a popup with the error that this screen already explains. Closes
+ * those popups while the screen is mounted.
  */
 export function hideRepeatedErrors(qx: Services, languageKey: string) {
   const repeated = qx.$qxLang.instant(languageKey)

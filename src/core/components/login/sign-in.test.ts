@@ -1,19 +1,18 @@
 import { defineComponent, h } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { ignore } from '@/kernel/log'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
-import type { SignupProfileField } from './wire'
-import type { ProfileFields } from './signup'
 
 let qx: Services
 
 async function start() {
-  qx = bootForTest({ services: { $qxUserProfileFieldsDelegate: profileFields } })
+  qx = bootForTest()
   qx.$qxNavigation.states.add({ name: 'site.essay', path: '/essay', screen: async () => essay })
   const { $qxContentLinkHandlerFactory: factory, $qxContentLinksHelper: links } = qx
   const essays = factory.createChild('/essay', '', true, {
@@ -24,27 +23,6 @@ async function start() {
 }
 
 const essay = { default: defineComponent(() => () => h('textarea', { 'aria-label': 'Essay' })) }
-
-type Values = Record<string, unknown>
-
-/** Stands in for what the application knows of custom profile fields: a text for each. */
-const profileFields: ProfileFields = {
-  fieldComponent: ({ field, model }: { field: SignupProfileField; model: Values }) =>
-    h('input', {
-      'aria-label': field.name,
-      onInput: ({ target }: InputEvent) => {
-        model[field.shortname] = (target as HTMLInputElement).value
-      },
-    }),
-  getDataForFields: async (fields, _signup, _registerAuth, model: Values) =>
-    fields
-      .filter(({ shortname }) => model[shortname])
-      .map(({ shortname }) => ({
-        type: 'text',
-        name: `profile_field_${shortname}`,
-        value: model[shortname],
-      })),
-}
 
 const heading = (name: string) => expect.element(page.getByRole('heading', { name, exact: true }))
 
@@ -70,15 +48,15 @@ afterEach(async () => {
 
 test('a new user signs in by keyboard, and is back after a restart without a connection', async () => {
   await signIn('student')
-  await heading('Maya Lindqvist').toBeVisible()
+  await heading('Dashboard').toBeVisible()
 
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   await practiceSite.fault({ cut: true })
   await start()
-  await heading('Maya Lindqvist').toBeVisible()
+  await heading('Dashboard').toBeVisible()
 })
 
-test('a search for a site that says nothing can be given up', async () => {
+test('the check of an unresponsive site can be cancelled', async () => {
   await heading('Connect to Kelvra').toBeVisible()
   await practiceSite.fault({ delay: 10_000, times: 1 })
   await userEvent.keyboard(`${practiceSite.url}/my/{Enter}`)
@@ -90,9 +68,9 @@ test('a search for a site that says nothing can be given up', async () => {
   await heading('Log in').toBeVisible()
 })
 
-test('many calls with a worthless token ask once, and the user goes on where they were', async () => {
+test('concurrent calls with an expired token prompt once, and the screen is kept', async () => {
   await signIn('student')
-  await heading('Maya Lindqvist').toBeVisible()
+  await heading('Dashboard').toBeVisible()
   await qx.$qxNavigation.go('site.essay')
   await page.getByLabelText('Essay').fill('Ponds in winter')
 
@@ -107,7 +85,7 @@ test('many calls with a worthless token ask once, and the user goes on where the
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(page.getByLabelText('Password')).toHaveFocus()
   expect(qx.$qxNavigation.visits.map(({ name }) => name)).toEqual([
-    'site.welcome',
+    'site.myoverview',
     'site.essay',
     'qx_login.reconnect',
   ])
@@ -118,23 +96,25 @@ test('many calls with a worthless token ask once, and the user goes on where the
   await expect(qx.$qxSite.write('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })
 
-test('a link to the sign-in of an account has the password sent to nobody else', async () => {
+test('a crafted reconnect link cannot send the password to another site', async () => {
   await signIn('student')
-  await heading('Maya Lindqvist').toBeVisible()
+  await heading('Dashboard').toBeVisible()
   const other = await openPracticeSite()
   location.hash = `#/qx_login/reconnect?username=student&siteurl=${encodeURIComponent(other.url)}`
   await openScreen('qx_login.reconnect')
   await page.getByLabelText('Password').fill('practice')
   await userEvent.keyboard('{Enter}')
-  await openScreen('site.welcome')
+  await openScreen('site.myoverview')
   expect(await other.requests()).toEqual([])
 })
 
 test('another person cannot renew the sign-in of an account', async () => {
   await signIn('student')
-  await heading('Maya Lindqvist').toBeVisible()
+  await heading('Dashboard').toBeVisible()
   await practiceSite.expireTokens()
-  await qx.$qxSite.write('core_course_get_contents', { courseid: 2 }).catch(() => {})
+  await qx.$qxSite
+    .write('core_course_get_contents', { courseid: 2 })
+    .catch(ignore('call with an expired token'))
   await openScreen('qx_login.reconnect')
   await page.getByLabelText('Username').fill('teacher')
   await page.getByLabelText('Password').fill('practice')
@@ -146,11 +126,11 @@ test('another person cannot renew the sign-in of an account', async () => {
 
 test('with two accounts on a site, a link asks whose it is, and one can go without the other', async () => {
   await signIn('student')
-  await openScreen('site.welcome')
+  await openScreen('site.myoverview')
   await qx.$qxLoginHelper.logoutToSites()
   await page.getByRole('button', { name: 'Add a site' }).click()
   await signIn('teacher')
-  await openScreen('site.welcome')
+  await openScreen('site.myoverview')
   await qx.$qxLoginHelper.logoutToSites()
 
   const link = encodeURIComponent(`${practiceSite.url}/essay`)
@@ -163,20 +143,21 @@ test('with two accounts on a site, a link asks whose it is, and one can go witho
   await qx.$qxLoginHelper.logoutToSites()
   await page.getByRole('button', { name: 'Edit' }).click()
   await page.getByRole('button', { name: 'Delete: Maya Lindqvist' }).click()
-  await userEvent.keyboard('{Enter}')
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect.element(page.getByText('Maya Lindqvist')).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Amara Osei' }).click()
-  await heading('Amara Osei').toBeVisible()
+  await heading('Dashboard').toBeVisible()
+  expect(qx.$qxSite.getInfo()?.username).toBe('teacher')
 })
 
 test.each([
   ['a stored account', true, 'site.essay'],
   ['a site without an account', false, 'qx_login.credentials'],
-])('a link to %s takes nobody from open work unasked', async (_target, isStored, screen) => {
+])('a link to %s runs the leave guard first', async (_target, isStored, screen) => {
   const other = await openPracticeSite()
   if (isStored) await qx.$qxSitesManager.storeNewSite(other.url, (await other.signIn()).token)
   await signIn('student')
-  await openScreen('site.welcome')
+  await openScreen('site.myoverview')
   await qx.$qxNavigation.go('site.essay')
   await page.getByLabelText('Essay').fill('Ponds in winter')
   const askedIn: unknown[] = []
@@ -199,7 +180,7 @@ test.each([
   expect(askedIn).toEqual([practiceSite.url, practiceSite.url])
 })
 
-test('a refused sign-up keeps what was typed, and a good one waits for the letter', async () => {
+test('a refused sign-up keeps the input, and a valid one asks to confirm the email', async () => {
   await heading('Connect to Kelvra').toBeVisible()
   await userEvent.keyboard(`${practiceSite.url}{Enter}`)
   await page.getByRole('button', { name: 'Create new account' }).click()
@@ -216,6 +197,7 @@ test('a refused sign-up keeps what was typed, and a good one waits for the lette
     Surname: 'Lund',
   }
   for (const [name, answer] of Object.entries(answers)) await field(name).fill(answer)
+  await page.getByRole('combobox', { name: 'House' }).selectOptions('Rowan')
   await page.getByRole('checkbox', { name: 'I understand and agree' }).click()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Emails do not match')).toBeVisible()
@@ -226,7 +208,6 @@ test('a refused sign-up keeps what was typed, and a good one waits for the lette
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await field('Username').fill(' Nora ')
-  await field('House').fill('Rowan')
   await userEvent.keyboard('{Enter}')
   await heading('Success').toBeVisible()
   await openScreen('qx_login.credentials')
@@ -236,26 +217,25 @@ test('a refused sign-up keeps what was typed, and a good one waits for the lette
   })
 })
 
-test('whoever has not agreed to the policy is asked before they go on', async () => {
+test('a user who has not accepted the policy is asked to', async () => {
   await signIn('leila')
-  await heading('Leila Haddad').toBeVisible()
-  await qx.$qxSite
-    .read('core_course_get_contents', { courseid: 2 })
-    .catch((error: unknown) => qx.$qxUtil.showErrorModal(error))
   await openScreen('qx_login.sitepolicy')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'I understand and agree' }).click()
-  await openScreen('site.welcome')
+  await openScreen('site.myoverview')
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })
 
-test('open work waits below the policy until it can be sent', async () => {
-  await signIn('leila')
-  await heading('Leila Haddad').toBeVisible()
+test('a screen with unsaved work stays open below the policy', async () => {
+  await signIn('student')
+  await heading('Dashboard').toBeVisible()
   await qx.$qxNavigation.go('site.essay')
   await page.getByLabelText('Essay').fill('Ponds in winter')
   qx.$qxNavigation.current!.hold(() => Promise.reject())
-  await qx.$qxSite.write('core_course_get_contents', { courseid: 2 }).catch(() => {})
+  await practiceSite.change({ users: { 3: { hasAgreed: false } } })
+  await qx.$qxSite
+    .write('core_course_get_contents', { courseid: 2 })
+    .catch(ignore('call before accepting the policy'))
   await page.getByRole('button', { name: 'I understand and agree' }).click()
   await openScreen('site.essay')
   await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')

@@ -1,21 +1,9 @@
-import { reactive, shallowRef, type Component } from 'vue'
+import { reactive, shallowRef } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
 import { useScreenData } from '@/core/ui/screen-data'
-import type { SignupProfileField, SignupSettings } from './wire'
-
-/** What `$qxUserProfileFieldsDelegate` does for the sign-up. */
-export interface ProfileFields {
-  /** The control of one field. Takes `field`, `model`, `edit`, `signup` and `registerAuth`. */
-  fieldComponent: Component
-  getDataForFields(
-    fields: SignupProfileField[],
-    signup: boolean,
-    registerAuth: string,
-    model: object,
-  ): Promise<unknown[]>
-}
+import type { SignupSettings } from './wire'
 
 /** The form's values; those of custom fields stand under the names that their own fields give. */
 export interface SignupValues {
@@ -56,7 +44,7 @@ export function hasCaptcha(settings: SignupSettings): boolean {
   return !!settings.recaptchachallengehash && !!settings.recaptchachallengeimage
 }
 
-/** What the site is sent to create the account. `redirect` is where its letter leads back to. */
+/** The sign-up request. `redirect` is where the confirmation email leads. */
 export function toSignupRequest(
   values: SignupValues,
   settings: SignupSettings,
@@ -81,15 +69,14 @@ export function toSignupRequest(
   }
 }
 
-/** Creates an account on a site: what the sign-up screen knows and does. */
+/** The state and actions of the sign-up screen. */
 export function useSignup(qx: Services, siteurl: string) {
   const { $qxLang: language, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = qx
-  const profileFields = qx.$qxAddonManager.get<ProfileFields>('$qxUserProfileFieldsDelegate')
   const config = shallowRef<PublicConfig>()
   const values = reactive(emptyValues())
   const { data: settings, isLoaded, refresh, retry } = useScreenData(begin)
 
-  /** Leaves a site that does not let people create accounts. */
+  /** Loads the settings, or goes back when the site does not allow sign-up. */
   async function begin(): Promise<SignupSettings | undefined> {
     const found = await sites.getSitePublicConfig(siteurl).catch(rejectText)
     if (allowsSignup(login, found)) {
@@ -102,7 +89,7 @@ export function useSignup(qx: Services, siteurl: string) {
     return undefined
   }
 
-  /** Every answer brings a new captcha. What the user typed stays. */
+  /** Every response has a new CAPTCHA. The user's input is kept. */
   async function readSettings(): Promise<SignupSettings> {
     const known = await readSignupSettings(qx, siteurl)
     for (const field of known.namefields) values[field] ??= ''
@@ -122,31 +109,35 @@ export function useSignup(qx: Services, siteurl: string) {
     if (!known) return
     const sending = () => send(known)
     if (!(await util.perform(sending, 'qx.login.usernotaddederror', 'qx.core.sending'))) {
-      // The site takes the answer to a captcha once.
+      // A CAPTCHA can be answered only once.
       settings.value = await readSettings().catch(() => known)
       return
     }
     const $a = values.email.trim()
-    // First, so that the message gives the focus back to a screen that is still there.
+    // Go back first, so that the dialog returns the focus to a screen that still exists.
     await qx.$qxNavigation.back()
     util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
   }
 
-  /** Rejects with what the site has against the account, if it says so. */
+  /** Rejects with the site's warning, if there is one. */
   async function send(known: SignupSettings): Promise<void> {
     const fields = known.profilefields ?? []
     const launchPage = config.value?.launchurl
-    const custom = await profileFields?.getDataForFields(fields, true, 'email', values)
+    const custom = await qx.$qxUserProfileFieldsDelegate.getDataForFields(
+      fields,
+      true,
+      'email',
+      values,
+    )
     const redirect =
       launchPage && login.prepareForSSOLogin(siteurl, sites.determineService(siteurl), launchPage)
-    const request = toSignupRequest(values, known, custom ?? [], redirect)
+    const request = toSignupRequest(values, known, custom, redirect)
     const { success, warnings } = await qx.$qxWS
       .callAjax('auth_email_signup_user', request, { siteurl })
       .catch(rejectText)
     if (!success) return Promise.reject(warnings?.[0]?.message)
   }
 
-  const ProfileField = profileFields?.fieldComponent
   return {
     config,
     settings,
@@ -154,7 +145,6 @@ export function useSignup(qx: Services, siteurl: string) {
     refresh,
     retry,
     values,
-    ProfileField,
     requestCaptcha,
     create,
   }

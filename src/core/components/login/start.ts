@@ -1,21 +1,24 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Redirect } from '@/core/redirect/storage'
 import { promiseWorks } from '@/core/util/promises'
 
-/** Milliseconds for which the screen that was asked for before a reload is still wanted. */
+/** Milliseconds for which a redirect stored before a reload stays valid. */
 const redirectTime = 20000
 
-function isWanted({ siteid, timemodified }: Redirect, now: number): boolean {
+function isPending({ siteid, timemodified }: Redirect, now: number): boolean {
   return !!siteid && now - Number(timemodified) < redirectTime
 }
 
 /**
- * Opens the first real screen: the one asked for before a reload, that of the account that was
- * signed in last, the list of accounts, or the way to add one.
+ * Opens the first screen after start-up: the stored redirect, the last account's initial page, the
+ * list of accounts, or the screen that adds one.
  */
 export async function openFirstScreen(qx: Services): Promise<void> {
   const { $qxApp: app, $qxLoginHelper: login, $qxSitesManager: sites } = qx
-  // No screen shall show in another language first.
+  // Fetch the side menu's chunk, and with it the shared components, while the session is restored.
+  qx.$qxNavigation.states.get('site')?.screen?.().catch(ignore('preload the side menu'))
+  // Wait for the language, so that no screen flashes in another one.
   await Promise.all([app.ready(), qx.$qxLang.start()])
   if (await followStoredRedirect(qx)) return
   if (sites.getCurrentSite()) {
@@ -33,7 +36,7 @@ async function followStoredRedirect({ $qxApp: app, $qxLoginHelper: login }: Serv
   if (!siteid) return false
   app.storeRedirect('', '', '')
   return (
-    isWanted(redirect, Date.now()) &&
+    isPending(redirect, Date.now()) &&
     promiseWorks(login.openInAccount(siteid, state ?? '', params || {}))
   )
 }

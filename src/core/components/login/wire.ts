@@ -1,4 +1,6 @@
-/** What a site wants to know of people who create an account. */
+import type { ProfileField } from '../user/wire.ts'
+
+/** The settings of a site's sign-up form. */
 export interface SignupSettings {
   /** The parts of a name, such as "firstname". */
   namefields: string[]
@@ -13,15 +15,11 @@ export interface SignupSettings {
 }
 
 /** A custom profile field as the sign-up settings describe it. */
-export interface SignupProfileField {
+export interface SignupProfileField extends ProfileField {
   shortname: string
-  name?: string
-  type?: string
-  datatype?: string
   signup?: number | boolean
   categoryid: number
   categoryname: string
-  [setting: string]: unknown
 }
 
 declare module '@/core/sites/wire' {

@@ -8,7 +8,9 @@ export interface SettingsEntry {
   title: string
   /** The screen that a tap opens. */
   state: string
-  /** A style class of the row. */
+  /** An icon from `ionicons/icons`; a gear by default. */
+  icon?: string
+  /** A CSS class for the row. */
   class?: string
 }
 
@@ -22,7 +24,7 @@ export class SettingsDelegate extends HandlerRegistry<SettingsHandler> {
   protected override readonly kind = 'settings handler'
   protected override readonly clearsAtLogout = true
 
-  /** Entries with a higher priority stand further up. Answers false when the name is taken. */
+  /** Higher priorities come first. Returns false when the name is taken. */
   registerHandler(
     component: string,
     handler: HandlerSource<SettingsHandler>,

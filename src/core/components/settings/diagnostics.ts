@@ -1,29 +1,21 @@
 import { isPlatform } from '@ionic/vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 
-/** A line about the machine that helps people who look for a fault. */
+/** A line of device information, for troubleshooting. */
 export interface Diagnostic {
   /** A language key. */
   title: string
   /** A language key or a text. */
   value: string
-  /** Shows what the line is about. */
+  /** Opens the item, such as a folder. */
   open?: () => unknown
 }
 
-/** What the shell of a phone tells of the machine. */
-interface DeviceRecord {
-  bridgeVersion?: string
-  platform?: string
-  version?: string
-  model?: string
-  uuid?: string
-}
-
-/** What is known of the application and the machine; what nobody can tell is left out. */
+/** Application and device information; unavailable values are left out. */
 export async function readDiagnostics(qx: Services): Promise<Diagnostic[]> {
   const { $qxApp: app, $qxFS: files, qxCoreConfigConstants: configuration } = qx
-  const { device } = window as { device?: DeviceRecord }
+  const device = app.getDevice()
   const yesOrNo = (isTrue: boolean) => (isTrue ? 'qx.core.yes' : 'qx.core.no')
   const lines: Record<string, string | undefined> = {
     versionname: configuration.versionname,
@@ -49,7 +41,7 @@ export async function readDiagnostics(qx: Services): Promise<Diagnostic[]> {
   }
   // Only the desktop program can show a folder.
   const openFolder = app.isDesktop()
-    ? () => qx.$qxHost.call('openItem', files.getBasePathInstant()).catch(() => {})
+    ? () => qx.$qxHost.call('openItem', files.getBasePathInstant()).catch(ignore('open the folder'))
     : undefined
   return Object.entries(lines).flatMap(([name, value]) => {
     const open = name === 'filesystemroot' ? openFolder : undefined
@@ -57,13 +49,13 @@ export async function readDiagnostics(qx: Services): Promise<Diagnostic[]> {
   })
 }
 
-/** The address of the page itself; empty when no screen of a site is open. */
+/** The page's URL without its route; empty outside a site's screens. */
 export function addressOfPage(address: string): string {
   const end = address.indexOf('#/site/')
   return end < 0 ? '' : address.slice(0, end)
 }
 
-/** A language key, or what the browser says of the system. */
+/** A language key, or the platform part of the user agent. */
 export function operatingSystem(userAgent: string): string {
   if (isPlatform('android')) return 'qx.core.android'
   if (isPlatform('ios')) return 'qx.core.ios'

@@ -1,18 +1,19 @@
 import { reactive } from 'vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventSessionExpired } from '@/core/events'
 import type { SiteSummary } from '@/core/sites/manager'
 import { promiseWorks } from '@/core/util/promises'
 
-/** Milliseconds for which a synchronisation runs at least, so that the user sees it happen. */
-const leastTime = 600
+/** Minimum duration in milliseconds, so that the user sees the spinner. */
+const minDuration = 600
 
 /** A stored account, and whether it is being synchronised at this moment. */
 export interface SyncSite extends SiteSummary {
   synchronizing: boolean
 }
 
-/** A way in which a site sends notifications. */
+/** A notification channel, such as email. */
 export interface NotificationProcessor {
   name: string
   [field: string]: unknown
@@ -37,7 +38,7 @@ export class SettingsHelper {
 
   constructor(private readonly qx: Services) {}
 
-  /** The stored accounts by id. Each keeps its record, which tells when it is being synchronised. */
+  /** The stored accounts by id, as reactive records that keep their identity between calls. */
   async getSites(): Promise<Record<string, SyncSite>> {
     const stored = await this.qx.$qxSitesManager.getSites()
     this.#sites = Object.fromEntries(
@@ -55,8 +56,8 @@ export class SettingsHelper {
   }
 
   /**
-   * Sends what waits on the device for an account and has everything read anew. Rejects with a text,
-   * or with nothing. A synchronisation that runs already is joined.
+   * Sends an account's offline data and invalidates its caches. Rejects with a message or with
+   * undefined. Joins a running synchronisation.
    */
   synchronizeSite(syncOnlyOnWifi: boolean, siteId: string): Promise<void> {
     const site = this.#sites[siteId]
@@ -86,8 +87,8 @@ export class SettingsHelper {
   }
 
   /**
-   * The components with only those notifications that a processor sends; those without any are left
-   * out. The notifications stay the caller's own records.
+   * Filters the components to the notifications that a processor supports, dropping empty ones. The
+   * notification objects are not copied.
    */
   getProcessorComponents<C extends NotificationComponent>(
     processorName: string,
@@ -105,7 +106,7 @@ export class SettingsHelper {
       .filter(({ notifications }) => notifications.length > 0)
   }
 
-  /** Why the tasks that send things cannot run now, as a language key. */
+  /** Why the sync tasks cannot run now, as a language key. */
   #findObstacle(syncOnlyOnWifi: boolean): string | undefined {
     const { $qxApp: app, $qxCronDelegate: cron } = this.qx
     if (!cron.hasManualSyncHooks()) return undefined
@@ -116,12 +117,12 @@ export class SettingsHelper {
 
   async #synchronize(record: SyncSite): Promise<void> {
     const { $qxCronDelegate: cron, $qxFilepool: pool, $qxSitesManager: sites } = this.qx
-    const seen = new Promise((resolve) => setTimeout(resolve, leastTime))
-    const invalidated = pool.invalidateAllFiles(record.id).catch(() => {})
+    const delay = new Promise((resolve) => setTimeout(resolve, minDuration))
+    const invalidated = pool.invalidateAllFiles(record.id).catch(ignore('invalidate the files'))
     const site = await sites.getSite(record.id)
     await site.invalidateWsCache()
     const executed = cron.forceSyncExecution(record.id)
-    await Promise.all([invalidated, this.#refreshSite(record), executed, seen])
+    await Promise.all([invalidated, this.#refreshSite(record), executed, delay])
   }
 
   async #refreshSite(record: SyncSite): Promise<void> {

@@ -1,7 +1,8 @@
 import { customRef } from 'vue'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 
-/** A stored setting that a control can show and change; the default until it is read. */
+/** A writable ref for a stored setting. It holds the default until the value has loaded. */
 export function useSetting<T>(name: string, whenUnset: T) {
   const { $qxConfig: settings } = useServices()
   return customRef<T>((track, trigger) => {
@@ -20,7 +21,7 @@ export function useSetting<T>(name: string, whenUnset: T) {
       set(value) {
         isChanged = true
         show(value)
-        settings.set(name, value).catch(() => {})
+        settings.set(name, value).catch(ignore('store the setting'))
       },
     }
   })

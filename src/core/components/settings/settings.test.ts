@@ -32,12 +32,12 @@ afterEach(async () => {
   await forgetSites(qx)
 })
 
-test('another language is on every screen at once, and there after a restart', async () => {
+test('a language change applies at once and survives a restart', async () => {
   await signIn(qx)
   await qx.$qxNavigation.go('site.qx_settings')
   await page.getByText('General').click()
   await page.getByRole('combobox', { name: 'Language' }).selectOptions('Español')
-  await heading('Idioma').toBeVisible()
+  await expect.element(page.getByRole('combobox', { name: 'Idioma' })).toBeVisible()
   await page.getByRole('button', { name: 'Atrás' }).click()
   await heading('Configuración').toBeVisible()
 
@@ -53,20 +53,20 @@ test('a synchronisation goes on while its screen is closed, and tells there what
   await open()
   await page.getByRole('button', { name: 'Synchronize now' }).click()
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith(site.getId()))
-  const spinner = page.getByLabelText('Loading')
-  await expect.element(spinner).toBeVisible()
+  const button = page.getByRole('button', { name: 'Synchronize now' })
+  await expect.element(button).toHaveAttribute('aria-disabled', 'true')
   await qx.$qxNavigation.go('site.qx_settings', {}, { root: true })
-  await expect.element(spinner).not.toBeInTheDocument()
+  await expect.element(button).not.toBeInTheDocument()
   await open()
-  await expect.element(spinner).toBeVisible()
+  await expect.element(button).toHaveAttribute('aria-disabled', 'true')
 
   run.reject()
   await expect.element(page.getByText(/^Error synchronizing the site data/)).toBeVisible()
   await page.getByRole('button', { name: 'OK' }).click()
-  await expect.element(page.getByRole('button', { name: 'Synchronize now' })).toBeVisible()
+  await expect.element(button).not.toHaveAttribute('aria-disabled')
 })
 
-test('synchronising reads the site anew, and waits for a connection when there is much to send', async () => {
+test('synchronising refreshes the site info, and needs a suitable connection', async () => {
   const site = await signIn(qx)
   const { $qxSettingsHelper: helper } = qx
   await expect(helper.synchronizeSite(false, site.getId())).rejects.toBeUndefined()
@@ -92,7 +92,7 @@ test('deleting downloads keeps what waits to be sent', async () => {
 
   await navigation.go('site.qx_settings-spaceusage')
   await page.getByRole('button', { name: 'Delete site files' }).click()
-  await page.getByRole('button', { name: 'OK' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await expect
     .element(page.getByRole('button', { name: 'Delete site files' }))
     .not.toBeInTheDocument()

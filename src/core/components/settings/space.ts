@@ -35,12 +35,12 @@ export async function measureSpace(qx: Services): Promise<SpaceUsage> {
  */
 export async function deleteDownloads(qx: Services, siteId: string): Promise<void> {
   const { $qxAddonManager: addons, $qxFilepool: pool, $qxFS: files } = qx
-  // Without its record a file that could not be deleted is only downloaded anew.
+  // Records first: a file that then fails to delete is simply downloaded again.
   await pool.clearFilepool(siteId)
   await pool.clearAllPackagesStatus(siteId)
   await files.removeDir(pool.getFilepoolFolderPath(siteId))
   if (!qx.$qxSitesManager.isCurrentSite(siteId)) return
-  // The add-ons and the look of the current site are in use, and go on showing their pictures.
+  // The current site's add-ons and styles are in use, so download their files again.
   const styles = addons.find<Services['$qxaRemoteStyles']>('$qxaRemoteStyles')
   void Promise.allSettled([addons.downloadRemoteAddons(), styles?.load(siteId)])
 }

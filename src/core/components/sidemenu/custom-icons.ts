@@ -1,10 +1,10 @@
-/** All icons, which only the menus of some sites need. */
-const drawings = import.meta.glob<string>(
+/** The whole Ionicons set. This module is loaded lazily, for sites with custom menu items. */
+const svgs = import.meta.glob<string>(
   ['/node_modules/ionicons/dist/svg/*-outline.svg', '/node_modules/ionicons/dist/svg/logo-*.svg'],
   { query: '?raw', import: 'default', eager: true },
 )
 
-/** Names of the older set that say something else than today's, without prefix and variant. */
+/** Legacy Ionicons names (without prefix and variant) and their current equivalents. */
 const renamed: Record<string, string> = {
   bar: 'wine',
   bell: 'notifications',
@@ -97,11 +97,11 @@ export function findIcon(name: string): string {
   const bare = name.toLowerCase().replace(/^ion-((ios|android|md|social)-)?|-outline$/g, '')
   const words = bare.split('-')
   const shorter = words.map((_, index) => words.slice(0, words.length - index).join('-'))
-  const drawn = [...shorter, fallback].map((part) => draw(renamed[part] ?? part)).find(Boolean)
-  return `data:image/svg+xml;utf8,${drawn}`
+  const svg = [...shorter, fallback].map((part) => svgOf(renamed[part] ?? part)).find(Boolean)
+  return `data:image/svg+xml;utf8,${svg}`
 }
 
-function draw(name: string): string | undefined {
+function svgOf(name: string): string | undefined {
   const folder = '/node_modules/ionicons/dist/svg'
-  return drawings[`${folder}/${name}-outline.svg`] ?? drawings[`${folder}/logo-${name}.svg`]
+  return svgs[`${folder}/${name}-outline.svg`] ?? svgs[`${folder}/logo-${name}.svg`]
 }

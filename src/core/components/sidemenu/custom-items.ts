@@ -1,7 +1,7 @@
 /** How a custom menu item opens: inside the menu's frame, by the application, or in a browser. */
 export type CustomItemType = 'embedded' | 'inappbrowser' | 'app' | (string & {})
 
-/** An entry that the site's own people put into the menu. */
+/** A menu item that the site's administrator has configured. */
 export interface CustomMenuItem {
   url: string
   type: CustomItemType
@@ -12,12 +12,12 @@ export interface CustomMenuItem {
 
 type Label = Pick<CustomMenuItem, 'label' | 'icon'>
 
-/** Stands for the language of a label that is meant for all. */
+/** The language code of a label for all languages. */
 const anyLanguage = 'none'
 
 /**
- * Reads a site's menu items, a line each: label, address, type, language and icon, with "|" between.
- * Lines with the same address and type are one item in several languages, at the place of the first.
+ * Parses a site's menu items, one "label|url|type|language|icon" per line. Lines with the same URL
+ * and type are translations of one item, which takes the position of the first.
  */
 export function readCustomItems(
   lines: unknown,
@@ -27,13 +27,13 @@ export function readCustomItems(
   if (typeof lines !== 'string') return []
   const items = new Map<string, { url: string; type: string; labels: Map<string, Label> }>()
   for (const line of lines.split(/\r\n|\r|\n/)) {
-    const [label, url, type, wording, icon] = line.split('|').map((field) => field.trim())
+    const [label, url, type, lang, icon] = line.split('|').map((field) => field.trim())
     if (!label || !url || !type) continue
     const key = `${url}#${type}`
     const item = items.get(key) ?? { url, type, labels: new Map<string, Label>() }
     const usualIcon = type === 'embedded' ? 'ion-qr-scanner' : 'ion-link'
     items.set(key, item)
-    item.labels.set((wording || anyLanguage).toLowerCase(), { label, icon: icon || usualIcon })
+    item.labels.set((lang || anyLanguage).toLowerCase(), { label, icon: icon || usualIcon })
   }
   return [...items.values()].map(({ url, type, labels }) => {
     const [first] = labels.values()

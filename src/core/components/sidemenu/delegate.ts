@@ -4,15 +4,15 @@ import type { EntryInitialiser } from '@/core/ui/entries'
 
 /** What an entry of the side menu shows, and where it leads. */
 export interface SideMenuEntry {
-  /** Of `ionicons/icons`, or the address of another drawing. */
+  /** An icon from `ionicons/icons`, or the URL of an SVG. */
   icon: string
   /** A language key. */
   title: string
   /** The screen that a tap opens. */
   state: string
-  /** A style class of the row. */
+  /** A CSS class for the row. */
   class?: string
-  /** What is new there; nothing shows while it is 0 or empty. */
+  /** Such as an unread count; hidden when 0 or empty. */
   badge?: number | string
   /** Shows a spinner in place of the badge. */
   loading?: boolean
@@ -46,7 +46,7 @@ export class SideMenuDelegate extends HandlerRegistry<SideMenuHandler> {
     return `$qxSideMenuDelegate_${key}`
   }
 
-  /** Entries with a higher priority stand further up. Answers false when the name is taken. */
+  /** Higher priorities come first. Returns false when the name is taken. */
   registerNavHandler(
     addon: string,
     handler: HandlerSource<SideMenuHandler>,

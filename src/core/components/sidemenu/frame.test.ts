@@ -6,18 +6,28 @@ import '@/theme/theme.css'
 import { useView } from '@/kernel/navigation/view'
 import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
+import { core } from '@/core'
 import QxPage from '@/core/ui/QxPage.vue'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import { contentLinks } from '../contentlinks'
+import { emulator } from '../emulator'
+import { login } from '../login'
+import { settings } from '../settings'
+import { user } from '../user'
+import { sideMenu as sideMenuModule } from '.'
 import type { SideMenuEntry } from './delegate'
+
+/** Without the features that add menu entries of their own. */
+const modules = [...core, emulator, login, contentLinks, sideMenuModule, settings, user]
 
 let qx: Services
 let grades: SideMenuEntry
 const stopCounting = vi.fn()
 
-/** A screen with a panel at the right side, and one that does not let go of what was typed. */
+/** A screen with a right-side panel, and one with a leave guard. */
 const course = defineComponent(() => {
   const { $qxSideMenu: sideMenu } = useServices()
   const contents = defineComponent(() => () => h('p', 'Week 1'))
@@ -33,7 +43,7 @@ const essay = defineComponent(() => {
 
 async function start(width: number, config = {}) {
   await page.viewport(width, 800)
-  qx = bootForTest({ config })
+  qx = bootForTest({ config, modules })
   qx.$qxNavigation.states.add(
     { name: 'site.course', path: '/course', screen: async () => ({ default: course }) },
     { name: 'site.essay', path: '/essay', screen: async () => ({ default: essay }) },
@@ -137,7 +147,7 @@ test('in a small window the menu opens from a button, where there is no way back
   await expect.element(page.getByRole('button', { name: 'Back' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Toggle menu' })).not.toBeInTheDocument()
 
-  // The same entry goes on counting.
+  // The entry was moved, not remounted.
   await page.viewport(1200, 800)
   await expect.element(row('Grades')).toBeVisible()
   expect(stopCounting).not.toHaveBeenCalled()
@@ -157,7 +167,7 @@ test('a screen has its panel for as long as it is visible', async () => {
   await expect.element(contents).toBeVisible()
 })
 
-test('nobody loses what they typed by changing the site', async () => {
+test('changing the site runs the leave guard', async () => {
   await start(1200)
   await row('Essay').click()
   await title('Essay').toBeVisible()
@@ -173,7 +183,7 @@ test('nobody loses what they typed by changing the site', async () => {
   expect(stopCounting).toHaveBeenCalledTimes(1)
 })
 
-test('an application of one site ends its menu with that site', async () => {
+test('a build for a fixed site has no Settings entry', async () => {
   await start(1200, { siteurl: practiceSite.url })
   await expect.element(menu().getByText('Help')).toBeVisible()
   await expect.element(menu().getByText('Settings')).not.toBeInTheDocument()

@@ -24,7 +24,7 @@ export const sideMenu: Module = {
     )
   },
   run(qx) {
-    // What opens beside a list has a name of three parts; the list's own panel stays.
+    // A split view's detail has a three-part name, and leaves the list's panel open.
     qx.$qxNavigation.on('start', ({ state }) => {
       if (state.split('.').length === 2) qx.$qxSideMenu.toggleRightSideMenu(false)
     })

@@ -16,7 +16,7 @@ export class SideMenu {
 
   constructor(private readonly qx: Services) {}
 
-  /** The items that the people of a site have put into its menu; the current site's without an id. */
+  /** A site's custom menu items, by default the current site's. */
   async getCustomMenuItems(siteId?: string): Promise<CustomMenuItem[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const language = await this.qx.$qxLang.getCurrentLanguage()
@@ -36,8 +36,8 @@ export class SideMenu {
   }
 
   /**
-   * Gives the visible screen a panel at the right side, closed until the screen toggles it. It is
-   * there whenever the screen is. Answers false when there is no place for one.
+   * Attaches a right-side panel to the visible screen, closed until it is toggled. Returns false
+   * when the screen is outside the site's frame.
    */
   showRightSideMenu(
     component: Component | undefined,

@@ -5,17 +5,17 @@ import type { SiteInfo } from '@/core/sites/types'
 import { useEvent } from '@/core/ui/events'
 import type { CustomMenuItem } from './custom-items'
 
-/** The signed-in user and what their site wants of the menu. */
+/** The signed-in user and the site's menu options. */
 export interface Account {
   siteId: string
   infos: SiteInfo
   hasWebsite: boolean
   hasHelp: boolean
-  /** Whoever leaves has to sign in again. */
+  /** The site forces a logout when the user leaves it. */
   mustSignInAgain: boolean
 }
 
-/** What the menu shows of the current site, read anew whenever the site or the language changes. */
+/** The menu's data for the current site, reloaded when the site or the language changes. */
 export function useSiteMenu() {
   const { $qxSideMenu: sideMenu, $qxSitesManager: sites } = useServices()
   const account = shallowRef<Account>()
@@ -32,7 +32,7 @@ export function useSiteMenu() {
       .then(withIcons)
       .catch(() => [])
     if (!sites.isCurrentSite(siteId)) return
-    // All rows come at once, so that none moves away under the pointer.
+    // Set everything together, so that no row shifts under the pointer.
     customItems.value = items
     account.value = {
       siteId,
@@ -53,7 +53,7 @@ export function useSiteMenu() {
   return { account, helpUrl, customItems }
 }
 
-/** The items with drawings in place of the names of their icons. */
+/** Replaces icon names with SVG data URLs. */
 async function withIcons(items: CustomMenuItem[]): Promise<CustomMenuItem[]> {
   if (!items.length) return items
   const { findIcon } = await import('./custom-icons')

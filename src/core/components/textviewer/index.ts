@@ -1,6 +1,6 @@
 import type { Module } from '@/kernel/module'
 
-/** One formatted text on a screen of its own, for what other screens show only the beginning of. */
+/** Shows in full a formatted text that another screen truncates. */
 export const textViewer: Module = {
   name: 'qx.core.textviewer',
   configure(qx) {

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isOnlineAddress } from '@/core/files/addresses'
 import type { ComponentId } from '@/core/filepool'
@@ -5,19 +6,19 @@ import type { Site } from '@/core/sites/site'
 import { isPluginFileUrl, removeUrlParams } from '@/core/util/urls'
 
 export interface ExternalContentOptions {
-  /** The current site unless told otherwise. */
+  /** The current site by default. */
   siteId?: string
-  /** Who the files belong to. */
+  /** The component that the file pool links the files to. */
   component?: string
   componentId?: ComponentId
 }
 
-/** Images show as they come, pictures once they are there whole. */
-export type FileUse = 'image' | 'link' | 'medium' | 'picture' | 'subtitles'
+/** An `image` may load from the site while it downloads; a `picture` waits for the download. */
+export type FileUse = 'css' | 'image' | 'link' | 'medium' | 'picture' | 'subtitles'
 
 /**
- * The address from which a file is to be shown or opened; none when its site does not give it away.
- * An address that nothing better is known for stays as it is.
+ * The URL to load a file from: the pool's copy, the site's, or the given one on failure. Nothing
+ * when the site forbids downloads.
  */
 export async function chooseAddress(
   qx: Services,
@@ -49,16 +50,19 @@ async function askPool(
   { component, componentId }: ExternalContentOptions,
 ): Promise<string> {
   const siteId = site.getId()
-  if (use !== 'subtitles' && use !== 'picture') {
-    return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, use === 'image')
+  const download = () => pool.downloadUrl(siteId, address, false, component, componentId)
+  // CSS can render its own source as text and measure it, so it never gets a URL with the token.
+  if (use === 'css' && site.fixPluginfileURL(address) !== address) return download()
+  // A track must be same-origin. A picture takes one request this way, and leaves no token in the
+  // HTTP cache.
+  if (use === 'subtitles' || use === 'picture') {
+    return download().catch(() => site.fixPluginfileURL(address))
   }
-  // Players take subtitles from nowhere but the application itself. Pictures come with one request
-  // then, and leave no address with a token in the browser's cache.
-  const download = pool.downloadUrl(siteId, address, false, component, componentId)
-  return download.catch(() => site.fixPluginfileURL(address))
+  const downloadsUnknownSize = use === 'image' || use === 'css'
+  return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, downloadsUnknownSize)
 }
 
-/** Has the device get a file that is being used online, whatever its size, unless that costs money. */
+/** Queues a file that is being used online, whatever its size, unless the connection is metered. */
 export async function keepFile(
   { $qxApp: app, $qxFilepool: pool, $qxSitesManager: sites }: Services,
   address: string,
@@ -68,7 +72,7 @@ export async function keepFile(
   try {
     const site = await sites.getSite(siteId)
     await pool.getUrlByUrl(site.getId(), address, component, componentId, 0, false)
-  } catch {
-    // The file is being used all the same.
+  } catch (error) {
+    ignore('queue a file that is in use')(error)
   }
 }

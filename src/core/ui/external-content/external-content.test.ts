@@ -101,9 +101,8 @@ test('a link opens a file of the site without giving the token away', async () =
   const choose = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl')
   const text = `<a href="${file('Course handbook.pdf').fileurl}">Handbook</a>`
   const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  // Polls on a timer, so the link's own continuation has run by then.
   await vi.waitFor(() => expect(choose).toHaveResolved())
-  // The link hears of the choice a moment later.
-  await new Promise((resolve) => setTimeout(resolve))
   expect(page.innerHTML).not.toContain('token')
   page.querySelector('a')!.click()
   await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
@@ -132,7 +131,8 @@ test.each([false, true])('what is used online is kept; limited connection: %s', 
   page.addEventListener('click', (event) => event.preventDefault())
   page.querySelector('a')!.click()
   await page.querySelector('video')!.play()
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  // The listeners look the site up before they ask the pool; this lookup ends after theirs.
+  await qx.$qxSitesManager.getSite()
   const kept = ask.mock.calls.map(([, url, component, id, , checkSize]) => [
     url.match(/\w+\.\w+(?=$|\?)/)?.[0],
     component,
@@ -187,4 +187,19 @@ test.each([
   placeSubtitles(qx, video)
   track.dispatchEvent(new Event('cuechange'))
   expect(cue.line).toBe(line)
+})
+
+test('the token gets neither into CSS nor onto elements that load nothing', async () => {
+  const qx = await start()
+  const url = (await signInStudent(qx)).file('cells.jpg').fileurl
+  const text = `<style>style { display: block } b { background: url(${url}) }</style>
+    <p style="--t: 'url(${url})'"></p><div src="${url}" poster="${url}" background="${url}"></div>
+    <table background="${url}"></table>`
+  const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  const loaded = 'style:not(:empty), p[style], table[background]'
+  await vi.waitFor(() => expect(page.querySelectorAll(loaded)).toHaveLength(3))
+  page.querySelector('table')!.remove()
+  expect(page.innerHTML).not.toContain('token')
+  expect(page.querySelector('style')!.textContent).toContain('url("filesystem:')
+  expect(page.querySelector('[src], [poster], [background]')).toBeNull()
 })

@@ -9,26 +9,32 @@ import { placeSubtitles } from './subtitles'
 
 export type { ExternalContentOptions }
 
-/** Attributes from which the browser loads as soon as the element stands on the page. */
-const loadingAttributes = ['src', 'poster', 'background', 'style']
+/** The attributes that start a request, with the elements on which they do. */
+const loadingAttributes = {
+  src: 'audio, img, input[type=image i], source, track, video',
+  poster: 'video',
+  background: 'table, tbody, td, tfoot, th, thead, tr',
+  style: '*',
+}
 
-/** Where an address waits until it is decided what is shown in its place. */
-const held = (attribute: string) => `target-${attribute}`
+/** The attribute that holds a URL until the file pool has resolved it. */
+export const held = (attribute: string) => `target-${attribute}`
 
 const mayLoad = /url\(|src\(|image-set\(|\\/i
 
 /**
- * Takes the addresses out of a text that does not stand on the page yet, so that nothing loads from
- * them. Answers the elements that `showExternalContent` has to see to.
+ * Moves the URLs of inert content out of their attributes, so that nothing loads when it is
+ * attached. Returns the elements to pass to `showExternalContent`.
  */
 export function holdExternalContent(content: Element): Element[] {
   const elements = new Set<Element>(content.querySelectorAll('a[href]'))
-  for (const attribute of loadingAttributes) {
+  for (const [attribute, loaders] of Object.entries(loadingAttributes)) {
     for (const element of content.querySelectorAll(`[${attribute}]:not(iframe)`)) {
       const value = element.getAttribute(attribute) ?? ''
       if (attribute === 'style' && !mayLoad.test(value)) continue
-      element.setAttribute(held(attribute), value)
       element.removeAttribute(attribute)
+      if (!element.matches(loaders)) continue
+      element.setAttribute(held(attribute), value)
       elements.add(element)
     }
   }
@@ -42,9 +48,8 @@ export function holdExternalContent(content: Element): Element[] {
 }
 
 /**
- * Shows an element's files from the device where it has them, else from the site while the device
- * gets them for the next time. Only then does the element load anything. Files of a site that forbids
- * downloads disappear.
+ * Resolves an element's URLs through the file pool: the local copy if there is one, otherwise the
+ * site's while the pool downloads it. Removes the element if its site forbids downloads.
  */
 export async function showExternalContent(
   qx: Services,
@@ -58,7 +63,7 @@ export async function showExternalContent(
   await Promise.all([
     ...['src', 'poster', 'background'].map((name) => showFile(qx, element, name, options)),
     style && chooseInRules(qx, style, options).then((css) => element.setAttribute('style', css)),
-    // Other addresses may have changed where its rules end.
+    // Confined again, because a replaced URL may change how the sheet parses.
     rules && chooseInRules(qx, rules, options).then((css) => (element.textContent = confine(css))),
   ])
 }
@@ -79,8 +84,8 @@ async function showLink(qx: Services, link: HTMLAnchorElement, options: External
 }
 
 /**
- * Opens a file that the site gives only to its users. Their token, with which it has an address online,
- * would be told to other programs, and to the file itself where that is a page.
+ * Downloads a protected file and opens the copy. Its online URL would reveal the token to other
+ * programs, and to the file itself if that is a page.
  */
 async function openCopy(
   qx: Services,
@@ -120,20 +125,20 @@ async function showFile(
   const player = use === 'medium' && element.closest<HTMLMediaElement>('audio, video')
   if (!player || !isOnlineAddress(chosen)) return
   player.addEventListener('play', () => {
-    // Of several formats the device needs only the one that it plays.
+    // Of several sources, download only the one that is playing.
     if (player.currentSrc === new URL(chosen).href) keepFile(qx, address, options)
   })
 }
 
-function useOf({ localName }: Element): FileUse {
+export function useOf({ localName }: Element): FileUse {
   if (localName === 'track') return 'subtitles'
   return ['audio', 'source', 'video'].includes(localName) ? 'medium' : 'image'
 }
 
-/** Players look at a source once, when it is put in. */
+/** A media element reads a <source> only when it is inserted. */
 function addSource(given: HTMLSourceElement, address: string) {
   const source = document.createElement('source')
-  // Android plays these films, but does not know that it can.
+  // Android plays QuickTime files, but rejects the MIME type.
   const isUnknown = given.type === 'video/quicktime' && isPlatform('android')
   source.type = isUnknown ? 'video/mp4' : given.type
   source.src = address
@@ -147,7 +152,7 @@ async function chooseInRules(
 ): Promise<string> {
   const addresses = [...new Set(extractUrlsFromCSS(rules))]
   const chosen = await Promise.all(
-    addresses.map((address) => chooseAddress(qx, address, 'image', options)),
+    addresses.map((address) => chooseAddress(qx, address, 'css', options)),
   )
   return replaceUrlsInCSS(rules, (address) => chosen[addresses.indexOf(address)] ?? '')
 }

@@ -2,8 +2,8 @@ import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
 
 /**
- * Has the subtitles of a video stand where a phone's player does not cut them off. Other players move
- * them out of the way of their controls, but only as long as nobody else places them.
+ * Positions cues where a phone's player does not clip them. Desktop players move cues clear of their
+ * controls, but only those without a position.
  */
 export function placeSubtitles({ $qxApp: app }: Services, { textTracks }: HTMLVideoElement) {
   if (!app.isDevice()) return
@@ -14,7 +14,7 @@ export function placeSubtitles({ $qxApp: app }: Services, { textTracks }: HTMLVi
   textTracks.addEventListener('addtrack', ({ track }) => track && watch(track))
 }
 
-/** `line` is a percentage of the picture's height. */
+/** `line` is a percentage of the video's height. */
 function placeCues({ cues }: TextTrack, line: number) {
   for (const cue of cues ?? []) Object.assign(cue, { snapToLines: false, line, size: 100 })
 }

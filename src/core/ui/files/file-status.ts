@@ -1,4 +1,6 @@
 import { reactive, watch } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import {
   qxCoreDownloaded,
@@ -12,15 +14,15 @@ import type { ComponentId, ContentFile, FileEvent } from '@/core/filepool'
 import type { FileEntry } from '@/core/files/entries'
 import type { TransferProgress } from '@/core/sites/types'
 
-/** A file of the site; or one that the device keeps until it can be sent there. */
+/** A file of the site, or a local one that is waiting to be uploaded. */
 export type ListedFile = ContentFile & Partial<Pick<FileEntry, 'toURL'>>
 
 export interface SiteFileProps {
   file: ListedFile
-  /** Who the file belongs to. */
+  /** The owner of the file in the file pool. */
   component?: string
   componentId?: ComponentId
-  /** When the site's file was changed last, in seconds. */
+  /** The file's modification time on the site, in seconds. */
   timemodified?: number
   /** Offers a download also when the device has the current version. */
   alwaysDownload?: boolean
@@ -29,14 +31,14 @@ export interface SiteFileProps {
 }
 
 export interface FileStatus {
-  /** Whether the device has a version, though perhaps an old one. */
+  /** Whether a local copy exists, possibly an outdated one. */
   isDownloaded: boolean
   isOutdated: boolean
   isDownloading: boolean
   offersDownload: boolean
-  /** Whether the latest download came to nothing. */
+  /** Whether the last download failed. */
   hasFailed?: boolean
-  /** The part of the download that is done, from 0 to 1. */
+  /** From 0 to 1. */
   progress?: number
 }
 
@@ -60,27 +62,30 @@ export function addressOf({ fileurl, url }: ContentFile): string {
   return fileurl || url || ''
 }
 
-/** Follows what happens to a file of the current site for as long as its row is shown. */
+/** Tracks the file pool status of a file of the current site while its row is mounted. */
 export function useFileStatus(props: SiteFileProps) {
   const { $qxEvents: events, $qxFilepool: pool, $qxSite: site } = useServices()
   const siteId = site.getId() ?? ''
   const status = reactive(toStatus(qxCoreNotDownloaded, false))
-  let newest = 0
+  const latest = new Latest()
 
   async function read() {
     const { file, timemodified, canDownload } = props
-    const run = ++newest
+    const isCurrent = latest.begin()
     if (!file.filename || canDownload === false) {
       Object.assign(status, toStatus(qxCoreNotDownloaded, false))
       return
     }
     const url = addressOf(file)
-    const state = await pool.getFileStateByUrl(siteId, url, timemodified).catch(() => undefined)
-    if (!state || run !== newest) return
+    const state = await pool
+      .getFileStateByUrl(siteId, url, timemodified)
+      .catch(ignore('read the file state'))
+    if (!state || !isCurrent()) return
     const always = props.alwaysDownload || file.isexternalfile
     Object.assign(status, toStatus(state, site.canDownloadFiles(), always))
     if (!status.isDownloading) status.progress = undefined
-    else await pool.followDownloadByUrl(siteId, url, showProgress).catch(() => {})
+    else
+      await pool.followDownloadByUrl(siteId, url, showProgress).catch(ignore('follow the download'))
   }
 
   function showProgress({ loaded, total, lengthComputable }: TransferProgress) {
@@ -88,13 +93,13 @@ export function useFileStatus(props: SiteFileProps) {
     if (status.isDownloading && size) status.progress = Math.min(1, loaded / size)
   }
 
-  /** Until the pool says more. */
+  /** An optimistic update, until the next `read`. */
   function showDownloading() {
-    newest++
+    latest.cancel()
     Object.assign(status, { isDownloading: true, offersDownload: false, hasFailed: false })
   }
 
-  function hear(event: FileEvent) {
+  function onFileEvent(event: FileEvent) {
     status.hasFailed = event.action === 'download' && !event.success
     void read()
   }
@@ -108,8 +113,8 @@ export function useFileStatus(props: SiteFileProps) {
         isFollowed = false
         observer?.off()
       })
-      const event = await pool.getFileEventNameByUrl(siteId, url).catch(() => undefined)
-      if (event && isFollowed) observer = events.on(event, hear)
+      const event = await pool.getFileEventNameByUrl(siteId, url).catch(ignore('observe the file'))
+      if (event && isFollowed) observer = events.on(event, onFileEvent)
       await read()
     },
     { immediate: true },

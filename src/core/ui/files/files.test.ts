@@ -1,6 +1,7 @@
 import { h } from 'vue'
 import { beforeEach, afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
 import { signInStudent, type Student } from '@/core/filepool/testing'
 import { isLocalFile } from '@/core/files/addresses'
@@ -43,7 +44,7 @@ test.each([
   expect(names(toStatus(state, false, always))).not.toContain('offersDownload')
 })
 
-test('a download shows how far it is, whoever has begun it, and then that it is there', async () => {
+test('a download shows its progress in every row of the file, and then that it is done', async () => {
   const file = student.file('pond.mp3')
   await student.practice.fault({ on: 'pond.mp3', speed: 200_000 })
   showFile(file)
@@ -75,15 +76,16 @@ test('a file that is tapped is downloaded and opened once', async () => {
   await student.practice.fault({ on: 'cells.jpg', delay: 300 })
   showFile(student.file('cells.jpg'))
   const row = button('cells.jpg')
-  await row.click()
-  await row.click()
+  await row.dblClick()
+  await expect.element(page.getByText('Downloaded')).toBeVisible()
   await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
   expect(isLocalFile(openFile.mock.calls[0][0])).toBe(true)
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  // A later read of the pool ends after whatever the second click still had to do.
+  await pool.getFilesByComponent(student.siteId, 'qxaModFolder', 7)
   expect(openFile).toHaveBeenCalledTimes(1)
 })
 
-test('without a connection only what is there opens', async () => {
+test('offline, only downloaded files open', async () => {
   const openFile = vi.spyOn(util, 'openFile').mockResolvedValue()
   const showError = vi.spyOn(util, 'showErrorModalDefault').mockReturnValue()
   const kept = student.file('pond.jpg')
@@ -135,7 +137,7 @@ test('a record without a name shows nothing', async () => {
 })
 
 async function showLocalFile(props = {}) {
-  await files.removeDir('tmp/rows').catch(() => {})
+  await files.removeDir('tmp/rows').catch(ignore('remove the files of an earlier test'))
   await files.writeFile('tmp/rows/taken.txt', '')
   const file = await files.writeFile('tmp/rows/notes.txt', 'A note')
   mountForTest(qx, () => h(QxLocalFile, { file, manage: true, ...props }))
@@ -157,7 +159,7 @@ test.each(['', ' ', 'a/b.txt', '..', 'a..b', 'a\\b.txt'])('"%s" is no name', asy
 })
 
 test('a file can be renamed again and deleted under its new name', async () => {
-  vi.spyOn(util, 'showConfirm').mockResolvedValue()
+  vi.spyOn(util, 'confirmDelete').mockResolvedValue()
   const { popups } = qx.$qxOverlays
   const onFileRenamed = vi.fn<(file: FileEntry) => void>()
   const onFileDeleted = vi.fn()
@@ -168,7 +170,9 @@ test('a file can be renamed again and deleted under its new name', async () => {
   await userEvent.keyboard('{Escape}')
   for (const name of ['one.txt', 'Notes 2.txt']) {
     await rename(name)
-    await vi.waitFor(async () => expect(await names()).toContain(name))
+    await vi.waitFor(() => expect(onFileRenamed.mock.lastCall?.[0].name).toBe(name))
+    expect(await names()).toContain(name)
+    await expect.element(button(`Edit: ${name}`)).toHaveFocus()
   }
   expect(onFileRenamed.mock.calls.map(([{ name }]) => name)).toEqual(['one.txt', 'Notes 2.txt'])
   await button(/Delete/).click()

@@ -2,10 +2,10 @@ import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
 import { concatenatePaths, getFileAndDirectoryFromPath } from '@/core/files/paths'
 
-/** The pattern of a field for names: something to read, and nothing that leads to another folder. */
+/** The input pattern for a file name: not blank, no path separators, no "..". */
 export const usableName = String.raw`(?!.*\.\.)[^\/\\]*[^\/\\\s][^\/\\]*`
 
-/** Gives a file another name in its folder. Fails with a text when another file has the name. */
+/** Renames a file within its folder. Rejects with a message when the name is taken. */
 export async function renameFile(
   { $qxFS: files, $qxLang: language }: Services,
   file: FileEntry,
@@ -13,7 +13,7 @@ export async function renameFile(
 ): Promise<FileEntry> {
   const { directory } = getFileAndDirectoryFromPath(file.fullPath)
   const neighbours = await files.getDirectoryContents(directory)
-  // To some systems, names that differ only in case are the same.
+  // Some file systems are case-insensitive.
   const isTaken = neighbours.some(
     (other) => other.name !== file.name && other.name.toLowerCase() === name.toLowerCase(),
   )

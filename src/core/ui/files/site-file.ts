@@ -1,15 +1,16 @@
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { isOnlineAddress } from '@/core/files/addresses'
 import { promiseFails, promiseWorks } from '@/core/util/promises'
 import { addressOf, useFileStatus, type SiteFileProps } from './file-status'
 
-/** What a row can do with a file of the current site: get it for later, and open it. */
+/** The actions of a site file's row: download and open. */
 export function useSiteFile(props: SiteFileProps) {
   const qx = useServices()
   const { $qxApp: app, $qxFilepool: pool, $qxFS: files, $qxSite: site, $qxUtil: util } = qx
   const { siteId, status, read, showDownloading } = useFileStatus(props)
 
-  /** How the pool is told which file is meant and whose it is. */
+  /** The leading arguments of the file pool's methods: site, URL, owner and modification time. */
   const identity = () => {
     const { file, component, componentId, timemodified } = props
     return [siteId, addressOf(file), component, componentId, timemodified] as const
@@ -20,13 +21,15 @@ export function useSiteFile(props: SiteFileProps) {
     if (!app.isOnline()) return util.showErrorModal('qx.core.networkerrormsg', true)
     const size = { size: props.file.filesize ?? 0, total: true }
     if (size.size && (await promiseFails(util.confirmDownloadSize(size)))) return
-    // Otherwise the queue would find that the device has the file.
-    await pool.invalidateFileByUrl(siteId, addressOf(props.file)).catch(() => {})
+    // Otherwise the queue would skip a file that is already downloaded.
+    await pool
+      .invalidateFileByUrl(siteId, addressOf(props.file))
+      .catch(ignore('invalidate the file'))
     showDownloading()
     await pool
       .addToQueueByUrl(...identity(), undefined, 0, props.file)
       .catch((error) => util.showErrorModalDefault(error, 'qx.core.errordownloading'))
-    // No event tells of a file that the queue has not taken.
+    // No event is raised for a file that the queue refused.
     await read()
   }
 
@@ -42,11 +45,11 @@ export function useSiteFile(props: SiteFileProps) {
   }
 
   async function openCopy(): Promise<void> {
-    const copy = await findCopy().catch(() => undefined)
+    const copy = await findCopy().catch(ignore('find a local copy'))
     return copy ? util.openFile(copy) : qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
   }
 
-  /** From where to open the file; from nowhere while a download that it needs is under way. */
+  /** The URL to open; empty while a download that it needs is already running. */
   async function chooseAddress(): Promise<string> {
     const online = site.fixPluginfileURL(addressOf(props.file)) ?? ''
     if (!files.isAvailable()) return online
@@ -79,7 +82,7 @@ export function useSiteFile(props: SiteFileProps) {
     }
   }
 
-  /** Answers the local address. An older copy will do when the new one cannot be had. */
+  /** Downloads the file and returns its local URL; falls back to an outdated copy. */
   async function fetchFile(): Promise<string> {
     if (!site.canDownloadFiles()) {
       return qx.$qxLang.translateAndReject('qx.core.cannotdownloadfiles')

@@ -7,7 +7,7 @@ import QxFormatText from '../QxFormatText.vue'
 import { TextParts } from './parts'
 import { getYoutubeId } from './video'
 
-const site = { canDownloadFiles: () => true, getId: () => 'site' }
+const site = { canDownloadFiles: () => true, getId: () => 'site', fixPluginfileURL: String }
 let qx: Services
 let app: App | undefined
 let getSite = vi.fn(async (): Promise<unknown> => site)
@@ -63,7 +63,9 @@ test('nothing in a text can run or reach the application', async () => {
     &lt;b&gt;shown&lt;/b&gt;`)
   content.querySelector('p')!.click()
   content.querySelector('form')!.requestSubmit()
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await vi.waitFor(() =>
+    expect(content.querySelector('img')).toMatchObject({ src: 'data:,', complete: true }),
+  )
   expect(window).not.toHaveProperty('ran')
   expect(qx.$qxApp.isDevice()).toBe(false)
   expect(content.textContent).toContain('{{ 1 + 1 }}')
@@ -100,6 +102,8 @@ test('a cleaned text is text, whatever its entities spell', async () => {
 })
 
 test('nothing loads before its address is decided', async () => {
+  // The modules have filled the buffer, which then records no more requests.
+  performance.clearResourceTimings()
   const decided = Promise.withResolvers<unknown>()
   getSite.mockReturnValue(decided.promise)
   const address = `${location.origin}/pluginfile.php/no-such-`
@@ -114,8 +118,11 @@ test('nothing loads before its address is decided', async () => {
     <input type="image" src="${address}input.png">`)
   const requests = () =>
     performance.getEntriesByType('resource').filter(({ name }) => name.includes('no-such-'))
-  await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(requests().map(({ name }) => name)).toEqual([])
+  // A request that starts after the text has been laid out.
+  await new Promise(requestAnimationFrame)
+  new Image().src = `${address}later.png`
+  await vi.waitFor(() => expect(requests()).not.toEqual([]))
+  expect(requests().map(({ name }) => name)).toEqual([`${address}later.png`])
 
   decided.resolve(site)
   await vi.waitFor(() =>
@@ -311,7 +318,9 @@ test('a text that has not changed is left alone, and the newest one wins', async
   props.text = 'new'
   await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(2))
   slow.resolve('old')
-  await new Promise((resolve) => setTimeout(resolve))
+  // The superseded rendering has awaited this promise first.
+  await slow.promise
+  await nextTick()
   expect(content.textContent).toBe('new')
 })
 
@@ -321,4 +330,55 @@ test('a text in several languages follows the language of the application', asyn
   expect(content.textContent).toBe('Hello')
   await qx.$qxLang.changeCurrentLanguage('es')
   await vi.waitFor(() => expect(content.textContent).toBe('Hola'))
+})
+
+test('fields and anchors keep ordinary names', async () => {
+  const names = ['title', 'action', 'id', 'name', 'submit', 'location', 'body']
+  const fields = names.map((name) => `<input name="${name}" value="1">`).join('')
+  const { content } = await show(`<form>${fields}</form><h2 id="links"></h2><a name="images"></a>`)
+  expect([...new FormData(content.querySelector('form')!).keys()]).toEqual(names)
+  expect(content.querySelectorAll('#links, [name=images]')).toHaveLength(2)
+  expect(document.links).toBeInstanceOf(HTMLCollection)
+})
+
+test('no name shadows a member of the document or of a surrounding form (DOM clobbering)', async () => {
+  const { content } = await show(`
+    <img name="cookie"><img name="x" id="createElement"><form name="body"></form>
+    <iframe name="querySelector" src="https://a.org/"></iframe>
+    <input name="elements"><select id="parentNode"></select><img id="addEventListener">`)
+  const form = document.body.appendChild(document.createElement('form'))
+  form.append(content)
+  const { cookie, createElement, querySelector } = document
+  const members = [cookie, createElement, querySelector, form.elements, form.addEventListener]
+  expect(members.filter((member) => member instanceof Element)).toEqual([])
+  expect(querySelector).toBe(Document.prototype.querySelector)
+  expect(form.parentNode).toBeInstanceOf(HTMLBodyElement)
+  expect(document.body).toBeInstanceOf(HTMLBodyElement)
+})
+
+test.each([
+  '<img src="https://a.org/?token=1" style="--t: attr(src)">',
+  '<img src="https://a.org/?token=1" style="--t: \\41t\\74 r(src)">',
+  '<style>img { --t: attr(/**/src) }</style><img src="https://a.org/?token=1">',
+])('CSS cannot read an address with attr(): %s', async (text) => {
+  const image = (await show(text)).content.querySelector('img')!
+  await vi.waitFor(() => expect(image.src).toContain('token=1'))
+  expect(getComputedStyle(image).getPropertyValue('--t')).not.toContain('token')
+})
+
+test('a select of a text cannot style its picker, which would cover the window', async () => {
+  const { content } = await show(`<select><option>1</option></select><style>
+    select { color: red } select, ::p\\69 cker(select) { appearance: base-select }</style>`)
+  const select = content.querySelector('select')!
+  await vi.waitFor(() => expect(getComputedStyle(select).color).toBe('rgb(255, 0, 0)'))
+  expect(getComputedStyle(select, '::picker(select)').appearance).not.toBe('base-select')
+})
+
+test('a label operates only controls of its own text', async () => {
+  const box = (id: string) => `<input type="checkbox" id="${id}">`
+  document.body.insertAdjacentHTML('afterbegin', box('outside') + box('twice'))
+  const labels = ['outside', 'twice', 'own'].map((id) => `<label for="${id}">${id}</label>`)
+  const { content } = await show(labels.join('') + box('twice') + box('own'))
+  for (const label of content.querySelectorAll('label')) label.click()
+  expect([...document.querySelectorAll(':checked')]).toEqual([...content.querySelectorAll('input')])
 })

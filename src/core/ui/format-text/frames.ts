@@ -1,9 +1,10 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { findFrameSource } from '../frames/frame-source'
 
 /**
- * Takes the addresses out of the frames of a text. Answers what has them show their pages, with the
- * rights that pages have everywhere in the application.
+ * Removes `src` from a text's iframes. Returns the function that loads them, with the same sandbox
+ * as `QxFrame`.
  */
 export function holdFrames(qx: Services, text: HTMLElement): () => void {
   const held = [...text.querySelectorAll('iframe')].map((frame) => {
@@ -12,7 +13,8 @@ export function holdFrames(qx: Services, text: HTMLElement): () => void {
     return { frame, href }
   })
   return () => {
-    for (const { frame, href } of held) void show(qx, frame, href).catch(() => {})
+    for (const { frame, href } of held)
+      void show(qx, frame, href).catch(ignore('show a frame of a text'))
   }
 }
 

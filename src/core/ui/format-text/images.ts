@@ -1,12 +1,12 @@
 import type { Services } from '@/kernel/services'
 import type { ExternalContentOptions } from '../external-content'
 
-/** What a text that has no width yet is taken for. */
+/** Pixels, for a text that has not been laid out yet. */
 const assumedTextWidth = 100
 
 /**
- * Puts every image into a frame of its own, where a button to its full size can lie on it. Answers
- * what offers that button in the element that shows the text then.
+ * Wraps each image in a container for the image viewer's button. Returns the function that, once the
+ * text is attached, adds the button to images wider than the text.
  */
 export function adaptImages(
   qx: Services,
@@ -15,38 +15,38 @@ export function adaptImages(
 ): (shown: HTMLElement) => void {
   const images = [...text.querySelectorAll('img')].map((image) => {
     const address = image.getAttribute('src') ?? ''
-    return { image, frame: frameImage(image), address }
+    return { image, container: wrapImage(image), address }
   })
   return (shown) => {
-    for (const { image, frame, address } of images) {
-      const offerFullSize = () => {
-        if (!isWiderThanText(image, shown) || frame.childElementCount > 1) return
-        frame.append(makeViewerLink(qx, address, options, image.alt))
+    for (const { image, container, address } of images) {
+      const addViewerButton = () => {
+        if (!isWiderThanText(image, shown) || container.childElementCount > 1) return
+        container.append(makeViewerLink(qx, address, options, image.alt))
       }
-      offerFullSize()
-      image.addEventListener('load', offerFullSize)
+      addViewerButton()
+      image.addEventListener('load', addViewerButton)
     }
   }
 }
 
-function frameImage(image: HTMLImageElement): HTMLElement {
-  const frame = image.ownerDocument.createElement('span')
-  frame.className = 'qx-adapted-img-container'
-  frame.style.float = image.style.float
+function wrapImage(image: HTMLImageElement): HTMLElement {
+  const container = image.ownerDocument.createElement('span')
+  container.className = 'qx-adapted-img-container'
+  container.style.float = image.style.float
   const names = [...image.classList]
   const side =
     names.find((name) => /right$/i.test(name)) ?? names.find((name) => /left$/i.test(name))
-  if (side) frame.classList.add(side)
-  image.replaceWith(frame)
-  frame.append(image)
-  return frame
+  if (side) container.classList.add(side)
+  image.replaceWith(container)
+  container.append(image)
+  return container
 }
 
 function isWiderThanText(image: HTMLImageElement, text: HTMLElement): boolean {
   return widthOf(image) > (text.offsetWidth || assumedTextWidth)
 }
 
-/** The width that the text asks for, else the one that the image has once it is loaded. */
+/** The declared width in pixels, or else the natural width. */
 function widthOf(image: HTMLImageElement): number {
   const asked = [image.style.width, image.getAttribute('width') ?? ''].find((width) =>
     /^\s*[\d.]+(px)?\s*$/.test(width),

@@ -11,8 +11,8 @@ export interface PlacedComponent {
 type Part = Omit<PlacedComponent, 'element'> | ((event: MouseEvent) => void)
 
 /**
- * What a screen itself puts into a text of a site: components, and reactions to taps. The text names
- * them by a key that no site can know.
+ * Components and click listeners that a screen places inside a site's text. The markup refers to
+ * them by a random key, so a site cannot forge them.
  */
 export class TextParts {
   readonly #key = crypto.getRandomValues(new Uint32Array(4)).join('-')
@@ -22,18 +22,20 @@ export class TextParts {
     markRaw(this)
   }
 
-  /** The markup in whose place a component is to stand. `props` may be reactive. */
+  /** Returns a placeholder into which the component will be mounted. `props` may be reactive. */
   component(component: Component, props: Record<string, unknown> = {}): string {
-    // Without quotes it does no harm where a text has it inside an attribute.
+    // Unquoted, so that it cannot break out when a template puts it inside an attribute.
     return `<span ${attribute}=${this.#add({ component, props })}></span>`
   }
 
-  /** Marks an element of a text that is still to be shown: its taps go to the listener alone. */
+  /** Marks an element before the text is rendered; its clicks then go only to the listener. */
   onClick(element: Element, listener: (event: MouseEvent) => void) {
     element.setAttribute(attribute, this.#add(listener))
   }
 
-  /** Attaches the reactions to a text, and answers where its components belong. */
+  /**
+   * Attaches the listeners to a sanitised text, and returns the components with their mount points.
+   */
   hydrate(text: Element): PlacedComponent[] {
     const components: PlacedComponent[] = []
     for (const element of text.querySelectorAll<HTMLElement>(`[${attribute}]`)) {

@@ -1,6 +1,6 @@
 import { onBeforeUnmount, ref, watch, type Ref } from 'vue'
 
-/** Cuts a text that is higher than it may be, also when images make it so later on. */
+/** Collapses a text that exceeds its maximum height, also when it grows as images load. */
 export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref<number>) {
   const isTooHigh = ref(false)
   const isShortened = ref(false)
@@ -13,7 +13,7 @@ export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref
   const observer = new ResizeObserver(measure)
   onBeforeUnmount(() => observer.disconnect())
 
-  /** To be called when there is another text. */
+  /** Call after rendering a new text. */
   const restart = () => {
     isTooHigh.value = isShortened.value = false
     measure()

@@ -1,41 +1,53 @@
 import { cssEscape } from '@/core/util/html'
 
-/**
- * What would tell a style sheet of the addresses on the page. They may hold the user's token, which the
- * sheet could send away letter by letter in the addresses of its own pictures.
- */
-const readsAddress =
-  /\[([^\]|=]*\|)?(?=(background|href|poster|src|style)\b)|\battr\((?!\s*data-)/gi
+/** Attribute selectors on URLs would leak a token in them, one character per request. */
+const urlAttributeSelector = /\[([^\]|=]*\|)?(?=(background|href|poster|src|style)\b)/gi
+
+/** `attr()` turns a URL with a token into text, whose width container queries can measure. */
+const attrFunction = /attr\(/gi
+
+/** The picker of a customisable select is in the top layer, which containment does not clip. */
+const selectPicker = /::picker\(/gi
 
 /**
- * No scope holds these back: the variables, fonts and animations of the application would change, too.
- * A font that is loaded letter by letter would tell what the user types.
+ * `@scope` does not confine these: they would replace the application's custom properties, fonts and
+ * animations. A font with a `unicode-range` per letter would also leak what the user types.
  */
-const definesForAll = /@(property|font-face|(-webkit-)?keyframes qx-)/g
+const globalAtRule = /@(property|font-face|(-webkit-)?keyframes qx-)/g
 
-/** A style sheet whose rules count only inside the text that it is part of. */
+/** Rewrites a style sheet so that it applies only inside the text that contains it. */
 export function confine(css: string): string {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(css)
-  // Written anew, no rule can close the scope before its end.
+  // Parsed and serialised again, no stray brace can close the scope early.
   const rules = [...sheet.cssRules].map(({ cssText }) => cssText).join('\n')
-  const harmless = rules
-    .replace(cssEscape, showLetter)
-    .replace(readsAddress, '$&no-')
-    .replace(definesForAll, '@none')
+  const harmless = disableAttr(rules)
+    .replace(urlAttributeSelector, '$&no-')
+    .replace(selectPicker, '::no-picker(')
+    .replace(globalAtRule, '@none')
   return `@scope {\n${harmless}\n}`
 }
 
-/** Escaped letters could hide a name. Other characters mean something else without a backslash. */
-function showLetter(found: string, code: string | undefined, character: string): string {
-  const shown = code ? String.fromCharCode(parseInt(code, 16)) : character
-  return /[a-z]/i.test(shown) ? shown : found
+/** Renames the function to an unknown one, which invalidates its declaration. */
+function disableAttr(css: string): string {
+  return css.replace(cssEscape, unescapeLetter).replace(attrFunction, 'none(')
 }
 
-/** Keeps the style sheets of a text, but lets them count inside the text only. */
+/** Escaped letters could hide a name. Other characters change their meaning when unescaped. */
+function unescapeLetter(escape: string, hex: string | undefined, character: string): string {
+  const unescaped = hex ? String.fromCharCode(parseInt(hex, 16)) : character
+  return /[a-z]/i.test(unescaped) ? unescaped : escape
+}
+
+/** Keeps a text's style sheets and style attributes, minus what reaches outside the text. */
 export function confineStyles(content: HTMLElement) {
   for (const element of [...content.querySelectorAll('style')].reverse()) {
     element.textContent = confine(element.textContent)
     content.prepend(element)
+  }
+  for (const element of content.querySelectorAll('[style]')) {
+    const style = element.getAttribute('style') ?? ''
+    const harmless = disableAttr(style)
+    if (harmless !== style) element.setAttribute('style', harmless)
   }
 }

@@ -8,18 +8,18 @@ import { showWholeOptions } from '../forms/ios-select-fix'
 import { makeLink } from '../links/links'
 import { holdFrames } from './frames'
 import { adaptImages } from './images'
+import { confineLabels } from './labels'
 import { confineStyles } from './styles'
 import { embedServiceVideo } from './video'
 
 export interface TreatmentOptions extends ExternalContentOptions {
-  /** Leaves images as they are, without a way to their full size. */
+  /** Adds no image viewer buttons. */
   notAdaptImg?: boolean
 }
 
 /**
- * Makes the elements of a text behave like everything in the application. The text has been
- * sanitised and does not stand on the page yet. Answers what is left to do in the element that shows
- * it then.
+ * Prepares the links, media, frames and styles of a sanitised text that is still inert. Returns the
+ * function to call with its container once it is attached.
  */
 export function treatText(
   qx: Services,
@@ -38,12 +38,14 @@ export function treatText(
   }
   text.querySelectorAll('select').forEach(showWholeOptions)
   confineStyles(text)
-  const offerFullSizes = notAdaptImg ? () => {} : adaptImages(qx, text, options)
+  const addViewerButtons = notAdaptImg ? () => {} : adaptImages(qx, text, options)
   const external = holdExternalContent(text)
+  const labels = [...text.querySelectorAll<HTMLLabelElement>('label[for]')]
   const showFrames = holdFrames(qx, text)
 
   return (shown) => {
-    offerFullSizes(shown)
+    addViewerButtons(shown)
+    confineLabels(labels, shown)
     showFrames()
     for (const element of external) void showExternalContent(qx, element, options)
   }

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 const embeddedPlayer = 'https://www.youtube.com/embed/'
 
 interface PlayerSettings {
@@ -5,7 +6,7 @@ interface PlayerSettings {
   sources?: { src?: string }[]
 }
 
-/** Players of a video service become a frame with the service's own player. */
+/** Replaces a video.js player for YouTube with YouTube's own iframe. */
 export function embedServiceVideo(video: HTMLVideoElement) {
   if (!video.classList.contains('video-js')) return
   const { techOrder, sources } = readSettings(video)
@@ -23,8 +24,9 @@ export function embedServiceVideo(video: HTMLVideoElement) {
 
 function readSettings({ dataset }: HTMLVideoElement): PlayerSettings {
   try {
-    return JSON.parse(dataset.setup ?? dataset.setupLazy ?? '') ?? {}
-  } catch {
+    return JSON.parse(dataset.setup ?? dataset.setupLazy ?? '{}') ?? {}
+  } catch (error) {
+    ignore('read the settings of a video player')(error)
     return {}
   }
 }

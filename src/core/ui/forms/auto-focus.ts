@@ -1,10 +1,10 @@
 import type { Directive } from 'vue'
 import { servicesOf } from './services'
 
-/** The screen has slid in by then. */
+/** Long enough for the screen transition to end. */
 const delay = 400
 
-/** Focuses a field when its screen opens, unless the value says no. */
+/** Focuses a field when its screen opens, unless the value is false. */
 export const vQxAutoFocus: Directive<HTMLElement, boolean | string | undefined> = {
   mounted(element, binding) {
     if (['false', '0'].includes(String(binding.value))) return
@@ -12,7 +12,7 @@ export const vQxAutoFocus: Directive<HTMLElement, boolean | string | undefined> 
     const focusedBefore = document.activeElement
     setTimeout(() => {
       const focused = document.activeElement
-      // Who is quicker goes on typing where they are: the rest of a password belongs into no other field.
+      // Never steal the focus from a field the user picked: a password could end up in the wrong one.
       const hasChosen = focused !== focusedBefore && util.supportsInputKeyboard(focused)
       if (!hasChosen) util.focusElement(element)
     }, delay)

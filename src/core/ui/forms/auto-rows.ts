@@ -3,13 +3,13 @@ import { getElementHeight } from '@/core/util/elements'
 
 const defaultMaximum = 5
 
-/** Has a text area grow with its text, up to a number of rows. */
+/** Grows a textarea with its content, up to the given number of rows. */
 export const vQxAutoRows: Directive<HTMLTextAreaElement, number | string | undefined> = {
   mounted(area, { value }) {
     fit(area, value)
     area.addEventListener('input', () => fit(area, value))
   },
-  // The text may also have been changed by the screen.
+  // The value may have been set by code.
   updated: (area, { value }) => fit(area, value),
 }
 

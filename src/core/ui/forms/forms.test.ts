@@ -57,7 +57,7 @@ test.each<[string, object, ErrorMessages | undefined, string]>([
   expect(item.classList.contains('qx-input-has-errors')).toBe(!!text)
 })
 
-test('a message goes when the field is mended', async () => {
+test('a validation message disappears when the field is corrected', async () => {
   const host = show(() =>
     h('form', { novalidate: true, onSubmit: (event: Event) => event.preventDefault() }, [
       withDirectives(h('label', [h('input', { name: 'field', required: true })]), [
@@ -72,7 +72,7 @@ test('a message goes when the field is mended', async () => {
   expect(host.textContent).toBe('')
 })
 
-test('who sends a form too early is led to the first wrong field, and hears what is wrong', async () => {
+test('submitting an invalid form focuses the first invalid field and describes the error', async () => {
   const send = vi.fn()
   const field = (name: string) =>
     withDirectives(h('div', [h('input', { name, 'aria-label': name, required: true })]), [

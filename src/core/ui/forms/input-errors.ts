@@ -3,7 +3,7 @@ import type { Language } from '@/core/language'
 import { dayjs } from '@/core/util/dates'
 import { servicesOf } from './services'
 
-/** Messages by what is wrong with a field: "required", "email", "min" and so on. */
+/** Validation messages by error kind: "required", "email", "min" and so on. */
 export type ErrorMessages = Record<string, string>
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
@@ -11,9 +11,9 @@ type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 const updates = new WeakMap<Element, (messages?: ErrorMessages) => void>()
 
 /**
- * Tells below a field what is wrong with it, once its form has been submitted. It stands on the
- * element around the field, in a form with `novalidate`; the value has messages of its own, and the
- * argument names the field when it is not the first one inside.
+ * Shows a field's validation message below it once the form has been submitted. Goes on the field's
+ * wrapper, in a form with `novalidate`. The value overrides messages; the argument names the field
+ * when it is not the first one inside.
  */
 export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> = {
   mounted(element, binding) {
@@ -31,11 +31,11 @@ export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> =
 
     const update = () => {
       const field = findField()
-      const isWrong = isSubmitted && !!field && !field.validity.valid
-      element.classList.toggle('qx-input-has-errors', isWrong)
-      field?.setAttribute('aria-invalid', String(isWrong))
-      const text = isWrong ? errorMessage(field, language, messages) : ''
-      // A message that is written again would be read out again.
+      const isInvalid = isSubmitted && !!field && !field.validity.valid
+      element.classList.toggle('qx-input-has-errors', isInvalid)
+      field?.setAttribute('aria-invalid', String(isInvalid))
+      const text = isInvalid ? errorMessage(field, language, messages) : ''
+      // Screen readers would announce a rewritten alert again.
       if (box.textContent !== text) box.textContent = text
     }
     updates.set(element, (changed) => {
@@ -51,7 +51,7 @@ export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> =
   updated: (element, { value }) => updates.get(element)?.(value),
 }
 
-/** Has what stands below a field read out with it. */
+/** Links the hint and the error to the field with aria-describedby. */
 function describe(field: Field | null, texts: Iterable<Element>) {
   const ids = [...texts].map((text) => (text.id ||= `qx-about-field-${++count}`))
   field?.setAttribute('aria-describedby', ids.join(' '))
@@ -59,16 +59,16 @@ function describe(field: Field | null, texts: Iterable<Element>) {
 
 let count = 0
 
-/** The first of the messages that fits: those given, then the usual ones. */
+/** The first matching message: the given ones first, then the defaults. */
 export function errorMessage(
   field: Field,
   language: Language,
   messages: ErrorMessages = {},
 ): string {
-  // What a screen found out itself, it has already said in words.
+  // A custom validity error brings its own message.
   if (field.validity.customError) return field.validationMessage
-  const wrong = errorsOf(field)
-  const kind = [...Object.keys(messages), ...wrong].find((kind) => wrong.includes(kind))
+  const errors = errorsOf(field)
+  const kind = [...Object.keys(messages), ...errors].find((kind) => errors.includes(kind))
   if (kind && messages[kind]) return messages[kind]
   const limit = (kind === 'min' || kind === 'max') && field.getAttribute(kind)
   if (limit) {
@@ -76,10 +76,10 @@ export function errorMessage(
       $a: readable(limit, field, language),
     })
   }
-  return language.instant((kind && usualMessages[kind]) || 'qx.login.profileinvaliddata')
+  return language.instant((kind && defaultMessageKeys[kind]) || 'qx.login.profileinvaliddata')
 }
 
-const usualMessages: ErrorMessages = {
+const defaultMessageKeys: ErrorMessages = {
   required: 'qx.core.required',
   email: 'qx.login.invalidemail',
   date: 'qx.login.invaliddate',
@@ -89,7 +89,7 @@ const usualMessages: ErrorMessages = {
   url: 'qx.login.invalidurl',
 }
 
-/** What is wrong with a field, in the order in which it matters. */
+/** The field's error kinds, most important first. */
 function errorsOf({ type, validity }: Field): string[] {
   const kinds: Record<string, boolean> = {
     required: validity.valueMissing && !validity.badInput,

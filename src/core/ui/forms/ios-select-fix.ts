@@ -6,7 +6,7 @@ export const vQxIosSelectFix: Directive<HTMLSelectElement> = {
   updated: showWholeOptions,
 }
 
-/** Phones of one make cut long options off unless the list has a group. */
+/** iOS truncates long options unless the select has an optgroup. */
 export function showWholeOptions(list: HTMLSelectElement) {
   if (!isPlatform('ios') || list.querySelector('optgroup')) return
   const group = list.ownerDocument.createElement('optgroup')

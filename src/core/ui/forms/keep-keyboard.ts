@@ -1,14 +1,15 @@
 import type { Directive } from 'vue'
 import { servicesOf } from './services'
 
-/** How long after the field lost the focus a tap on the button still counts as meant for it. */
-const grace = 200
+/** Milliseconds after the field's blur in which a click on the button still refocuses it. */
+const gracePeriod = 200
 
-const ends = new WeakMap<HTMLElement, AbortController>()
+const controllers = new WeakMap<HTMLElement, AbortController>()
 
 /**
- * Keeps the on-screen keyboard open when a button beside a field is tapped. The value is a selector
- * of the button; with the modifier `in-button` this stands on the button and names the field.
+ * Keeps the on-screen keyboard open when a button beside a field is tapped. The value is the
+ * button's selector; with the `in-button` modifier the directive goes on the button and selects the
+ * field.
  */
 export const vQxKeepKeyboard: Directive<HTMLElement, string | undefined, 'in-button'> = {
   mounted(element, binding) {
@@ -17,26 +18,26 @@ export const vQxKeepKeyboard: Directive<HTMLElement, string | undefined, 'in-but
     if (!partner) return
     const { $qxApp: app, $qxUtil: util } = servicesOf(binding)
     const [field, button] = binding.modifiers['in-button'] ? [partner, element] : [element, partner]
-    const end = new AbortController()
-    const { signal } = end
-    ends.set(element, end)
-    let leftAt = 0
+    const controller = new AbortController()
+    const { signal } = controller
+    controllers.set(element, controller)
+    let blurredAt = 0
 
     const refocus = () => {
       field.removeEventListener('blur', refocus)
       if (app.isKeyboardVisible()) util.focusElement(field)
     }
-    field.addEventListener('blur', () => (leftAt = Date.now()), { signal })
+    field.addEventListener('blur', () => (blurredAt = Date.now()), { signal })
     button.addEventListener(
       'click',
       () => {
         const hasFocus = document.activeElement === field
         if (hasFocus) field.addEventListener('blur', refocus, { signal, once: true })
-        const hadFocus = document.activeElement === button && Date.now() - leftAt < grace
+        const hadFocus = document.activeElement === button && Date.now() - blurredAt < gracePeriod
         if (hasFocus || hadFocus) setTimeout(refocus)
       },
       { signal },
     )
   },
-  unmounted: (element) => ends.get(element)?.abort(),
+  unmounted: (element) => controllers.get(element)?.abort(),
 }

@@ -3,7 +3,7 @@ import { servicesOf } from './services'
 
 const markClass = 'qx-input-required-asterisk'
 
-/** Marks a label as that of a field which must be filled in, for the eye and for screen readers. */
+/** Appends a "required" asterisk to a label, with a text for screen readers. */
 export const vQxMarkRequired: Directive<HTMLElement, unknown> = { mounted: mark, updated: mark }
 
 function mark(label: HTMLElement, binding: DirectiveBinding<unknown>) {

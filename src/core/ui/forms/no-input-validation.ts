@@ -1,9 +1,6 @@
 import type { Directive } from 'vue'
 
-/**
- * Has a form take a field's text as it was typed. The field keeps the keyboard of its type, but the
- * browser no longer reads or judges what stands in it.
- */
+/** Turns off the browser's parsing and validation of an input, but keeps the keyboard of its type. */
 export const vQxNoInputValidation: Directive<HTMLInputElement> = {
   mounted(field) {
     field.inputMode ||= inputModes[field.type] ?? ''

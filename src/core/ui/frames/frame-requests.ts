@@ -1,25 +1,25 @@
 import type { Services } from '@/kernel/services'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { openLink } from '../links/links'
 import { findPackagePage, isPage, type FrameSource } from './frame-source'
 
-/** What a page of a package asks for; `frame-script.js` sends it. */
+/** The message that `frame-script.js` posts from a downloaded page. */
 type FrameRequest =
   | { link: string }
   | {
-      /** The path of a file in the package, and what its address has after that. */
+      /** The file's path in the package; `rest` is the URL's query and fragment. */
       file: string
       rest: string
-      /** The name of the frame to show it in; empty for the one that asks. */
+      /** The name of the target frame; empty for the sender. */
       target: string
     }
 
 /**
- * Opens what a page in a frame leads to, as the links of the application do. Answers the page that the
- * frame, or one within it, has to show then. Pages can say anything; they get no more than a user could
- * click on.
+ * Handles a message from a downloaded page: opens the link or file, or returns the page to load and
+ * the frame to load it in. Messages are untrusted, so they need user activation and can do no more
+ * than a link.
  */
-export async function answerFrame(
+export async function handleFrameRequest(
   qx: Services,
   folder: string,
   frame: Window,
@@ -50,7 +50,7 @@ function withInnerFrames(frame: Window): Window[] {
   ]
 }
 
-/** A window of another origin does not tell its name, but gives its frames by theirs. */
+/** A cross-origin window hides its name, but its parent exposes it by name. */
 function findNamed(windows: Window[], name: string): Window | undefined {
   return windows.find((window) => {
     try {

@@ -8,22 +8,24 @@ import { PackagePage, pageType } from './package-page'
 /** What a frame loads, and how far it is trusted. */
 export interface FrameSource {
   address: string
-  /** The rights of the pages there; plain files have no use for any. */
+  /** The iframe's sandbox attribute; absent for files that cannot run scripts. */
   sandbox?: string
-  /** The folder of a downloaded package, whose pages can ask the application for things. */
+  /** The folder of a downloaded package, whose pages may post requests. */
   folder?: string
+  /** A blob: page with inline scripts, to be loaded by `navigateFrame` rather than by `src`. */
+  isAssembled?: boolean
 }
 
-/** Not among them: to send the window with the whole application to another address. */
-const rights =
+/** No allow-top-navigation: a page must not replace the application. */
+const baseSandbox =
   'allow-downloads allow-forms allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-scripts'
-const ownOriginRights = `${rights} allow-same-origin`
-const webRights = `${ownOriginRights} allow-popups allow-popups-to-escape-sandbox allow-storage-access-by-user-activation`
+const ownOriginSandbox = `${baseSandbox} allow-same-origin`
+const webSandbox = `${ownOriginSandbox} allow-popups allow-popups-to-escape-sandbox allow-storage-access-by-user-activation`
 
-/** A package has a folder of the pool for itself; a page outside of one stands alone. */
+/** A package has its own folder in the file pool; any other page is shown without its neighbours. */
 const packageFile = new RegExp(`^(${qxFsSitesFolder}/[^/]+/${qxFilepoolFolder}/[^/]+)/(.+)$`)
 
-/** Takes addresses of the web and of the application's own files. */
+/** Takes an http(s) URL or the URL of a local file. */
 export async function findFrameSource(qx: Services, address: string): Promise<FrameSource> {
   const path = qx.$qxFS.removeBasePath(address)
   if (path === false) return webSource(qx, address)
@@ -31,12 +33,12 @@ export async function findFrameSource(qx: Services, address: string): Promise<Fr
   const [rest] = address.match(/[?#][^]*$/) ?? []
   if (folder && isPage(path)) return findPackagePage(qx, folder, inner, rest)
   const entry = await qx.$qxFS.getFile(path)
-  // A plain browser shows its own files in no frame, but copies of them.
+  // Chromium does not load filesystem: URLs in an iframe, so a plain browser gets a blob: URL.
   const shown = qx.$qxApp.isDesktop() ? entry.toURL() : URL.createObjectURL(await entry.file())
   return { address: shown, sandbox: isPage(path) ? '' : undefined }
 }
 
-/** A page by its path from the package's folder on; `rest` is what its address has after that. */
+/** `path` is relative to the package's folder; `rest` is the query and fragment. */
 export async function findPackagePage(
   qx: Services,
   folder: string,
@@ -45,12 +47,13 @@ export async function findPackagePage(
 ): Promise<FrameSource> {
   if (qx.$qxApp.isDesktop()) {
     const home = await qx.$qxHost.call('contentAddress', folder)
-    return { address: home + encodePath(path) + rest, sandbox: ownOriginRights, folder }
+    return { address: home + encodePath(path) + rest, sandbox: ownOriginSandbox, folder }
   }
   const script = new URL(`${import.meta.env.BASE_URL}frame-script.js`, document.baseURI).href
   const markup = await new PackagePage(qx.$qxFS, folder, script).read(path)
   const page = URL.createObjectURL(new Blob([markup], { type: pageType }))
-  return { address: page + (rest.match(/#[^]*$/)?.[0] ?? ''), sandbox: rights, folder }
+  const fragment = rest.match(/#[^]*$/)?.[0] ?? ''
+  return { address: page + fragment, sandbox: baseSandbox, folder, isAssembled: true }
 }
 
 /** Whether a file could run scripts. */
@@ -59,19 +62,20 @@ export function isPage(path: string): boolean {
 }
 
 async function webSource(qx: Services, address: string): Promise<FrameSource> {
-  // Anything else, such as a script, would run in the name of the application.
+  // A javascript: URL, for one, would run on the application's origin.
   if (!isOnlineAddress(address)) throw new Error('A frame shows pages and files.')
   const [file, ...place] = address.split(/(?=#)/)
-  if (guessExtensionFromUrl(file) !== 'pdf') return { address, sandbox: webRights }
-  // The browser shows these only without a sandbox. A page under such a name could then put itself in
-  // the application's place, which nobody would notice in a window without an address bar.
+  if (guessExtensionFromUrl(file) !== 'pdf') return { address, sandbox: webSandbox }
+  // Chromium's PDF viewer does not work in a sandbox. An HTML page named ".pdf" could then navigate
+  // the top window unnoticed, as the desktop has no address bar. So there it is fetched and typed as
+  // a PDF.
   if (!qx.$qxApp.isDesktop()) return { address }
   const { data } = await qx.$qxHttp.get<Blob>(address, { responseType: 'blob' })
   const shown = URL.createObjectURL(data.slice(0, data.size, 'application/pdf'))
   return { address: shown + place.join('') }
 }
 
-/** Gives back what the source holds, when nothing shows it any more. */
+/** Revokes the source's blob: URL. */
 export function releaseFrameSource({ address }: FrameSource) {
   if (address.startsWith('blob:')) URL.revokeObjectURL(address.split('#')[0])
 }

@@ -4,8 +4,11 @@ import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
+import { enforcePagePolicy } from '@/testing/page-policy'
 import { practiceSite } from '@/testing/practice-site'
 import QxFrame from './QxFrame.vue'
+
+enforcePagePolicy()
 
 let qx: Services
 let folder: string

@@ -1,42 +1,43 @@
+import { ignore } from '@/kernel/log'
 import type { FileSystem } from '@/core/files'
 import { encodePath } from '@/core/files/addresses'
 import { readFileData, readFormats } from '@/core/files/reading'
-import { safeDecodeURIComponent } from '@/core/text/decoding'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
 
-/** Stands for the package's folder in addresses; the script of the pages knows it, too. */
+/** A stand-in base URL for the package; `frame-script.js` uses the same. */
 const home = 'https://package.invalid/'
 
-/** Whatever the page says of its encoding: that was true of its file. */
+/** Overrides the page's own charset declaration, which described the original file. */
 export const pageType = 'text/html;charset=utf-8'
 
 const fileAttributes = ['src', 'poster', 'data', 'background']
 
 /**
- * Puts a downloaded page together with its images, styles, scripts and inner frames into one document.
- * A browser lets no page without rights load files of the application, however they are addressed.
+ * Inlines a downloaded page's images, styles, scripts and frames as data: URLs. A sandboxed page has
+ * an opaque origin and can load neither filesystem: nor blob: URLs of the application.
  */
 export class PackagePage {
   constructor(
     private readonly files: FileSystem,
     private readonly folder: string,
-    /** Address of the script that the page gets. */
+    /** The URL of `frame-script.js`. */
     private readonly script: string,
   ) {}
 
-  /** The page's markup. The path starts at the package's folder. */
+  /** The page's HTML. `path` is relative to the package's folder. */
   read(path: string): Promise<string> {
     return this.#read([path])
   }
 
-  /** A trail leads from the page over what it contains to the file that is being read. */
+  /** `trail` is the chain of files that include this one, and ends with it; it detects cycles. */
   async #read(trail: string[]): Promise<string> {
     const path = trail.at(-1)!
     const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()
     const text = decodePage(await file.arrayBuffer())
     const page = new DOMParser().parseFromString(text, 'text/html')
     const elements = [...page.querySelectorAll('*')]
-    await Promise.all(elements.map((element) => this.#complete(element, trail)))
+    await Promise.all(elements.map((element) => this.#inlineElement(element, trail)))
     const script = page.createElement('script')
     script.src = this.script
     script.dataset.place = path
@@ -45,8 +46,8 @@ export class PackagePage {
     return doctype + page.documentElement.outerHTML
   }
 
-  async #complete(element: Element, trail: string[]): Promise<void> {
-    // The browser would prefer other sizes of an image to the one that is put in.
+  async #inlineElement(element: Element, trail: string[]): Promise<void> {
+    // srcset would take precedence over the inlined src.
     if (element.hasAttribute('src')) element.removeAttribute('srcset')
     for (const name of element.localName === 'link' ? ['href'] : fileAttributes) {
       const address = element.getAttribute(name)
@@ -54,13 +55,13 @@ export class PackagePage {
       if (data) element.setAttribute(name, data)
     }
     const style = element.getAttribute('style')
-    if (style) element.setAttribute('style', await this.#completeCSS(style, trail))
+    if (style) element.setAttribute('style', await this.#inlineCss(style, trail))
     if (element.localName === 'style') {
-      element.textContent = await this.#completeCSS(element.textContent, trail)
+      element.textContent = await this.#inlineCss(element.textContent, trail)
     }
   }
 
-  /** An address that holds the file's contents; none for what the package does not have. */
+  /** The file as a data: URL; nothing if it is not in the package. */
   async #load(address: string, trail: string[]): Promise<string | undefined> {
     const from = home + encodePath(trail.at(-1)!)
     const url = URL.canParse(address, from) ? new URL(address, from) : undefined
@@ -69,37 +70,37 @@ export class PackagePage {
     if (trail.includes(path)) return undefined
     try {
       const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()
-      const data = await this.#completeFile(file, [...trail, path])
+      const data = await this.#inlineFile(file, [...trail, path])
       return await readFileData(data, readFormats.dataUrl)
-    } catch {
-      return undefined
+    } catch (error) {
+      return ignore('inline a file of a page')(error)
     }
   }
 
-  async #completeFile(file: File, trail: string[]): Promise<Blob> {
+  async #inlineFile(file: File, trail: string[]): Promise<Blob> {
     const { type } = file
     if (type === 'text/html') return new Blob([await this.#read(trail)], { type: pageType })
     if (type !== 'text/css') return file
-    return new Blob([await this.#completeCSS(await file.text(), trail)], { type })
+    return new Blob([await this.#inlineCss(await file.text(), trail)], { type })
   }
 
-  async #completeCSS(css: string, trail: string[]): Promise<string> {
+  async #inlineCss(css: string, trail: string[]): Promise<string> {
     const addresses = [...new Set(extractUrlsFromCSS(css))]
     const loaded = await Promise.all(addresses.map((address) => this.#load(address, trail)))
     return replaceUrlsInCSS(css, (address) => loaded[addresses.indexOf(address)] ?? address)
   }
 }
 
-/** Older pages are not in UTF-8; most of them name their encoding. */
+/** Tries UTF-8, then the declared charset, then Windows-1252. */
 function decodePage(bytes: ArrayBuffer): string {
-  const western = new TextDecoder('windows-1252').decode(bytes)
-  const named = western.match(/<meta[^>]+charset\s*=\s*["']?([\w-]+)/i)?.[1]
+  const windows1252 = new TextDecoder('windows-1252').decode(bytes)
+  const named = windows1252.match(/<meta[^>]+charset\s*=\s*["']?([\w-]+)/i)?.[1]
   for (const encoding of ['utf-8', named]) {
     try {
       return new TextDecoder(encoding, { fatal: true }).decode(bytes)
-    } catch {
-      // The bytes are not in this encoding, or nobody knows it.
+    } catch (error) {
+      ignore(`decode a page as ${encoding}`)(error)
     }
   }
-  return western
+  return windows1252
 }

@@ -8,7 +8,7 @@ export interface Size {
   height: number
 }
 
-/** How an image is shown: enlarged by `scale`, and its middle moved away from that of the area. */
+/** The image's transform: a scale, and the offset of its centre from the viewport's. */
 export interface Zoom extends Point {
   scale: number
 }
@@ -18,8 +18,8 @@ const maxScale = 8
 export const unzoomed: Zoom = { scale: 1, x: 0, y: 0 }
 
 /**
- * Enlarges the image so that what lay at one point of the area lies at another then. Points are
- * measured from the area's middle.
+ * Scales the image so that the point at `from` ends up at `to`, both relative to the viewport's
+ * centre.
  */
 export function zoomAt(zoom: Zoom, factor: number, from: Point, to = from): Zoom {
   const scale = Math.min(maxScale, Math.max(1, zoom.scale * factor))
@@ -31,7 +31,7 @@ export function zoomAt(zoom: Zoom, factor: number, from: Point, to = from): Zoom
   }
 }
 
-/** Moves the image back so far that it fills as much of the area as it can. */
+/** Clamps the offset so that the image covers as much of the viewport as it can. */
 export function confine({ scale, x, y }: Zoom, image: Size, area: Size): Zoom {
   const limit = (shift: number, length: number, room: number) => {
     const most = Math.max(0, (length * scale - room) / 2)
@@ -44,7 +44,7 @@ export function confine({ scale, x, y }: Zoom, image: Size, area: Size): Zoom {
   }
 }
 
-/** The middle of some fingers, and how far they are spread from it; one finger has nothing to spread. */
+/** The centroid of the touch points and their mean distance from it (1 for a single point). */
 export function measureFingers(fingers: Point[]): Point & { spread: number } {
   const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
   const x = mean(fingers.map((finger) => finger.x))

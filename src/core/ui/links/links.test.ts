@@ -10,7 +10,7 @@ let isSignedIn: boolean
 let opened: unknown[][]
 let qx: Services
 
-/** Notes what is called, under its name. */
+/** Records each call under its name. */
 const note =
   (name: string) =>
   async (...given: unknown[]) =>
@@ -44,6 +44,7 @@ async function tap(address: string, options: LinkOptions = {}) {
   document.body.append(link)
   makeLink(qx, link, options)
   link.click()
+  // The fakes answer in microtasks, which all run before the next task.
   await new Promise((resolve) => setTimeout(resolve))
 }
 
@@ -110,7 +111,7 @@ test('addresses of the application change the screen', async () => {
   expect(go).toHaveBeenCalledWith('test', { id: '5' })
 })
 
-test('a tap that somebody else has taken, or a link without an address, does nothing', async () => {
+test('a click whose default is prevented, or a link without a URL, does nothing', async () => {
   document.body.addEventListener('click', (event) => event.preventDefault(), {
     capture: true,
     once: true,

@@ -4,22 +4,22 @@ import { scrollToElement } from '@/core/util/elements'
 import { isAbsoluteURL } from '@/core/util/urls'
 
 export interface LinkOptions {
-  /** Has the screens of the application asked first whether one of them shows the address. */
+  /** Tries the content link handlers first, which open a screen of the application. */
   captureLink?: boolean
-  /** Opens web pages in the application's own browser window instead of the system's. */
+  /** Opens web pages in the in-app browser instead of the system's. */
   inApp?: boolean
-  /** Whether pages open with the user signed in: always, never, or when they belong to the site. */
+  /** Auto-login: always, never, or only for URLs of the current site. */
   autoLogin?: 'yes' | 'no' | 'check'
 }
 
-/** Has the taps on a link of a text open its address in the way of the application. */
+/** Routes the clicks on an anchor through `openLink`. */
 export function makeLink(qx: Services, link: Element, options: LinkOptions = {}) {
   const follow = (event: Event) => void followLink(qx, event as MouseEvent, link, options)
   link.addEventListener('click', follow)
   link.addEventListener('auxclick', follow)
 }
 
-/** Opens the address that a link has when it is tapped. Without an address the tap goes on. */
+/** The click handler of a link. Without an href the click keeps its default behaviour. */
 export async function followLink(
   qx: Services,
   event: MouseEvent,
@@ -34,7 +34,7 @@ export async function followLink(
   await openLink(qx, address, options, link)
 }
 
-/** Opens an address in the way of the application. `link` tells on which screen it stands. */
+/** Opens a URL: a screen, a local file, an anchor on the screen that holds `link`, or a browser. */
 export async function openLink(
   qx: Services,
   address: string,
@@ -62,7 +62,7 @@ export async function openLink(
   }
 }
 
-/** Addresses of the page itself name a screen, or a place on the current one. */
+/** A fragment is either a route or an anchor on the current screen. */
 function openInPage(qx: Services, name: string, link: Element) {
   if (name.startsWith('/')) {
     const target = qx.$qxNavigation.states.find(`#${name}`)
@@ -74,7 +74,7 @@ function openInPage(qx: Services, name: string, link: Element) {
   }
 }
 
-/** The address as a whole one; what is missing of it is that of the site. */
+/** Resolves a relative URL against the site's. */
 function toAbsolute(address: string, siteUrl: string | undefined): string {
   if (address.startsWith('//')) return (siteUrl?.match(/^https?:/)?.[0] ?? 'https:') + address
   if (isAbsoluteURL(address) || !siteUrl) return address

@@ -1,5 +1,4 @@
-import { h } from 'vue'
-import { popoverController } from '@ionic/vue'
+import { h, nextTick } from 'vue'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
@@ -72,7 +71,7 @@ test('a question is answered by its buttons, by keys, and by nothing that happen
   expect(dialogs()).toEqual([])
 })
 
-test('the second half of a double tap does not answer a question', async () => {
+test('the second click of a double click does not answer a question', async () => {
   const { $qxUtil: util } = qx
   const ask = () => util.showConfirm('Delete it?')
   const first = outcome(ask())
@@ -90,7 +89,11 @@ test('the second half of a double tap does not answer a question', async () => {
   const answered = vi.fn()
   button.onclick = () => void ask().then(answered, answered)
   await userEvent.dblClick(button)
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await Promise.all(
+    dialogs()[0]
+      .getAnimations()
+      .map(({ finished }) => finished),
+  )
   expect(answered).not.toHaveBeenCalled()
   expect(dialogs()).toHaveLength(1)
 })
@@ -142,7 +145,7 @@ test('the default stands in for errors that say nothing, and some are not shown 
   await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(4))
 })
 
-test('nothing in a text can run, whatever says it', async () => {
+test('no script in a message runs, in any kind of overlay', async () => {
   const { $qxUtil: util } = qx
   const hostile = '<img src="data:," onerror="window.ran = 1">{{ 1 + 1 }}'
   util.showModal(hostile, hostile)
@@ -154,7 +157,9 @@ test('nothing in a text can run, whatever says it', async () => {
   await vi.waitFor(() =>
     expect(document.querySelectorAll('dialog :is(.qx-message, qx-format-text)')).toHaveLength(5),
   )
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  const images = () => [...document.querySelectorAll<HTMLImageElement>('dialog img')]
+  await vi.waitFor(() => expect(images()).not.toEqual([]))
+  await Promise.allSettled(images().map((image) => image.decode()))
   expect(document.body.textContent).toContain('{{ 1 + 1 }}')
   expect(document.querySelector('[onerror]')).toBeNull()
   expect(window).not.toHaveProperty('ran')
@@ -185,14 +190,14 @@ test('controls in the text of a question neither answer it nor keep the user fro
 test('the loading overlay blocks the page until it is dismissed, even before it is there', async () => {
   const { $qxUtil: util } = qx
   util.showModalLoading().dismiss()
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await nextTick()
   expect(dialogs()).toEqual([])
 
   const first = util.showModalLoading()
   await vi.waitFor(() => expect(dialogs()[0].textContent).toBe('Loading'))
   await userEvent.keyboard('{Escape}{Escape}')
   expect(dialogs()).toHaveLength(1)
-  // As the browser does when a phone's back button is pressed again and again.
+  // As Chromium does when Android's back button is pressed repeatedly.
   dialogs()[0].close()
   await vi.waitFor(() => expect(dialogs()[0].open).toBe(true))
   first.dismiss()
@@ -217,12 +222,14 @@ test('while something is being done the page waits, and a failure is told', asyn
 
 test('a toast takes the place of the one before, for its own time', async () => {
   const toasts = () => [...document.querySelectorAll('.qx-toast')].map((toast) => toast.textContent)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   await qx.$qxUtil.showToast('first', false, 100)
   await qx.$qxUtil.showToast('qx.core.offline', true, 300)
+  await vi.advanceTimersByTimeAsync(299)
   expect(toasts()).toEqual(['Offline'])
-  await new Promise((resolve) => setTimeout(resolve, 150))
-  expect(toasts()).toEqual(['Offline'])
-  await vi.waitFor(() => expect(toasts()).toEqual([]))
+  await vi.advanceTimersByTimeAsync(1)
+  expect(toasts()).toEqual([])
 })
 
 test('a guarded screen is asked once, whichever way the user goes back', async () => {
@@ -297,13 +304,9 @@ test("the browser's back closes a popup and leaves the screen where it is", asyn
   expect([shownScreen(), location.hash]).toEqual([1, '#/test?n=1'])
 })
 
-test('what the component library has open goes before the screen, too', async () => {
-  await openScreen(1)
-  const popover = await popoverController.create({ component: 'p' })
-  await popover.present()
-  await browserBack()
-  await popover.onDidDismiss()
-  expect(shownScreen()).toBe(1)
-  await browserBack()
-  await vi.waitFor(() => expect(shownScreen()).toBe(0))
+test('Enter does not confirm a deletion by accident', async () => {
+  const answer = outcome(qx.$qxUtil.confirmDelete('Delete the essay?'))
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(await answer).toEqual(['rejected', undefined])
 })

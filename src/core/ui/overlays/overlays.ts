@@ -1,29 +1,36 @@
-import { shallowReactive, shallowRef, type Component } from 'vue'
+import { defineAsyncComponent, shallowReactive, shallowRef, type Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import { maskTokens } from '@/core/util/tokens'
 import type { ExternalContentOptions } from '../external-content'
 import { Popup, type PopupContent } from './popup'
 
 export interface LoadingContent {
-  /** Stands below the spinner. */
+  /** Shown below the spinner. */
   text?: string
-  /** A view in place of both, and the properties that it shows. */
+  /** A component in place of spinner and text; `scope` holds its props. */
   template?: Component
   scope?: Record<string, unknown>
 }
 
-/** An image of a site, and what it shows. */
+/** An image from a site, with its alternative text. */
 export interface ImageContent extends ExternalContentOptions {
   url: string
   alt: string
 }
 
+/** The props and listeners of a dialog that a service opens. May be reactive. */
+export type DialogProps = object & {
+  /** Called when the dialog asks to be closed, and when another screen opens. */
+  onClose?(): void
+}
+
 /**
- * What lies above the screens and belongs to none of them: popups, one loading overlay, one image and
- * one toast. `QxOverlays` shows them.
+ * The state of the overlays that belong to no screen: dialogs, popups, the loading overlay, the
+ * image viewer and the toast. `QxOverlays` renders it.
  */
 export class Overlays {
   readonly popups: Popup[] = shallowReactive([])
+  readonly dialogs = shallowReactive(new Map<symbol, { view: Component; props: DialogProps }>())
   readonly loading = shallowRef<LoadingContent>()
   readonly image = shallowRef<ImageContent>()
   readonly toast = shallowRef<{ text: string }>()
@@ -42,7 +49,27 @@ export class Overlays {
     return popup
   }
 
-  /** Blocks the page. There is one overlay: the newest content shows, and any end is the end of it. */
+  /**
+   * Shows a lazily loaded component built on `QxDialog` or `QxModal`, for services, which have no
+   * template to put it in. Returns the function that removes it.
+   */
+  showDialog<P extends object>(
+    load: () => Promise<{ default: Component }>,
+    props: P & DialogProps,
+  ): () => void {
+    const id = Symbol()
+    this.dialogs.set(id, { view: defineAsyncComponent(load), props })
+    const stopListening = this.qx.$qxNavigation.on('start', () => props.onClose?.())
+    return () => {
+      stopListening()
+      this.dialogs.delete(id)
+    }
+  }
+
+  /**
+   * Blocks the page. There is a single overlay: the newest content shows, and any `endLoading`
+   * hides it.
+   */
   startLoading(content: LoadingContent) {
     this.loading.value = { ...content, text: content.text && maskTokens(content.text) }
   }
@@ -51,7 +78,7 @@ export class Overlays {
     this.loading.value = undefined
   }
 
-  /** Shows an image on the whole window, until the user closes it or another screen opens. */
+  /** Opens the image viewer until the user closes it or navigates. */
   showImage(content: ImageContent) {
     this.image.value = content
     const stopListening = this.qx.$qxNavigation.on('start', () => {
@@ -60,7 +87,7 @@ export class Overlays {
     })
   }
 
-  /** Shows a line of text for some milliseconds, at most until the screen changes. */
+  /** Shows a toast for `duration` milliseconds, or until the next navigation. */
   showToast(text: string, duration: number) {
     this.#endToast()
     this.toast.value = { text: maskTokens(text) }

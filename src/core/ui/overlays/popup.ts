@@ -1,22 +1,24 @@
-/** What a popup shows, and how it asks. */
+/** The content and buttons of a popup. */
 export interface PopupContent {
   title?: string
-  /** Tells in place of the title that the connection is missing. */
+  /** Shows a no-connection icon in place of the title. */
   isOffline?: boolean
   /** Plain text, or text with tags, which is shown as formatted text. */
   body?: string
   /** Whether the user can decline. */
   hasCancel?: boolean
+  /** Gives OK the danger style and Cancel the focus. */
+  destructive?: boolean
   okText?: string
   cancelText?: string
-  /** Asks for one line of text. */
+  /** Makes it a prompt. */
   input?: { type: string; placeholder?: string }
   cssClass?: string
 }
 
 /**
- * An open popup: a promise that code can settle, too, by closing it. Its answer is a text when the
- * user agreed (the one that was asked for, or an empty one), and nothing otherwise.
+ * An open popup, awaitable and closable by code. Resolves to a string on OK (the prompt's input,
+ * else empty) and to undefined on Cancel.
  */
 export class Popup implements PromiseLike<string | undefined> {
   readonly id = Symbol()

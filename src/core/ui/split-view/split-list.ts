@@ -2,7 +2,7 @@ import { shallowReactive, shallowRef, type InjectionKey } from 'vue'
 import type { Params } from '@/kernel/navigation/states'
 import type { Visit } from '@/kernel/navigation/visit'
 
-/** A link of the list, with what it leads to now. */
+/** A link of the list, with its current target. */
 export interface SplitLink {
   readonly element: Element
   readonly state: string
@@ -10,10 +10,10 @@ export interface SplitLink {
   open(): unknown
 }
 
-/** What a list knows of its links. */
+/** The links of a split view's list, and which of them is selected. */
 export class SplitList {
   readonly #links = shallowReactive(new Set<SplitLink>())
-  /** The link that was opened last, with what it led to then. */
+  /** The link opened last, with its target at that time. */
   readonly #latest = shallowRef<{ link: SplitLink; state: string; params: Params }>()
 
   constructor(readonly visit: Visit) {}
@@ -34,7 +34,7 @@ export class SplitList {
     this.#latest.value = { link, state: link.state, params: link.params }
   }
 
-  /** Whether the link is the one opened last, or stands in its place since the list was read anew. */
+  /** Whether the link is the one opened last, or its replacement after a reload. */
   isLatest(link: SplitLink): boolean {
     const latest = this.#latest.value
     if (!latest || latest.link === link) return !!latest
@@ -42,8 +42,8 @@ export class SplitList {
   }
 
   /**
-   * Opens the link that was opened last. In the beginning that is the one at a position, counted from
-   * 1, or the first one when there are not so many.
+   * Opens the link opened last; else the one at `position` (from 1), or the first when there are
+   * fewer.
    */
   open(position = 1) {
     const links = [...this.#links].sort((a, b) => (isBefore(a.element, b.element) ? -1 : 1))
@@ -57,7 +57,14 @@ export const splitListKey: InjectionKey<SplitList> = Symbol('split list')
 
 function leadsTo(link: SplitLink, { state, params }: Pick<SplitLink, 'state' | 'params'>) {
   const names = Object.keys({ ...link.params, ...params })
-  return link.state === state && names.every((name) => link.params[name] === params[name])
+  return link.state === state && names.every((name) => isSameParam(link.params[name], params[name]))
+}
+
+/** A reloaded list passes new copies of its records, so these are compared by id or by value. */
+function isSameParam(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false
+  return 'id' in a && 'id' in b ? a.id === b.id : JSON.stringify(a) === JSON.stringify(b)
 }
 
 function isBefore(a: Element, b: Element): boolean {

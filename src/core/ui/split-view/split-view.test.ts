@@ -1,5 +1,4 @@
-import { defineComponent, h, ref, type Component } from 'vue'
-import { IonButton } from '@ionic/vue'
+import { defineComponent, h, nextTick, ref, type Component } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
@@ -8,29 +7,42 @@ import { useView } from '@/kernel/navigation/view'
 import { modules } from '@/modules'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
+import QxButton from '../QxButton.vue'
+import QxContextMenu from '../QxContextMenu.vue'
+import QxContextMenuItem from '../QxContextMenuItem.vue'
 import QxPage from '../QxPage.vue'
 import QxSplitView from './QxSplitView.vue'
 import QxSplitViewLink from './QxSplitViewLink.vue'
 
 let qx: Services
-/** What the list shows, and whether it has been read. */
+/** The list's rows, and whether it has loaded. */
 const names = ref<string[]>([])
 const isRead = ref(true)
 const load = ref(1)
 const canAdd = ref(false)
+const refreshes = ref<Record<string, () => Promise<unknown>>>({})
+const hasRefreshEntry = ref(false)
 const mayLeave = vi.fn<() => Promise<unknown>>()
 
-const button = (name: string) => h(IonButton, () => name)
+const button = (name: string) => h(QxButton, () => name)
 
 const link = (n: string, is?: Component) =>
   h(QxSplitViewLink, { key: n, state: 'test.item', params: { n }, is }, () => n)
 
 const list = defineComponent(() => () => {
   const slots = {
-    end: () => [canAdd.value && link('New', IonButton), button('Sort')],
+    end: () => [
+      canAdd.value && link('New', QxButton),
+      button('Sort'),
+      hasRefreshEntry.value && h(QxContextMenu, () => h(QxContextMenuItem, { refreshes: true })),
+    ],
     default: () => names.value.map((name) => link(name)),
   }
-  return h(QxSplitView, { title: 'List', load: load.value, loadWhen: isRead.value }, slots)
+  return h(
+    QxSplitView,
+    { title: 'List', load: load.value, loadWhen: isRead.value, refresh: refreshes.value.list },
+    slots,
+  )
 })
 
 const item = defineComponent(() => {
@@ -40,23 +52,23 @@ const item = defineComponent(() => {
     end: () => button(`Print ${params.n}`),
     default: () => h('input', { name: 'note', 'aria-label': params.n }),
   }
-  return () => h(QxPage, { title: params.n }, slots)
+  return () => h(QxPage, { title: params.n, refresh: refreshes.value.item }, slots)
 })
 
 const other = defineComponent(() => () => h(QxPage, { title: 'Other' }))
 
-/** What the user sees and can use, of the screens' titles, buttons and fields. */
+/** The labels of the matching elements that are visible and not inert. */
 function inSight(selector: string): string[] {
   return [...document.querySelectorAll<HTMLElement>(selector)]
     .filter((element) => !element.closest('[inert], .qx-view-leave-active'))
     .filter((element) => element.checkVisibility({ visibilityProperty: true }))
     .map((element) => element.ariaLabel || element.innerText)
 }
-const titles = () => inSight('ion-title')
+const titles = () => inSight('h1.qx-title')
 const open = () => inSight('input')
 const wide = () => page.viewport(1200, 700)
 const narrow = () => page.viewport(400, 700)
-const row = (name: string) => page.getByText(name, { exact: true })
+const row = (name: string) => page.getByRole('button', { name, exact: true })
 const note = () => document.querySelector<HTMLInputElement>('[name=note]')!
 
 beforeEach(async () => {
@@ -64,6 +76,8 @@ beforeEach(async () => {
   isRead.value = true
   load.value = 1
   canAdd.value = false
+  refreshes.value = {}
+  hasRefreshEntry.value = false
   mayLeave.mockReset().mockResolvedValue(undefined)
   await wide()
   qx = bootForTest({ modules: modules.filter(({ name }) => name !== 'qx.core.login') })
@@ -84,13 +98,15 @@ test('an item opens beside its list, under its name, with its buttons in the one
   expect(navigation.current?.name).toBe('test.list.item')
   expect(titles()).toEqual(['List'])
   await vi.waitFor(() =>
-    expect(inSight('ion-header ion-button')).toEqual(['Back', 'Sort', 'Print Ash']),
+    expect(inSight('ion-header button')).toEqual(['Back', 'Print Ash', 'Sort']),
   )
 
   await row('Cedar').click()
   await vi.waitFor(() => expect(open()).toEqual(['Cedar']))
   expect(inSight('[aria-current=true]')).toEqual(['Cedar'])
-  expect(inSight('ion-header ion-button')).toEqual(['Back', 'Sort', 'Print Cedar'])
+  expect(inSight('ion-header button')).toEqual(['Back', 'Print Cedar', 'Sort'])
+  expect(inSight('h2')).toEqual(['Cedar'])
+  expect(inSight('[role=main]')).toHaveLength(1)
   await navigation.back()
   await vi.waitFor(() => expect(titles()).toEqual(['Other']))
   expect(mayLeave).toHaveBeenCalledTimes(2)
@@ -142,7 +158,7 @@ test('a window that changed under another screen is right on the way back', asyn
   await vi.waitFor(() => expect(titles()).toEqual(['Other']))
 })
 
-test('who does not want to leave an item keeps it, whichever way it was', async () => {
+test('an item whose leave guard refuses stays open, however the user tries to leave', async () => {
   const { $qxNavigation: navigation } = qx
   await vi.waitFor(() => expect(open()).toEqual(['Ash']))
   mayLeave.mockRejectedValue(undefined)
@@ -173,18 +189,40 @@ test.each([
   load.value = position
   names.value = ['Ash', 'Birch', 'Cedar']
   isRead.value = true
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(open()).toEqual(opened)
+  await expect.element(row('Cedar')).toBeVisible()
+  await qx.$qxNavigation.settled()
+  await vi.waitFor(() => expect(open()).toEqual(opened))
 })
 
-test('a list that is read anew keeps its choice', async () => {
+test('a reloaded list keeps its selection, and falls back to the first link when that is gone', async () => {
   await vi.waitFor(() => expect(open()).toEqual(['Ash']))
   await row('Birch').click()
   await vi.waitFor(() => expect(open()).toEqual(['Birch']))
   note().value = 'typed'
+  isRead.value = false
   names.value = []
   await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual([]))
   names.value = ['Alder', 'Birch']
+  isRead.value = true
   await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Birch']))
   expect(note().value).toBe('typed')
+
+  isRead.value = false
+  await nextTick()
+  names.value = ['Alder']
+  isRead.value = true
+  await vi.waitFor(() => expect(open()).toEqual(['Alder']))
+})
+
+test('one button refreshes both panes, except one whose menu has its own entry', async () => {
+  const button = page.getByRole('button', { name: 'Refresh' })
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  const [ofList, ofItem] = [vi.fn(async () => {}), vi.fn(async () => {})]
+  refreshes.value = { list: ofList, item: ofItem }
+  await button.click()
+  hasRefreshEntry.value = true
+  await button.click()
+  expect([ofList.mock.calls.length, ofItem.mock.calls.length]).toEqual([1, 2])
+  refreshes.value = { list: ofList }
+  await expect.element(button).not.toBeInTheDocument()
 })

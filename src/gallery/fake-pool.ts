@@ -8,8 +8,8 @@ type Listener = (progress: TransferProgress) => void
 
 const total = 100
 
-/** Plays the file pool of a site: what is asked for arrives slowly, unless its name says otherwise. */
-class PretendedPool {
+/** A fake file pool: downloads progress slowly and succeed, unless the file's name says otherwise. */
+class FakePool {
   readonly #listeners = new Map<string, Set<Listener>>()
 
   constructor(
@@ -53,9 +53,9 @@ class PretendedPool {
 }
 
 /** The services with a signed-in student whose files are in the given states. */
-export function pretendFiles(qx: Services, states: Record<string, PackageStatus>): Services {
+export function fakeFiles(qx: Services, states: Record<string, PackageStatus>): Services {
   return Object.create(qx, {
-    $qxFilepool: { value: new PretendedPool(qx, states) },
+    $qxFilepool: { value: new FakePool(qx, states) },
     $qxSite: {
       value: { getId: () => 'site', canDownloadFiles: () => true, fixPluginfileURL: () => '' },
     },

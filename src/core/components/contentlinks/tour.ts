@@ -1,0 +1,21 @@
+import type { Tour } from '#tour'
+
+export default {
+  async 'choosing the account for a link'(app) {
+    await app.signIn('student')
+    await app.menu('Change site')
+    await app.click('Add a site')
+    await app.signIn('teacher')
+    await app.menu('Change site')
+    await app.find('Add a site')
+
+    // A browser cannot deliver the launch URL that leads here, so open the route itself.
+    const query = new URLSearchParams({ url: `${app.site.url}/user/profile.php?id=5` })
+    await app.page.evaluate(
+      (hash) => (location.hash = hash),
+      `/qx_contentlinks/choosesite?${query}`,
+    )
+    await app.see('/user/profile.php')
+    await app.stop('choose account')
+  },
+} satisfies Tour

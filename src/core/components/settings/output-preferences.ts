@@ -1,0 +1,62 @@
+import { reactive } from 'vue'
+import { useServices } from '@/kernel/vue'
+import { useDelayedRefresh, type CachedAnswer } from './delayed-refresh'
+import type { OutputPreference, OutputProcessor, PresenceState } from './wire'
+
+/** Lists every processor that is on for a state, as the site stores it. */
+export function preferenceValue({ processors }: OutputPreference, state: PresenceState): string {
+  const names = processors.filter((processor) => processor[state].checked).map(({ name }) => name)
+  return names.join(',') || 'none'
+}
+
+export type PreferenceSaving = ReturnType<typeof usePreferenceSaving>
+
+/** Saves the switches of the message and notification preferences. A failed save turns back. */
+export function usePreferenceSaving(cache: CachedAnswer) {
+  const { $qxSite: site, $qxUser: users, $qxUtil: util } = useServices()
+  const siteId = site.getId()
+  const updating = reactive(new Set<string>())
+  const keyOf = ({ preferencekey }: OutputPreference, state: string) => `${preferencekey}_${state}`
+  const updatePreferencesAfterDelay = useDelayedRefresh(cache)
+
+  /** `processor` must be one of the records in `preference.processors`, not a copy. */
+  async function changePreference(
+    preference: OutputPreference,
+    state: PresenceState,
+    processor: OutputProcessor,
+    isOn: boolean,
+  ) {
+    const setting = processor[state]
+    setting.checked = isOn
+    updating.add(keyOf(preference, state))
+    try {
+      const name = keyOf(preference, setting.name)
+      await users.updateUserPreference(name, preferenceValue(preference, state), undefined, siteId)
+      updatePreferencesAfterDelay()
+    } catch (error) {
+      util.showErrorModalDefault(error, 'qx.core.error')
+      setting.checked = !isOn
+    } finally {
+      updating.delete(keyOf(preference, state))
+    }
+  }
+
+  /** Saves a switch that stands alone, behind the "Sending" overlay. */
+  async function changeSwitch<Field extends string>(
+    record: Record<Field, unknown>,
+    field: Field,
+    isOn: boolean,
+    save: () => Promise<unknown>,
+  ) {
+    record[field] = isOn
+    if (await util.perform(save, 'qx.core.error', 'qx.core.sending')) updatePreferencesAfterDelay()
+    else record[field] = !isOn
+  }
+
+  return {
+    changePreference,
+    changeSwitch,
+    isUpdating: (preference: OutputPreference, state: PresenceState) =>
+      updating.has(keyOf(preference, state)),
+  }
+}

@@ -1,0 +1,66 @@
+import { nextTick, shallowReactive, type InjectionKey } from 'vue'
+
+/** Enough rows to fill a tall window. */
+const firstRows = 24
+/** Few enough rows to render between two frames without delaying input. */
+const rowsPerFrame = 12
+
+const busyQueues = shallowReactive(new Set<RowQueue>())
+
+/** Whether any long list has rows left to render. Reactive. */
+export const isRenderingRows = () => busyQueues.size > 0
+
+/** Spreads the rendering of a list's rows, nested ones included, over frames, in document order. */
+export class RowQueue {
+  #budget = firstRows
+  #isScheduled = false
+  /** The rows that were mounted since the last one was released: its children, so they come next. */
+  #arrived: (() => void)[] = []
+  #waiting: (() => void)[] = []
+  /** The rows of both lists that have not been cancelled. */
+  readonly #live = new Set<() => void>()
+
+  constructor(private readonly onDrained: () => void) {}
+
+  /** Calls `render` now or in a later frame. Returns a function that cancels the call. */
+  add(render: () => void): () => void {
+    if (this.#budget > 0) {
+      this.#budget--
+      render()
+    } else {
+      this.#arrived.push(render)
+      this.#live.add(render)
+      busyQueues.add(this)
+    }
+    this.#schedule()
+    return () => this.#live.delete(render)
+  }
+
+  #schedule() {
+    if (this.#isScheduled) return
+    this.#isScheduled = true
+    // The timeout lets the browser paint the frame first.
+    requestAnimationFrame(() => setTimeout(() => void this.#renderBatch()))
+  }
+
+  async #renderBatch() {
+    this.#budget = rowsPerFrame
+    while (this.#budget > 0 && this.#live.size) {
+      this.#waiting.unshift(...this.#arrived.splice(0))
+      const render = this.#waiting.shift()
+      if (!render || !this.#live.delete(render)) continue
+      this.#budget--
+      render()
+      await nextTick()
+    }
+    this.#isScheduled = false
+    if (this.#live.size) return this.#schedule()
+    this.#budget = firstRows
+    this.#arrived = []
+    this.#waiting = []
+    busyQueues.delete(this)
+    this.onDrained()
+  }
+}
+
+export const rowQueueKey: InjectionKey<RowQueue> = Symbol('row queue')

@@ -1,0 +1,36 @@
+import { onUnmounted } from 'vue'
+import type { Services } from '@/kernel/services'
+
+/**
+ * Routes Escape and Android's back button through the navigation, and has the browser ask before the
+ * window closes over a screen with a leave guard.
+ */
+export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Services) {
+  const controller = new AbortController()
+  const { signal } = controller
+  onUnmounted(() => controller.abort())
+
+  const goBackOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || isTyping(event)) return
+    // Otherwise the same key press would close the dialog that a leave guard opens now.
+    event.preventDefault()
+    void navigation.goBack()
+  }
+  const guardUnload = (event: Event) => {
+    // After a sign-out the application may reload itself.
+    const hasWork = site.isLoggedIn() && navigation.visits.some(({ isHeld }) => isHeld)
+    if (hasWork) event.preventDefault()
+  }
+  window.addEventListener('beforeunload', guardUnload, { signal })
+  document.addEventListener('backbutton', () => void navigation.goBack(), { signal })
+  window.addEventListener('keydown', goBackOnEscape, { signal })
+}
+
+/** In a field, Escape closes the autocomplete list or cancels IME composition. */
+function isTyping(event: Event): boolean {
+  const target = event.composedPath()[0]
+  return (
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target.matches('input, select, textarea'))
+  )
+}

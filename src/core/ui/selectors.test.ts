@@ -1,0 +1,53 @@
+import { h, ref } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
+import QxGroupSelector from './QxGroupSelector.vue'
+import QxTabs from './QxTabs.vue'
+
+test('tabs are one tab stop, and the arrow keys wrap around', async () => {
+  const tabs = ['Past', 'Current', 'Future'].map((label) => ({ id: label, label }))
+  const selected = ref<string | number>('Current')
+  const onUpdate = { 'onUpdate:modelValue': (id: string | number) => (selected.value = id) }
+  mountForTest(bootForTest(), () =>
+    h(QxTabs, { tabs, modelValue: selected.value, ...onUpdate }, () => h('button', 'Open')),
+  )
+  await page.getByRole('tab', { name: 'Current' }).click()
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}')
+  await expect.element(page.getByRole('tab', { name: 'Past', selected: true })).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByRole('tabpanel', { name: 'Past' }).getByText('Open')).toHaveFocus()
+})
+
+test('the group selector reverts to the last loaded group when loading fails', async () => {
+  const qx = bootForTest()
+  const showError = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+  const groups = ['All', 'A', 'B', 'C'].map((name, id) => ({ id, name }))
+  const info = { groups, separateGroups: true, visibleGroups: false }
+  const group = ref<number | undefined>(0)
+  const choose = vi.fn<(id: number) => Promise<unknown>>()
+  mountForTest(qx, () =>
+    h(QxGroupSelector, {
+      info,
+      choose,
+      group: group.value,
+      'onUpdate:group': (id) => (group.value = id),
+    }),
+  )
+  const select = page.getByRole('combobox')
+
+  choose.mockResolvedValueOnce(undefined)
+  await select.selectOptions('A')
+  // B is still loading when C fails.
+  choose.mockReturnValueOnce(new Promise(() => {})).mockRejectedValueOnce('Closed')
+  await select.selectOptions('B')
+  await select.selectOptions('C')
+  await expect.element(select).toHaveValue('1')
+  choose.mockResolvedValueOnce(false)
+  await select.selectOptions('B')
+  await expect.element(select).toHaveValue('1')
+
+  expect(choose.mock.calls.flat()).toEqual([1, 2, 3, 2])
+  expect([group.value, showError.mock.calls.length]).toEqual([1, 1])
+})
