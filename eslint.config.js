@@ -1,12 +1,27 @@
 import globals from 'globals'
 import tseslint from 'typescript-eslint'
 import vue from 'eslint-plugin-vue'
+import { importBoundaries } from './build-tools/import-boundaries.js'
 
-/** Add-ons stand on the core's features, these on the core, and the core on the kernel. */
-const layers = [
-  { files: 'src/kernel/**', above: '^@/(addons|core)/' },
-  { files: 'src/core/**', above: '^@/addons/|^(@/core|[./]+)/components/' },
-  { files: 'src/addons/**', above: '^@/addons/' },
+/** Ionic components for which the application has a native control or a component of its own. */
+const replacedByTheKit = [
+  'ActionSheet',
+  'Alert',
+  'Button',
+  'Card',
+  'Checkbox',
+  'Fab',
+  'Input',
+  'ItemDivider',
+  'ItemGroup',
+  'Modal',
+  'Popover',
+  'Radio',
+  'Searchbar',
+  'Segment',
+  'Select',
+  'Textarea',
+  'Toggle',
 ]
 
 export default tseslint.config(
@@ -31,6 +46,13 @@ export default tseslint.config(
             'An icon beside a text is aria-hidden; one that says something has an aria-label.',
         },
       ],
+      'vue/no-restricted-html-elements': [
+        'error',
+        {
+          element: replacedByTheKit.map((name) => `Ion${name}`),
+          message: 'Use the kit instead: see the top of src/theme/theme.css.',
+        },
+      ],
       'vue/one-component-per-file': 'off',
       // Ionic's components take native slots.
       'vue/no-deprecated-slot-attribute': 'off',
@@ -51,21 +73,26 @@ export default tseslint.config(
     languageOptions: { globals: { ...globals.browser, ...globals.node } },
     rules: { 'no-undef': 'error' },
   },
-  layers.map(({ files, above }) => ({
-    files: [files],
+  {
+    files: ['{src,desktop}/**'],
     ignores: ['**/*.test.ts'],
     rules: {
-      'no-restricted-imports': [
+      'no-restricted-syntax': [
         'error',
-        {
-          patterns: [
-            {
-              regex: above,
-              message: 'Imports run downwards only. Ask for a service, or move what both need.',
-            },
-          ],
-        },
+        ...[
+          'CatchClause > BlockStatement[body.length=0]',
+          "CallExpression[callee.property.name='catch'] > :function[body.body.length=0]",
+        ].map((selector) => ({
+          selector,
+          message: "Log a failure that is ignored on purpose: `.catch(ignore('log the view'))`.",
+        })),
       ],
     },
-  })),
+  },
+  {
+    files: ['src/{kernel,core,addons}/**'],
+    ignores: ['**/*.test.ts'],
+    plugins: { local: { rules: { 'import-boundaries': importBoundaries } } },
+    rules: { 'local/import-boundaries': 'error' },
+  },
 )

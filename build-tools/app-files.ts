@@ -6,8 +6,8 @@ const configFile = 'config.json'
 const languageAddress = /^\/?build\/lang\/([\w-]+)\.json$/
 
 /**
- * Serves, and puts into a build, the files that the page reads at start: the build configuration and
- * one file a language, joined from the modules' own.
+ * Serves in development, and emits in a build, the files that the page loads at start: the
+ * configuration and one merged file per language.
  */
 export function appFiles(root: string): Plugin {
   const languageFolder = join(root, 'lang')
@@ -28,7 +28,7 @@ export function appFiles(root: string): Plugin {
     async generateBundle() {
       const configuration = await readFile(join(root, configFile), 'utf8')
       this.emitFile({ type: 'asset', fileName: configFile, source: configuration })
-      // Also for those without texts yet, so that no start looks for a file in vain.
+      // Untranslated languages get an empty file, to avoid a 404 at start.
       const offered = Object.keys(JSON.parse(configuration).languages)
       for (const language of new Set([...offered, ...(await readdir(languageFolder))])) {
         const source = await joinTexts(join(languageFolder, language))

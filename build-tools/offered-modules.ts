@@ -1,8 +1,8 @@
 import type { Plugin } from 'vite'
 
 /**
- * Lets scripts that are no part of the build import some of its modules by name, and share them with
- * the application: `modules` gives the source file of each name.
+ * Exposes modules of the bundle to remote add-ons through an import map. `modules` maps each import
+ * name to its source file.
  */
 export function offeredModules(root: string, modules: Record<string, string>): Plugin {
   const names = Object.keys(modules)

@@ -4,7 +4,7 @@ import type { Plugin } from 'vite'
 
 export const workerFile = 'page-copy.js'
 
-/** Puts a worker into a build that keeps a copy of everything else in it. */
+/** Adds the service worker to a build, with the list of files to precache. */
 export function pageCopy(root: string): Plugin {
   return {
     name: 'page-copy',
@@ -14,7 +14,7 @@ export function pageCopy(root: string): Plugin {
       const files = entries
         .filter((entry) => entry.isFile() && entry.name !== workerFile)
         .map(({ parentPath, name }) => relative(dir, join(parentPath, name)).replaceAll(sep, '/'))
-        // The page itself is asked for by the folder's address.
+        // index.html is requested by the folder's URL.
         .map((file) => (file === 'index.html' ? './' : file))
       const worker = await readFile(join(root, 'build-tools', workerFile), 'utf8')
       await writeFile(join(dir, workerFile), `const files = ${JSON.stringify(files)}\n${worker}`)

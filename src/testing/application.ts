@@ -1,12 +1,13 @@
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { mount } from '@/application'
 import type { Services } from '@/kernel/services'
+import { signIn } from './signed-in'
 
 let close = () => {}
 
 /**
- * Opens the whole application, as a user does, at the first screen unless an address is given. It takes
- * the place of one that is open, and closes with the test.
+ * Mounts the whole application, at the given URL hash or the first screen. Replaces one that is
+ * mounted already, and unmounts when the test ends.
  */
 export async function openApplication(qx: Services, address = '#') {
   close()
@@ -19,4 +20,11 @@ export async function openApplication(qx: Services, address = '#') {
     host.remove()
   }
   onTestFinished(() => close())
+}
+
+/** Mounts the application and signs in, once start-up can no longer replace the test's screens. */
+export async function openSignedIn(qx: Services, username?: string) {
+  await openApplication(qx)
+  await expect.poll(() => qx.$qxNavigation.current?.name).toBe('qx_login.site')
+  return signIn(qx, username)
 }

@@ -9,19 +9,21 @@ import { modules } from '@/modules'
 interface TestOptions {
   /** Changes to the build configuration. */
   config?: Partial<Configuration>
-  /** Services in place of the application's own. */
+  /** Overrides for services. */
   services?: Record<string, unknown>
   /** All but `remoteAddons` and `remoteStyles` when absent. */
   modules?: Module[]
 }
 
 /**
- * Without what sites bring with every sign-in, so that a test finds no requests and files but its own,
- * and keeps its page when it signs out.
+ * Leaves out remote add-ons and styles, which would add requests and files at every login and
+ * reload the page at logout.
  */
-const usualModules = modules.filter((module) => module !== remoteAddons && module !== remoteStyles)
+export const usualModules = modules.filter(
+  (module) => module !== remoteAddons && module !== remoteStyles,
+)
 
-/** The application's services without a page around them. */
+/** Boots the services without mounting any UI. */
 export function bootForTest(options: TestOptions = {}): Services {
   const qxCoreConfigConstants: Configuration = { ...configuration, ...options.config }
   return boot(options.modules ?? usualModules, { qxCoreConfigConstants, ...options.services })

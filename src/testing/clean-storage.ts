@@ -1,10 +1,7 @@
 import { BrowserFiles } from '@/core/components/emulator/browser-files'
 import { openSandbox } from '@/core/components/emulator/sandbox'
 
-/*
- * Test files that run one after the other share a browser's storage. Each begins with an empty one,
- * as on a new machine.
- */
+/* Test files share the browser's storage, so each starts by clearing it. */
 
 localStorage.clear()
 sessionStorage.clear()

@@ -3,9 +3,12 @@ import { DesktopFiles } from '@/core/components/emulator/desktop-files'
 import { hostTransport } from '@/core/components/emulator/host-requests'
 import { FileSystem } from '@/core/files'
 import { Host } from '@/core/host'
+import { waitForHost } from '@/core/host-ready'
 import { Http } from '@/core/http'
 
-/** A page with nothing but the way to the main process, for the desktop program's own tests. */
+await waitForHost()
+
+/** A page with only the main process's client, for the desktop tests. */
 const host = new Host()
 const http = new Http()
 http.transport = hostTransport(host, http.transport)

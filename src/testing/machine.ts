@@ -8,39 +8,39 @@ import { Events } from '@/core/events'
 import { Language } from '@/core/language'
 import { Settings, qxCoreConfigStore } from '@/core/settings'
 
-interface Wait {
+interface Timer {
   at: number
   callback: () => void
 }
 
-/** A clock that stands still until a test moves it. */
+/** A fake clock that only the test advances. */
 class TestClock extends Clock {
-  /** Waits for the work that is under way to get as far as it can without the clock. */
+  /** Waits until running work is blocked on the clock. */
   settle: () => Promise<void> = async () => {}
   #now = Date.UTC(2026, 0, 1)
-  readonly #waits = new Set<Wait>()
+  readonly #timers = new Set<Timer>()
 
   override now(): number {
     return this.#now
   }
 
   override after(ms: number, callback: () => void): () => void {
-    const wait = { at: this.#now + Math.max(0, ms), callback }
-    this.#waits.add(wait)
-    return () => this.#waits.delete(wait)
+    const timer = { at: this.#now + Math.max(0, ms), callback }
+    this.#timers.add(timer)
+    return () => this.#timers.delete(timer)
   }
 
-  /** Ends every wait, as the end of the program does. */
+  /** Cancels all timers, as quitting the application does. */
   stopAll() {
-    this.#waits.clear()
+    this.#timers.clear()
   }
 
-  /** Lets time pass: what comes due on the way happens at its own moment. */
+  /** Advances the time, firing each timer at its due time. */
   async advance(ms: number) {
     const end = this.#now + ms
     await this.settle()
     for (let next = this.#next(end); next; next = this.#next(end)) {
-      this.#waits.delete(next)
+      this.#timers.delete(next)
       this.#now = next.at
       next.callback()
       await this.settle()
@@ -48,13 +48,13 @@ class TestClock extends Clock {
     this.#now = end
   }
 
-  #next(end: number): Wait | undefined {
-    const due = [...this.#waits].filter(({ at }) => at <= end)
+  #next(end: number): Timer | undefined {
+    const due = [...this.#timers].filter(({ at }) => at <= end)
     return due.sort((a, b) => a.at - b.at)[0]
   }
 }
 
-/** The machine around the application, for a test to change at any time. */
+/** The simulated environment; a test may change it at any time. */
 export interface TestMachine {
   clock: TestClock
   isOnline: boolean
@@ -62,11 +62,11 @@ export interface TestMachine {
   isDesktop: boolean
   /** Settles when the start-up processes are through. */
   ready: Promise<void>
-  /** What the application has stored; a second start with the same name finds it again. */
+  /** The database name; starting again with the same name simulates a restart. */
   storage: string
 }
 
-/** Starts the background services on a machine of the test's own. Every site id is a stored site. */
+/** Boots the background services in a simulated environment. Every site id counts as stored. */
 export function startOn(machine: TestMachine, services: Record<string, unknown> = {}): Services {
   const schemas: Record<'app' | 'site', DatabaseSchema> = {
     app: { stores: [{ name: qxCoreConfigStore, keyPath: 'name' }] },
@@ -108,7 +108,7 @@ export function startOn(machine: TestMachine, services: Record<string, unknown> 
       ...services,
     },
   )
-  // Each step of the background work waits for at most a few answers of the database.
+  // Each step of background work awaits at most a few database round trips.
   machine.clock.settle = async () => {
     for (let i = 0; i < 5; i++) await qx.$qxApp.getDB().getAll(qxCoreConfigStore)
   }

@@ -6,7 +6,7 @@ import { provideServices } from '@/kernel/vue'
 import { visitKey } from '@/kernel/navigation/view'
 import { Visit } from '@/kernel/navigation/visit'
 
-/** Shows a component by itself for one test, as if it stood on a screen. */
+/** Mounts a component inside a stub visit, for the duration of one test. */
 export function mountForTest(qx: Services, component: Component, list?: Visit): HTMLElement {
   const host = document.body.appendChild(document.createElement('div'))
   const app = createApp(component)

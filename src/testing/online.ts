@@ -1,6 +1,3 @@
-/*
- * All that the tests reach is on this machine. Without a network the browser would call it offline, and
- * the application would not even try.
- */
+/* The tests only use localhost, but `navigator.onLine` is false on a machine without a network. */
 
 Object.defineProperty(Navigator.prototype, 'onLine', { configurable: true, get: () => true })

@@ -3,7 +3,7 @@ import { openPracticeSite, practiceSite } from './practice-site'
 
 const endpoint = '/webservice/rest/server.php?kelvrawsrestformat=json'
 
-test('a page of another origin can call the site and read when to try again', async () => {
+test('a cross-origin page can call the site and read Retry-After', async () => {
   const { token } = await practiceSite.signIn()
   const call = () =>
     fetch(practiceSite.url + endpoint, {

@@ -5,62 +5,62 @@ import type { LoggedRequest } from '../../practice-site/site'
 import type { SiteState } from '../../practice-site/state'
 import type {} from '../../practice-site/testing/context'
 
-/** Changes at any depth; elements of lists by their id, `null` removes. */
+/** A deep patch: array elements are addressed by id, and `null` deletes. */
 export type Changes<T> = T extends (infer Element)[]
   ? T | Record<number, Changes<Element> | null>
   : T extends object
     ? { [Name in keyof T]?: Changes<T[Name]> | null }
     : T
 
-/** A site of the platform that a test has for itself. */
+/** Controls a test's own practice site over HTTP. */
 export class PracticeSite {
   constructor(
     /** The address to type into the application. */
     readonly url: string,
   ) {}
 
-  /** Back to how the site began, with no faults and nothing asked. */
+  /** Restores the initial state, and clears the faults and the request log. */
   reset(): Promise<void> {
-    return this.#tell('reset')
+    return this.#control('reset')
   }
 
-  /** Lets something go wrong from now on. */
+  /** Injects a fault. */
   fault(fault: Fault): Promise<void> {
-    return this.#tell('fault', fault)
+    return this.#control('fault', fault)
   }
 
   clearFaults(): Promise<void> {
-    return this.#tell('clear-faults')
+    return this.#control('clear-faults')
   }
 
-  /** Makes every token worthless that the site gave out so far. */
+  /** Invalidates all tokens issued so far. */
   expireTokens(): Promise<void> {
-    return this.#tell('expire-tokens')
+    return this.#control('expire-tokens')
   }
 
-  /** What was asked so far, oldest first; only what holds the text in its address or function name. */
+  /** The request log, oldest first, filtered by a part of the URL or function name. */
   async requests(about = ''): Promise<LoggedRequest[]> {
-    const requests = await this.#tell<LoggedRequest[]>('requests')
+    const requests = await this.#control<LoggedRequest[]>('requests')
     return requests.filter(({ address, called }) => `${address} ${called}`.includes(about))
   }
 
-  /** Everything that the site knows now. */
+  /** A snapshot of the site's state. */
   state(): Promise<SiteState> {
-    return this.#tell('state')
+    return this.#control('state')
   }
 
   change(changes: Changes<SiteState>): Promise<void> {
-    return this.#tell('change', changes)
+    return this.#control('change', changes)
   }
 
-  /** A token as the site gives it for a name and the password that everybody has. */
+  /** Requests a token with the shared password. */
   async signIn(username = 'student'): Promise<{ token: string; privatetoken: string }> {
     const service = 'kelvra_mobile_app'
     const body = new URLSearchParams({ username, password: 'practice', service })
     return (await fetch(`${this.url}/login/token.php`, { method: 'POST', body })).json()
   }
 
-  async #tell<T>(command: string, sent?: unknown): Promise<T> {
+  async #control<T>(command: string, sent?: unknown): Promise<T> {
     const body = sent === undefined ? undefined : JSON.stringify(sent)
     const answer = await fetch(`${this.url}/control/${command}`, { method: 'POST', body })
     if (!answer.ok)

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import { practiceSite } from './practice-site'
 
-/** Signs an account of a practice site in, as people do, and gives its `Site`. */
+/** Signs in to a practice site without the UI, and returns the `Site`. */
 export async function signIn(
   qx: Services,
   username = 'student',
@@ -13,7 +13,7 @@ export async function signIn(
   return qx.$qxSitesManager.getSite(siteId)
 }
 
-/** Deletes the accounts that a test has added, and has the practice site begin anew. */
+/** Deletes the stored accounts and resets the practice site. */
 export async function forgetSites({ $qxSitesManager: sites }: Services): Promise<void> {
   for (const id of await sites.getSitesIds()) await sites.deleteSite(id)
   await practiceSite.reset()

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** Milliseconds. A machine that is busy with other things needs more than the usual second. */
+/** Milliseconds. Vitest's default of one second is too short on a loaded machine. */
 const timeout = 10_000
 
 const { waitFor } = vi

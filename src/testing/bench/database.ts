@@ -1,5 +1,6 @@
-import type { Services } from '@/kernel/services'
-import { compareTimes, type Benchmark } from './measure'
+import { core } from '@/core'
+import { bootForTest } from '../boot'
+import { compareTimes } from './measure'
 
 const count = 5000
 const store = 'records'
@@ -21,49 +22,28 @@ const records: BenchRecord[] = Array.from({ length: count }, (_, id) => ({
   details: { visible: true, tags: ['one', 'two'] },
 }))
 
-/** The application's database beside the browser's own calls for the same work. */
-export function databaseBenchmarks(qx: Services): Benchmark[] {
-  const measured = qx.$qxDB.getDB('bench', schema)
-  const bare = openBare()
-  const all = (work: (record: BenchRecord) => Promise<unknown>) => Promise.all(records.map(work))
+const measured = bootForTest({ modules: core }).$qxDB.getDB('bench', schema)
+const bare = await openBare()
 
-  const insertAll = () => all((record) => measured.insert(store, record))
-  const bareInsertAll = (database: IDBDatabase) => all((record) => bareInsert(database, record))
-  const compare = async (
-    ours: () => Promise<unknown>,
-    theirs: (database: IDBDatabase) => Promise<unknown>,
-  ) => {
-    const database = await bare
-    await Promise.all([insertAll(), bareInsertAll(database)])
-    return compareTimes(ours, () => theirs(database))
-  }
-  const times = { limit: 1.5, unit: 'times the bare call' }
-  return [
-    {
-      ...times,
-      name: `${count} inserts`,
-      measure: () => compare(insertAll, bareInsertAll),
-    },
-    {
-      ...times,
-      name: `${count} reads`,
-      measure: () =>
-        compare(
-          () => all(({ id }) => measured.get(store, id)),
-          (database) => all(({ id }) => finish(bareStore(database).get(id))),
-        ),
-    },
-    {
-      ...times,
-      name: 'a query by index',
-      measure: () =>
-        compare(
-          () => measured.whereEqual(store, 'course', 7),
-          (database) => finish(bareStore(database).index('course').getAll(7)),
-        ),
-    },
-  ]
-}
+const forAll = (work: (record: BenchRecord) => Promise<unknown>) => Promise.all(records.map(work))
+const insertAll = () => forAll((record) => measured.insert(store, record))
+const bareInsertAll = () => forAll((record) => bareInsert(bare, record))
+
+await Promise.all([insertAll(), bareInsertAll()])
+
+export const compareInserts = () => compareTimes(insertAll, bareInsertAll)
+
+export const compareReads = () =>
+  compareTimes(
+    () => forAll(({ id }) => measured.get(store, id)),
+    () => forAll(({ id }) => finish(bareStore(bare).get(id))),
+  )
+
+export const compareQueries = () =>
+  compareTimes(
+    () => measured.whereEqual(store, 'course', 7),
+    () => finish(bareStore(bare).index('course').getAll(7)),
+  )
 
 async function openBare(): Promise<IDBDatabase> {
   const request = indexedDB.open('bench-bare', 1)
@@ -76,7 +56,7 @@ function bareStore(database: IDBDatabase): IDBObjectStore {
   return database.transaction(store).objectStore(store)
 }
 
-/** Done, as in the application, when the record is safe. */
+/** Resolves when the transaction has committed, as the application's insert does. */
 function bareInsert(database: IDBDatabase, record: BenchRecord): Promise<void> {
   return new Promise((resolve, reject) => {
     const transaction = database.transaction(store, 'readwrite')

@@ -1,33 +1,40 @@
-/** Something that has to keep within a limit, and what it comes to here and now. */
-export interface Benchmark {
-  name: string
-  limit: number
-  /** What the number is. */
-  unit: string
-  measure(): Promise<number>
+type Work = () => Promise<unknown>
+
+/** The milliseconds that some work takes. */
+export async function time(work: Work): Promise<number> {
+  const started = performance.now()
+  await work()
+  return performance.now() - started
+}
+
+export function median(figures: number[]): number {
+  return figures.toSorted((a, b) => a - b)[figures.length >> 1]
 }
 
 /**
- * How many times as long one way takes as another. They take turns, so that what else the machine does
- * strikes both, and the middle of many turns counts.
+ * The median ratio of two figures, after a warm-up. The two sides are interleaved, in alternating
+ * order, so that other load on the machine and warm caches affect both alike.
  */
-export async function compareTimes(
-  measured: () => Promise<unknown>,
-  bare: () => Promise<unknown>,
-  turns = 11,
+export async function compareFigures(
+  measured: () => Promise<number>,
+  baseline: () => Promise<number>,
+  rounds = 11,
 ): Promise<number> {
   await measured()
-  await bare()
+  await baseline()
   const ratios: number[] = []
-  for (let turn = 0; turn < turns; turn++) {
-    const times = [0, 0]
-    // Whoever goes second finds a warmer machine.
-    for (const which of turn % 2 ? [0, 1] : [1, 0]) {
-      const started = performance.now()
-      await (which ? bare : measured)()
-      times[which] = performance.now() - started
-    }
-    ratios.push(times[0] / times[1])
+  for (let round = 0; round < rounds; round++) {
+    const before = round % 2 ? await baseline() : undefined
+    ratios.push((await measured()) / (before ?? (await baseline())))
   }
-  return ratios.sort((a, b) => a - b)[turns >> 1]
+  return median(ratios)
+}
+
+/** How many times as long some work takes as its baseline. */
+export function compareTimes(measured: Work, baseline: Work, rounds?: number): Promise<number> {
+  return compareFigures(
+    () => time(measured),
+    () => time(baseline),
+    rounds,
+  )
 }

@@ -1,13 +1,12 @@
-import type { Services } from '@/kernel/services'
+import { core } from '@/core'
 import type { RawRequest } from '@/core/http'
 import { getCacheId, qxCoreWSCacheStore } from '@/core/sites/response-cache'
-import type { Site } from '@/core/sites/site'
 import type { SiteInfo } from '@/core/sites/types'
-import { compareTimes, type Benchmark } from './measure'
+import { bootForTest } from '../boot'
+import { compareTimes } from './measure'
 
 const contents = 'core_course_get_contents'
 const reads = 300
-const parallelReads = 50
 
 const sections = Array.from({ length: 12 }, (_, id) => ({
   id,
@@ -24,26 +23,12 @@ const infos = {
   ),
 } as SiteInfo
 
-export function siteBenchmarks(qx: Services): Benchmark[] {
-  const site = qx.$qxSitesFactory.makeSite('bench', 'http://site.test', 'token', infos)
-  return [
-    {
-      name: 'a cached read',
-      limit: 2,
-      unit: 'times the bare database read',
-      measure: () => measureCachedRead(qx, site),
-    },
-    {
-      name: `${parallelReads} parallel reads alike`,
-      limit: 1,
-      unit: 'requests',
-      measure: () => countRequests(qx, site),
-    },
-  ]
-}
+const qx = bootForTest({ modules: core })
+const site = qx.$qxSitesFactory.makeSite('bench', 'http://site.test', 'token', infos)
+await Promise.all([qx.$qxApp.ready(), qx.$qxLang.start()])
 
-async function measureCachedRead(qx: Services, site: Site): Promise<number> {
-  answerWithSections(qx)
+export async function compareCachedReads(): Promise<number> {
+  answerWithSections()
   const params = { courseid: 1 }
   await site.read(contents, params)
   const id = getCacheId(contents, params)
@@ -56,8 +41,8 @@ async function measureCachedRead(qx: Services, site: Site): Promise<number> {
   return ratio
 }
 
-async function countRequests(qx: Services, site: Site): Promise<number> {
-  const sent = answerWithSections(qx)
+export async function countRequests(parallelReads: number): Promise<number> {
+  const sent = answerWithSections()
   await site.invalidateWsCache()
   await Promise.all(
     Array.from({ length: parallelReads }, () => site.read(contents, { courseid: 2 })),
@@ -65,12 +50,12 @@ async function countRequests(qx: Services, site: Site): Promise<number> {
   return sent.length
 }
 
-/** Stands for a site that takes a moment to answer; tells what it was asked. */
-function answerWithSections(qx: Services): RawRequest[] {
+/** Stubs the transport with a site that answers after a delay. Returns the requests to the site. */
+function answerWithSections(): RawRequest[] {
   const sent: RawRequest[] = []
   qx.$qxHttp.transport = {
     send: async (request) => {
-      sent.push(request)
+      if (request.url.startsWith(site.getURL())) sent.push(request)
       await new Promise((resolve) => setTimeout(resolve, 20))
       return { status: 200, statusText: '', headers: {}, body: JSON.stringify(sections) }
     },

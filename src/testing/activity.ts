@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Module } from '@/kernel/module'
+import type { Services } from '@/kernel/services'
+import { stateOf } from '@/core/components/course/activity/names'
+import { qxCoreEventOnlineStatusChanged } from '@/core/events'
+import { openApplication } from './application'
+import { bootForTest, usualModules } from './boot'
+import { openSignedIn, waitForState } from './screens'
+import { forgetSites } from './signed-in'
+
+/**
+ * Gives every test of a file the whole application with the student signed in:
+ *
+ *   const app = setUpActivityTests()
+ *   test('…', async () => { await app.openActivity(125); app.goOffline(); await app.restart() })
+ */
+export function setUpActivityTests(moreModules: Module[] = []): TestApplication {
+  const app = new TestApplication([...usualModules, ...moreModules])
+  beforeEach(() => app.start())
+  afterEach(async () => {
+    vi.restoreAllMocks()
+    app.qx.$qxSyncBlock.clearAllBlocks()
+    await forgetSites(app.qx)
+  })
+  return app
+}
+
+class TestApplication {
+  #qx?: Services
+
+  constructor(private readonly modules: Module[]) {}
+
+  /** The running instance's services. Do not hold on to them across a restart. */
+  get qx(): Services {
+    if (!this.#qx) throw new Error('The application runs only within a test.')
+    return this.#qx
+  }
+
+  async start() {
+    await page.viewport(400, 800)
+    this.#qx = bootForTest({ modules: this.modules })
+    await openSignedIn(this.qx)
+    await this.#loadHandlers()
+  }
+
+  /** Starts anew with only what is stored. The connection stays as it is. */
+  async restart() {
+    this.qx.$qxSyncBlock.clearAllBlocks()
+    this.#qx = bootForTest({ modules: this.modules })
+    await openApplication(this.qx)
+    await waitForState(this.qx, 'site.myoverview')
+    await this.#loadHandlers()
+  }
+
+  /** A module of the practice site, as its course lists it. */
+  findModule(moduleId: number) {
+    return this.qx.$qxCourse.getModule(moduleId)
+  }
+
+  /** Opens a module's index screen. Offline it finds only modules that it has found before. */
+  async openActivity(moduleId: number) {
+    const module = await this.findModule(moduleId)
+    await this.qx.$qxNavigation.go(stateOf(module.modname), { module, courseid: module.course })
+  }
+
+  goOffline() {
+    this.#setOnline(false)
+  }
+
+  /** Starts no periodic task, so that the test decides when work is sent. */
+  goOnline() {
+    this.#setOnline(true)
+  }
+
+  #setOnline(isOnline: boolean) {
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(isOnline)
+    this.qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, isOnline)
+  }
+
+  async #loadHandlers() {
+    const { $qxCourseDelegate: rows, $qxCoursePrefetchDelegate: downloads } = this.qx
+    await Promise.all([rows.update(), downloads.update()])
+  }
+}

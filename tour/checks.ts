@@ -1,0 +1,69 @@
+import axe from 'axe-core'
+import type { ConsoleMessage, Page } from 'playwright-core'
+import { findBareKeys, findOverflow } from './in-page.ts'
+
+/** What is wrong with the page as it stands, one line for each finding. */
+export async function checkPage(page: Page): Promise<string[]> {
+  return [
+    ...(await findViolations(page)),
+    ...(await page.evaluate(findBareKeys)).map((key) => `bare language key: ${key}`),
+    ...(await page.evaluate(findOverflow)).map((what) => `wider than the window: ${what}`),
+  ]
+}
+
+async function findViolations(page: Page): Promise<string[]> {
+  // Evaluated through the debugger, so the content security policy can stay in force.
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
+  const violations = await page.evaluate(async () => {
+    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
+      resultTypes: ['violations'],
+      // Frames show the site's pages, not ours.
+      iframes: false,
+      preload: false,
+      rules: { 'label-content-name-mismatch': { enabled: true } },
+    })
+    return violations
+  })
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .map(({ id, nodes: [first, ...others] }) => {
+      const reason = first.failureSummary?.split('\n')[1]?.trim()
+      const more = others.length ? ` (and ${others.length} more)` : ''
+      return `axe ${id}: ${reason} At ${first.target.flat().join(' > ')}: ${first.html.slice(0, 160)}${more}`
+    })
+}
+
+/** Collects console errors and uncaught exceptions. */
+export class ConsoleErrors {
+  readonly #expected: RegExp[] = []
+  readonly #errors: string[] = []
+
+  constructor(page: Page) {
+    page.on('pageerror', (error) => this.#errors.push(`uncaught: ${error.stack || error.message}`))
+    page.on('console', (message) => {
+      if (message.type() !== 'error' || isUnreachable(message)) return
+      this.#errors.push(`${message.text()} (${message.location().url.split('?')[0]})`)
+    })
+  }
+
+  expect(pattern: RegExp) {
+    this.#expected.push(pattern)
+  }
+
+  /** The unexpected errors since the last call. */
+  take(): string[] {
+    return this.#errors
+      .splice(0)
+      .filter((error) => !this.#expected.some((pattern) => pattern.test(error)))
+      .map((error) => `console error: ${error}`)
+  }
+}
+
+/**
+ * Chromium logs every request that fails: while offline, to a host beyond this machine, and when
+ * the application tries HTTPS first on the practice site.
+ */
+function isUnreachable(message: ConsoleMessage): boolean {
+  const reasons = /net::ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|SSL_PROTOCOL_ERROR)/
+  return message.text().startsWith('Failed to load resource') && reasons.test(message.text())
+}

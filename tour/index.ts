@@ -1,0 +1,9 @@
+import type { Visitor } from './visitor.ts'
+
+export type { Visitor }
+
+/**
+ * The default export of a feature's `tour.ts`: its walks, by title. Every walk runs once at each
+ * window width, with an empty browser profile and a practice site of its own.
+ */
+export type Tour = Record<string, (app: Visitor) => Promise<void>>

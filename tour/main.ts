@@ -1,0 +1,88 @@
+import { rm } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
+import { join, relative } from 'node:path'
+import { parseArgs, stripVTControlCharacters } from 'node:util'
+import { PracticeServer } from '../practice-site/server.ts'
+import { root } from '../scripts/setup.mjs'
+import { launchBrowser, openPage } from './browser.ts'
+import { deferPrecache } from './in-page.ts'
+import { Inspector } from './inspector.ts'
+import { BuiltPages } from './pages.ts'
+import { Visitor } from './visitor.ts'
+import { findWalks, type Walk } from './walks.ts'
+
+const { values: options, positionals: features } = parseArgs({
+  allowPositionals: true,
+  options: {
+    /** Without it, only stops with findings get a screenshot. */
+    screenshots: { type: 'boolean', default: false },
+    /** Only the walks whose title contains this. */
+    walk: { type: 'string', default: '' },
+    width: { type: 'string', multiple: true, default: ['400', '1200'] },
+    jobs: { type: 'string', default: String(Math.ceil(availableParallelism() / 2)) },
+  },
+})
+
+const folderOf = ({ feature }: Walk) => join(root, 'screenshots', feature.replaceAll('/', '-'))
+
+const walks = (await findWalks(features)).filter(({ title }) => title.includes(options.walk))
+if (!walks.length) throw new Error(`No tour.ts has a walk for: ${process.argv.slice(2).join(' ')}`)
+if (options.screenshots && !options.walk) {
+  for (const walk of walks) await rm(folderOf(walk), { recursive: true, force: true })
+}
+
+const queue = walks.flatMap((walk) => options.width.map((width) => ({ walk, width: +width })))
+const totals = { stops: 0, findings: 0 }
+const pages = new BuiltPages()
+const browser = await launchBrowser()
+try {
+  // Up front, so that a broken build is reported once and not by every walk.
+  await pages.url('index.html')
+  await Promise.all(Array.from({ length: Number(options.jobs) }, drainQueue))
+} finally {
+  await Promise.all([browser.close(), pages.close()])
+}
+console.log(`\n${totals.stops} stops checked, ${totals.findings} findings.`)
+if (options.screenshots) console.log('The screenshots are in screenshots/.')
+process.exitCode = totals.findings ? 1 : 0
+
+async function drainQueue(): Promise<void> {
+  for (let next = queue.shift(); next; next = queue.shift()) {
+    const { walk, width } = next
+    const started = Date.now()
+    const { stops, findings } = await runWalk(walk, width)
+    const seconds = ((Date.now() - started) / 1000).toFixed(0)
+    const verdict = findings.length ? 'FAIL' : 'ok  '
+    console.log(`${verdict} ${walk.feature}: ${walk.title}, ${width} px (${seconds} s)`)
+    for (const finding of findings) console.log(`       ${finding}`)
+    totals.stops += stops
+    totals.findings += findings.length
+  }
+}
+
+async function runWalk(walk: Walk, width: number): Promise<Inspector> {
+  const server = new PracticeServer()
+  await server.start()
+  const page = await openPage(browser, width)
+  await page.addInitScript(deferPrecache)
+  const screenshots = { folder: folderOf(walk), atEveryStop: options.screenshots }
+  const inspector = new Inspector(page, width, screenshots)
+  try {
+    await walk.run(new Visitor(inspector, pages, server))
+  } catch (error) {
+    const path = await inspector.capture(`stuck ${walk.title}`).catch(() => undefined)
+    const hint = path ? `, see ${relative(root, path)}` : ''
+    inspector.findings.push(`stuck: ${describe(error)}${hint}`)
+  }
+  inspector.findings.push(...inspector.errors.take())
+  await page.context().close()
+  await server.close()
+  return inspector
+}
+
+/** The start of the message, and the line of the `tour.ts` that led to it. */
+function describe(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  const message = stripVTControlCharacters(error.message).split('\n').slice(0, 12).join('\n       ')
+  return `${message} ${error.stack?.match(/src[\\/]\S*tour\.ts:\d+/)?.[0] ?? ''}`
+}

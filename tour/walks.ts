@@ -1,0 +1,29 @@
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, join, sep } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { root } from '../scripts/setup.mjs'
+import type { Tour } from './index.ts'
+
+export interface Walk {
+  /** The folder of its `tour.ts`, such as "settings" or "mod/forum". */
+  feature: string
+  title: string
+  run: Tour[string]
+}
+
+/** The walks of the named features, or of all. "forum", "mod/forum" and "mod" all name the forum. */
+export async function findWalks(names: string[]): Promise<Walk[]> {
+  const source = join(root, 'src')
+  const files = (await readdir(source, { recursive: true })).filter(
+    (file) => basename(file) === 'tour.ts',
+  )
+  const walks: Walk[] = []
+  for (const file of files.sort()) {
+    const folder = dirname(file).replaceAll(sep, '/')
+    const feature = folder.replace(/^(addons|core\/components|core)\//, '')
+    if (names.length && !names.some((name) => `/${feature}/`.includes(`/${name}/`))) continue
+    const tour: Tour = (await import(pathToFileURL(join(source, file)).href)).default
+    walks.push(...Object.entries(tour).map(([title, run]) => ({ feature, title, run })))
+  }
+  return walks
+}
