@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Services } from '@/kernel/services'
+import { timestamp } from '@/core/util/times'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { button, openSignedIn, shownText } from '@/testing/screens'
+import { forgetSites, signIn } from '@/testing/signed-in'
+import { emptyList, readNextWindow } from './windows'
+
+let qx: Services
+let notifications: { title: string; onclick?(): void }[]
+
+beforeEach(async () => {
+  await page.viewport(400, 800)
+  notifications = []
+  vi.stubGlobal(
+    'Notification',
+    class {
+      constructor(readonly title: string) {
+        notifications.push(this)
+      }
+    },
+  )
+  qx = bootForTest()
+  qx.$qxLocalNotifications.useCentre(qx.$qxEmulatorLocalNotifications)
+})
+afterEach(async () => {
+  await qx.$qxLocalNotifications.cancelAll()
+  await forgetSites(qx)
+  vi.unstubAllGlobals()
+})
+
+const minute = 60
+const event = (id: number, timestart: number, timeduration = 0) => ({
+  ...{ id, name: `Event ${id}`, description: '', eventtype: 'course', courseid: 2 },
+  ...{ timestart, timeduration },
+})
+
+/** The reminder time of each event, in seconds. */
+async function reminders() {
+  const scheduled = await qx.$qxEmulatorLocalNotifications.getAllScheduled()
+  return Object.fromEntries(scheduled.map(({ title, at }) => [title, at]))
+}
+
+test('empty windows are skipped, up to six in all, and no event is listed twice', async () => {
+  const windows: Record<number, ReturnType<typeof event>[]> = {
+    90: [event(2, 20), event(1, 10)],
+    120: [event(2, 20), event(3, 30)],
+  }
+  const read = vi.fn(async (days: number) => windows[days] ?? [])
+  let list = emptyList
+  do list = await readNextWindow(list, read)
+  while (list.canLoadMore)
+  expect(list.events.map(({ id }) => id)).toEqual([1, 2, 3])
+  expect(read.mock.calls.flat()).toEqual([0, 30, 60, 90, 120, 150, 180, 210])
+})
+
+test("a window holds the user's, the site's and the own groups' events", async () => {
+  await signIn(qx)
+  const names = (await qx.$qxaCalendar.getEvents()).map(({ name }) => name)
+  expect(names).toEqual(
+    expect.arrayContaining(['Return library books', 'Open evening', 'Pond team: water samples']),
+  )
+  expect(names).not.toContain('Meadow team: counting insects')
+})
+
+test('offline the latest answer serves, and a chosen reminder survives new answers', async () => {
+  await signIn(qx)
+  const { $qxaCalendar: calendar } = qx
+  const timestart = timestamp() + 600 * minute
+  await practiceSite.change({ calendarEvents: [event(1, timestart)] })
+  const [first] = await calendar.getEvents()
+  await calendar.updateNotificationTime(first, 0)
+
+  const second = timestamp()
+  await expect.poll(timestamp).toBeGreaterThan(second)
+  await practiceSite.change({ calendarEvents: { 1: { name: 'Renamed' } } })
+  await calendar.invalidateEventsList()
+  await calendar.getEvents()
+  const cached = await qx.$qxSite.getDb()?.whereEqual('wscache', 'key', 'qxaCalendar:events:0:30')
+  expect(cached).toHaveLength(1)
+
+  await practiceSite.fault({ cut: true })
+  await expect
+    .poll(() => calendar.getEvent(1))
+    .toMatchObject({ name: 'Renamed', notificationtime: 0 })
+})
+
+test.each([
+  { option: -1, siteDefault: 60, startsIn: 600, before: 60 },
+  { option: 10, siteDefault: 0, startsIn: 600, before: 10 },
+  { option: -1, siteDefault: 60, startsIn: -60, before: 60 },
+  { option: -1, siteDefault: 0, startsIn: 600 },
+  { option: 0, siteDefault: 60, startsIn: 600 },
+  { option: 10, siteDefault: 60, startsIn: -121 },
+])('option $option, default $siteDefault, start in $startsIn min: $before before', async (row) => {
+  await signIn(qx)
+  const twoHours = event(1, timestamp() + row.startsIn * minute, 120 * minute)
+  await qx.$qxaCalendar.scheduleEventNotification(twoHours, 30)
+  await qx.$qxaCalendar.setDefaultNotificationTime(row.siteDefault)
+  await qx.$qxaCalendar.scheduleEventNotification(twoHours, row.option)
+  expect((await reminders())['Event 1']).toBe(
+    row.before && twoHours.timestart - row.before * minute,
+  )
+})
+
+test('stored sites get their reminders, unless they switch the calendar off', async () => {
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 600 * minute)] })
+  const site = await signIn(qx)
+  await qx.$qxSitesManager.logout()
+  site.setConfig({ tool_mobile_disabledfeatures: '$qxSideMenuDelegate_qxaCalendar' })
+  await qx.$qxaCalendar.scheduleAllSitesEventsNotifications()
+  expect(await reminders()).toEqual({})
+  site.setConfig({})
+  await qx.$qxaCalendar.scheduleAllSitesEventsNotifications()
+  expect(await reminders()).toHaveProperty('Event 1')
+})
+
+test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {
+  await page.viewport(width, 800)
+  const id = width
+  const essay = { ...event(id, timestamp() + 90 * minute), eventtype: 'due', cmid: 115 }
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 80 * minute), essay] })
+  await openSignedIn(qx, 'site.calendar-event', { id })
+  await expect.element(shownText('Assignment')).toBeVisible()
+  await page.getByLabelText('Notifications').selectOptions('2 hours')
+  await expect.poll(() => notifications.map(({ title }) => title)).toEqual([essay.name])
+  expect(await qx.$qxaCalendar.getEventFromLocalDb(id)).toMatchObject({ modulename: 'assign' })
+
+  await qx.$qxLoginHelper.openState('site.qx_searchcourses')
+  notifications[0].onclick?.()
+  await expect.poll(() => qx.$qxNavigation.current?.params).toEqual({ id })
+  await expect.element(page.getByLabelText('Notifications')).toHaveValue('120')
+  await qx.$qxNavigation.back()
+  await expect.element(shownText('Event 1')).toBeVisible()
+})
+
+test('the list filters by course, and a new default moves its reminders', async () => {
+  await openSignedIn(qx, 'site.calendar')
+  await button('Filter').click()
+  await page.getByRole('dialog').getByText('Europe after 1789').click()
+  await expect.element(shownText('Visit to the city archive')).toBeVisible()
+  await expect.element(shownText('Open evening')).toBeVisible()
+  await expect.element(shownText('Microscope practical')).not.toBeInTheDocument()
+
+  await expect.poll(reminders).toHaveProperty('Open evening')
+  const before = (await reminders())['Open evening']
+  await button('Info').click()
+  await page.getByRole('dialog').getByText('Settings').click()
+  await page.getByLabelText('Default notification time').selectOptions('10 minutes')
+  await expect.poll(reminders).toHaveProperty('Open evening', before + 50 * minute)
+})

@@ -1,0 +1,249 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { qxCoreSecondsDay, qxCoreSecondsMinute } from '@/core/constants'
+import type { Site } from '@/core/sites/site'
+import { qxToLocaleString } from '@/core/ui/filters'
+import { allPromises } from '@/core/util/promises'
+import { timestamp } from '@/core/util/times'
+import {
+  defaultReminder,
+  noReminder,
+  qxaCalendarComponent,
+  qxaCalendarDaysInterval,
+  qxaCalendarDefaultNotifTime,
+  qxaCalendarDefaultNotifTimeSetting,
+  qxaCalendarEventsStore,
+  siteCourseId,
+} from './constants'
+import courseIcon from './img/courseevent.svg'
+import groupIcon from './img/groupevent.svg'
+import siteIcon from './img/siteevent.svg'
+import userIcon from './img/userevent.svg'
+import type { CalendarEvent } from './wire'
+
+/** The site's record, plus the reminder time once the user has chosen one. */
+export interface StoredEvent extends CalendarEvent {
+  notificationtime?: number
+}
+
+/** What screens show beside the site's record. Never stored. */
+export interface EventDisplay {
+  icon: string
+  /** Only for events of an activity. */
+  moduleicon?: string
+}
+
+const eventsFunction = 'core_calendar_get_calendar_events'
+const cachePrefix = 'qxaCalendar:events:'
+
+const eventIcons = new Map([
+  ['course', courseIcon],
+  ['group', groupIcon],
+  ['site', siteIcon],
+  ['user', userIcon],
+])
+
+/** The user's calendar events and their reminders. The current site counts when none is named. */
+export class Calendar {
+  constructor(private readonly qx: Services) {}
+
+  isAvailable(): boolean {
+    return this.qx.$qxSite.wsAvailable(eventsFunction)
+  }
+
+  isDisabledInSite(site?: Site): boolean {
+    return (site ?? this.qx.$qxSite).isFeatureDisabled('$qxSideMenuDelegate_qxaCalendar')
+  }
+
+  async isDisabled(siteId?: string): Promise<boolean> {
+    return this.isDisabledInSite(await this.#site(siteId))
+  }
+
+  /** The events of a window that starts some days from now. `refresh` reads the user's groups anew. */
+  async getEvents(
+    daysToStart = 0,
+    daysInterval = qxaCalendarDaysInterval,
+    refresh = false,
+    siteId?: string,
+  ): Promise<CalendarEvent[]> {
+    const site = await this.#site(siteId)
+    const start = timestamp() + daysToStart * qxCoreSecondsDay
+    const courses = await this.qx.$qxCourses.getUserCourses(false, site.getId())
+    const courseIds = [...courses.map(({ id }) => id), siteCourseId]
+    const groups = await this.qx.$qxGroups.getUserGroups(courseIds, refresh, site.getId())
+    const groupIds = groups.map(({ id }) => id)
+    const { events } = await site.read(
+      eventsFunction,
+      {
+        'options[userevents]': 1,
+        'options[siteevents]': 1,
+        'options[timestart]': start,
+        'options[timeend]': start + daysInterval * qxCoreSecondsDay,
+        ...numbered('events[courseids]', courseIds),
+        ...numbered('events[groupids]', groupIds),
+      },
+      {
+        // The bounds differ from second to second, so only the key finds the answer again.
+        cacheKey: `${cachePrefix}${daysToStart}:${daysInterval}`,
+        getCacheUsingCacheKey: true,
+        uniqueCacheKey: true,
+      },
+    )
+    this.#storeEvents(site, events).catch(ignore('store calendar events'))
+    return events
+  }
+
+  /** Falls back to the stored copy when the site fails or no longer returns the event. */
+  async getEvent(id: number, refresh = false): Promise<CalendarEvent> {
+    const site = await this.#site()
+    const answer = await site
+      .read(
+        eventsFunction,
+        { 'options[userevents]': 0, 'options[siteevents]': 0, 'events[eventids][0]': id },
+        { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh },
+      )
+      .catch(ignore('read the calendar event'))
+    return answer?.events[0] ?? this.getEventFromLocalDb(id, site.getId())
+  }
+
+  async invalidateEventsList(): Promise<void> {
+    await allPromises([
+      this.qx.$qxCourses.invalidateUserCourses(),
+      this.qx.$qxSite.invalidateWsCacheForKeyStartingWith(cachePrefix),
+    ])
+  }
+
+  async getEventFromLocalDb(id: number, siteId?: string): Promise<StoredEvent> {
+    const site = await this.#site(siteId)
+    return site.getDb().get<StoredEvent>(qxaCalendarEventsStore, id)
+  }
+
+  async getAllEventsFromLocalDb(siteId?: string): Promise<StoredEvent[]> {
+    const site = await this.#site(siteId)
+    return site.getDb().getAll<StoredEvent>(qxaCalendarEventsStore)
+  }
+
+  async storeEventInLocalDb(event: StoredEvent, siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    await site.getDb().insert(qxaCalendarEventsStore, event)
+  }
+
+  formatEventData({ eventtype, modulename }: CalendarEvent): EventDisplay {
+    const icon = this.getEventIcon(eventtype)
+    if (icon) return { icon }
+    const moduleicon = this.qx.$qxCourse.getModuleIconSrc(modulename ?? '')
+    return { icon: moduleicon, moduleicon }
+  }
+
+  /** Empty for the event types of activities. */
+  getEventIcon(type: string): string {
+    return eventIcons.get(type) ?? ''
+  }
+
+  getDefaultNotificationTime(siteId?: string): Promise<number> {
+    return this.qx.$qxConfig.get(this.#settingName(siteId), qxaCalendarDefaultNotifTime)
+  }
+
+  setDefaultNotificationTime(time: number, siteId?: string): Promise<void> {
+    return this.qx.$qxConfig.set(this.#settingName(siteId), time)
+  }
+
+  /** What the user has chosen for the event; `defaultReminder` when nothing. Never rejects. */
+  async getEventNotificationTimeOption(id: number, siteId?: string): Promise<number> {
+    const stored = await this.#site(siteId)
+      .then((site) => site.getDb().find<StoredEvent>(qxaCalendarEventsStore, id))
+      .catch(ignore('read a stored event'))
+    return stored?.notificationtime ?? defaultReminder
+  }
+
+  /** The same in minutes, with the site's default filled in. */
+  async getEventNotificationTime(id: number, siteId?: string): Promise<number> {
+    return this.#toMinutes(await this.getEventNotificationTimeOption(id, siteId), siteId)
+  }
+
+  /** Stores the user's choice for an event of the current site, and schedules its reminder. */
+  async updateNotificationTime(event: CalendarEvent, time: number): Promise<void> {
+    const siteId = this.qx.$qxSite.getId()
+    if (!siteId) return Promise.reject()
+    await this.storeEventInLocalDb({ ...event, notificationtime: time }, siteId)
+    await this.scheduleEventNotification(event, time, siteId)
+  }
+
+  /** An event that is under way gets its reminder at once, unless that has been shown already. */
+  async scheduleEventNotification(
+    event: CalendarEvent,
+    time: number,
+    siteId = this.qx.$qxSite.getId(),
+  ): Promise<void> {
+    const { $qxLocalNotifications: notifications } = this.qx
+    if (!notifications.isAvailable()) return
+    if (!siteId) return Promise.reject()
+    const minutes = await this.#toMinutes(time, siteId)
+    if (minutes === noReminder) return notifications.cancel(event.id, qxaCalendarComponent, siteId)
+    if ((event.timestart + event.timeduration) * 1000 <= Date.now()) return
+    const reminder = {
+      id: event.id,
+      title: event.name,
+      text: qxToLocaleString(event.timestart),
+      at: new Date((event.timestart - minutes * qxCoreSecondsMinute) * 1000),
+      data: { eventid: event.id, siteid: siteId },
+    }
+    await notifications.schedule(reminder, qxaCalendarComponent, siteId)
+  }
+
+  async scheduleEventsNotifications(
+    events: CalendarEvent[],
+    siteId = this.qx.$qxSite.getId(),
+  ): Promise<void> {
+    if (!this.qx.$qxLocalNotifications.isAvailable()) return
+    const schedule = async (event: CalendarEvent) => {
+      const time = await this.getEventNotificationTimeOption(event.id, siteId)
+      await this.scheduleEventNotification(event, time, siteId)
+    }
+    await Promise.all(events.map(schedule))
+  }
+
+  /** Schedules the coming window of every stored site. One that fails does not stop the others. */
+  async scheduleAllSitesEventsNotifications(): Promise<void> {
+    if (!this.qx.$qxLocalNotifications.isAvailable()) return
+    const schedule = async (siteId: string) => {
+      if (await this.isDisabled(siteId)) return
+      const events = await this.getEvents(0, qxaCalendarDaysInterval, false, siteId)
+      await this.scheduleEventsNotifications(events, siteId)
+    }
+    await allPromises((await this.qx.$qxSitesManager.getSitesIds()).map(schedule))
+  }
+
+  /** Replaces each record atomically, so that a reminder chosen meanwhile is kept. */
+  async #storeEvents(site: Site, events: CalendarEvent[]) {
+    const store = (event: CalendarEvent) =>
+      site.getDb().modify<StoredEvent>(qxaCalendarEventsStore, event.id, (stored) => {
+        const notificationtime = stored?.notificationtime
+        return notificationtime === undefined ? event : { ...event, notificationtime }
+      })
+    await Promise.all(events.map(store))
+  }
+
+  async #toMinutes(time: number, siteId?: string): Promise<number> {
+    return time === defaultReminder ? this.getDefaultNotificationTime(siteId) : time
+  }
+
+  #settingName(siteId = this.qx.$qxSite.getId()): string {
+    return `${qxaCalendarDefaultNotifTimeSetting}#${siteId}`
+  }
+
+  #site(siteId?: string): Promise<Site> {
+    return this.qx.$qxSitesManager.getSite(siteId)
+  }
+}
+
+/** Flat parameters such as "events[courseids][0]". */
+function numbered(name: string, ids: number[]): Record<string, number> {
+  return Object.fromEntries(ids.map((id, index) => [`${name}[${index}]`, id]))
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaCalendar: Calendar
+  }
+}

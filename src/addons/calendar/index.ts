@@ -1,0 +1,49 @@
+import { ignore } from '@/kernel/log'
+import type { Module } from '@/kernel/module'
+import { Calendar } from './calendar'
+import { qxaCalendarComponent, qxaCalendarEventsStore, qxaCalendarPriority } from './constants'
+import { CalendarHandlers } from './handlers'
+
+/** The user's coming events, with local reminders. */
+export const calendar: Module = {
+  name: 'qx.addons.calendar',
+  services: { $qxaCalendar: Calendar, $qxaCalendarHandlers: CalendarHandlers },
+  configure(qx) {
+    qx.$qxSitesFactory.registerStores([
+      { name: qxaCalendarEventsStore, keyPath: 'id', indexes: [{ name: 'notificationtime' }] },
+    ])
+    qx.$qxNavigation.states.add(
+      {
+        name: 'site.calendar',
+        path: '/calendar',
+        params: { eventid: null },
+        screen: () => import('./screens/list.vue'),
+      },
+      {
+        name: 'site.calendar-event',
+        path: '/calendar-event',
+        params: { id: null },
+        screen: () => import('./screens/event.vue'),
+      },
+      {
+        name: 'site.calendar-settings',
+        path: '/calendar-settings',
+        screen: () => import('./screens/settings.vue'),
+      },
+    )
+    qx.$qxSideMenuDelegate.registerNavHandler(
+      'qxaCalendar',
+      '$qxaCalendarHandlers.sideMenuNav',
+      qxaCalendarPriority,
+    )
+  },
+  run(qx) {
+    qx.$qxLocalNotifications.registerClick(qxaCalendarComponent, (data) => {
+      qx.$qxaCalendarHandlers.openReminder(data).catch(ignore('open the reminder'))
+    })
+    qx.$qxApp
+      .ready()
+      .then(() => qx.$qxaCalendar.scheduleAllSitesEventsNotifications())
+      .catch(ignore('schedule calendar reminders'))
+  },
+}

@@ -1,0 +1,41 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Site } from '@/core/sites/site'
+
+export const frontpageFeature = '$qxSideMenuDelegate_qxaFrontpage'
+
+/** Whether a site has a site home. The current site counts when none is named. */
+export class Frontpage {
+  constructor(private readonly qx: Services) {}
+
+  isPluginEnabled(): boolean {
+    return this.qx.$qxSite.isLoggedIn()
+  }
+
+  isDisabledInSite(site?: Site): boolean {
+    return (site ?? this.qx.$qxSite).isFeatureDisabled(frontpageFeature)
+  }
+
+  async isDisabled(siteId?: string): Promise<boolean> {
+    return this.isDisabledInSite(await this.qx.$qxSitesManager.getSite(siteId))
+  }
+
+  /** Rejects, with nothing, when the site home has nothing to show. */
+  async isFrontpageAvailable(siteId?: string): Promise<void> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    // With items the answer is yes whatever the sections hold, which saves the request.
+    if (site.getStoredConfig('frontpageloggedin')) return
+    const sections = await this.qx.$qxCourse
+      .getSections(site.getSiteHomeId(), false, true, { emergencyCache: false }, site.getId())
+      .catch(ignore('read the site home'))
+    if (!sections?.some(({ summary, modules }) => summary || modules?.length)) {
+      return Promise.reject()
+    }
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaFrontpage: Frontpage
+  }
+}

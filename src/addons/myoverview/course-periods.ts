@@ -1,0 +1,21 @@
+import type { Course } from '@/core/components/courses/wire'
+
+export const coursePeriods = ['inprogress', 'future', 'past'] as const
+
+export type CoursePeriod = (typeof coursePeriods)[number]
+
+/** `now` is in seconds. */
+export function periodOf({ startdate = 0, enddate }: Course, now: number): CoursePeriod {
+  if (startdate > now) return 'future'
+  return enddate && enddate < now ? 'past' : 'inprogress'
+}
+
+/** The courses of each period, sorted by name. */
+export function splitByPeriod<C extends Course>(courses: C[]): Record<CoursePeriod, C[]> {
+  const now = Math.floor(Date.now() / 1000)
+  const sorted = courses.toSorted((a, b) =>
+    a.fullname.toLowerCase().localeCompare(b.fullname.toLowerCase()),
+  )
+  const groups = Object.groupBy(sorted, (course) => periodOf(course, now))
+  return { inprogress: [], future: [], past: [], ...groups }
+}

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Services } from '@/kernel/services'
+import { dayjs } from '@/core/util/dates'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
+import { forgetSites, signIn } from '@/testing/signed-in'
+import { periodOf } from './course-periods'
+import { groupByDue, timeFloor, toPage } from './timeline'
+
+let qx: Services
+
+beforeEach(async () => {
+  await page.viewport(400, 800)
+  qx = bootForTest()
+})
+afterEach(() => forgetSites(qx))
+
+const dueAt = (timesort: number) => ({
+  id: 1,
+  name: '',
+  url: '',
+  timesort,
+  icon: { component: '' },
+})
+const texts = (selector: string) => () =>
+  [...document.querySelectorAll(selector)].map((element) => element.textContent.trim())
+const rows = () => document.querySelectorAll('.qxa-my-overview-event-list li').length
+
+test.each([
+  [-15 * 24, undefined],
+  [-8 * 24, 'overdue'],
+  [0, 'today'],
+  [23, 'today'],
+  [25, 'week'],
+  [7 * 24, 'month'],
+  [900 * 24, 'later'],
+])('an event due in %i hours is in the group %s', (hours, group) => {
+  const now = dayjs('2024-07-15T12:00')
+  const groups = groupByDue([dueAt(now.add(hours, 'hours').unix())], now)
+  expect(groups.map(({ name }) => name)).toEqual(group ? [group] : [])
+})
+
+test.each([
+  [{ startdate: 1001 }, 'future'],
+  [{ startdate: 5, enddate: 0 }, 'inprogress'],
+  [{ startdate: 5, enddate: 1000 }, 'inprogress'],
+  [{ startdate: 5, enddate: 999 }, 'past'],
+])('at the time 1000 a course with %j is %s', (dates, period) => {
+  expect(periodOf({ id: 2, fullname: '', ...dates }, 1000)).toBe(period)
+})
+
+test('a full page offers more even when some of its events have become too old', () => {
+  const answer = { events: [dueAt(5), dueAt(10), dueAt(15)], lastid: 7 }
+  expect(toPage(answer, 3, 10)).toEqual({ events: [dueAt(10), dueAt(15)], canLoadMore: 7 })
+  expect(toPage(answer, 4, 10).canLoadMore).toBe(false)
+})
+
+test('both timelines are there without a connection, though their start has moved', async () => {
+  await signIn(qx)
+  const { $qxaMyOverview: overview } = qx
+  const read = () =>
+    Promise.all([overview.getActionEventsByTimesort(), overview.getActionEventsByCourses([2, 3])])
+  const online = await read()
+  const floor = timeFloor()
+  await expect.poll(timeFloor).toBeGreaterThan(floor)
+  await practiceSite.fault({ cut: true })
+  expect(await read()).toEqual(online)
+})
+
+test('the dashboard opens on the courses, split by period, and reads no timeline yet', async () => {
+  await openSignedIn(qx)
+  const titles = texts('.qx-card-title')
+  await expect.poll(titles).toContain('Introduction to Biology')
+  expect(titles()).toEqual(titles().toSorted())
+  await expect.element(page.getByRole('img', { name: '75% complete' })).toBeVisible()
+  await page.getByLabelText('Courses to show').selectOptions('Future')
+  await expect.poll(titles).toEqual(['The Night Sky'])
+  expect(await practiceSite.requests('get_action_events')).toEqual([])
+
+  await button('Course options').click()
+  await shownText('Participants').click()
+  await waitForState(qx, 'site.participants')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('timelines load more, a refresh starts over, and an action opens its activity', async () => {
+  const calendarEvents = Array.from({ length: 23 }, (_, index) => ({
+    ...{ id: index + 1, name: `Task ${index}`, description: '', eventtype: 'due' },
+    ...{ courseid: 20, cmid: 2003, timeduration: 0 },
+    timestart: dayjs()
+      .add(index + 2, 'days')
+      .unix(),
+    action: { name: `Do ${index}`, role: 'student' as const },
+  }))
+  await practiceSite.change({ calendarEvents })
+  await openSignedIn(qx)
+  await page.getByRole('tab', { name: 'Timeline' }).click()
+  await expect.poll(rows).toBe(20)
+  await button('Load more').click()
+  await expect.poll(rows).toBe(23)
+  await button('Refresh').click()
+  await expect.poll(rows).toBe(20)
+
+  await page.getByLabelText('Order of the timeline').selectOptions('Sort by courses')
+  await expect.poll(rows).toBe(10)
+  await button('Load more').click()
+  await expect.poll(rows).toBe(20)
+  await button('Do 0').click()
+  await expect.element(shownText(/Cut the greetings/)).toBeVisible()
+})

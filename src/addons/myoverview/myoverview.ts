@@ -1,0 +1,102 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Site } from '@/core/sites/site'
+import { timeFloor, toPage, type EventPage, type PagesByCourse } from './timeline'
+
+const byTimesortKey = 'myoverview:bytimesort:'
+const byCourseKey = 'myoverview:bycourse'
+
+/** The dashboard's action events. The current site counts when none is named. */
+export class MyOverview {
+  readonly eventsLimit = 20
+  readonly eventsLimitPerCourse = 10
+
+  constructor(private readonly qx: Services) {}
+
+  /** One page of the events of all courses, in the order in which they are due. */
+  async getActionEventsByTimesort(afterEventId = 0, siteId?: string): Promise<EventPage> {
+    const site = await this.#site(siteId)
+    const floor = timeFloor()
+    const answer = await site.read(
+      'core_calendar_get_action_events_by_timesort',
+      { timesortfrom: floor, limitnum: this.eventsLimit, ...after(afterEventId) },
+      {
+        cacheKey: `${byTimesortKey}${afterEventId}:${this.eventsLimit}`,
+        getCacheUsingCacheKey: true,
+        uniqueCacheKey: true,
+      },
+    )
+    return answer.events ? toPage(answer, this.eventsLimit, floor) : Promise.reject()
+  }
+
+  /** The first page of each course, by course id. */
+  async getActionEventsByCourses(courseIds: number[], siteId?: string): Promise<PagesByCourse> {
+    const site = await this.#site(siteId)
+    const floor = timeFloor()
+    const limit = this.eventsLimitPerCourse
+    const { groupedbycourse: groups } = await site.read(
+      'core_calendar_get_action_events_by_courses',
+      { timesortfrom: floor, courseids: courseIds, limitnum: limit },
+      // The floor moves every second, so offline only the key finds the answer again.
+      { cacheKey: byCourseKey, getEmergencyCacheUsingCacheKey: true, uniqueCacheKey: true },
+    )
+    if (!groups) return Promise.reject()
+    return Object.fromEntries(groups.map((group) => [group.courseid, toPage(group, limit, floor)]))
+  }
+
+  async getActionEventsByCourse(
+    courseId: number,
+    afterEventId = 0,
+    siteId?: string,
+  ): Promise<EventPage> {
+    const site = await this.#site(siteId)
+    const floor = timeFloor()
+    const limit = this.eventsLimitPerCourse
+    const answer = await site.read(
+      'core_calendar_get_action_events_by_course',
+      { timesortfrom: floor, courseid: courseId, limitnum: limit, ...after(afterEventId) },
+      { cacheKey: `${byCourseKey}:${courseId}`, uniqueCacheKey: true },
+    )
+    return answer.events ? toPage(answer, limit, floor) : Promise.reject()
+  }
+
+  async invalidateActionEventsByTimesort(siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKeyStartingWith(byTimesortKey)
+  }
+
+  /** Also covers the pages of single courses. */
+  async invalidateActionEventsByCourses(siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKeyStartingWith(byCourseKey)
+  }
+
+  async isPluginEnabled(siteId?: string): Promise<boolean> {
+    const site = await this.#site(siteId)
+    return site.wsAvailable('core_calendar_get_action_events_by_courses')
+  }
+
+  isMyOverviewDisabledInSite(site?: Site): boolean {
+    return (site ?? this.qx.$qxSite).isFeatureDisabled('$qxSideMenuDelegate_qxaMyOverview')
+  }
+
+  /** Whether the current site has a dashboard. Never rejects. */
+  async isSideMenuAvailable(): Promise<boolean> {
+    if (this.isMyOverviewDisabledInSite()) return false
+    return !!(await this.isPluginEnabled().catch(ignore('check for the dashboard')))
+  }
+
+  #site(siteId?: string): Promise<Site> {
+    return this.qx.$qxSitesManager.getSite(siteId)
+  }
+}
+
+function after(eventId: number) {
+  return eventId ? { aftereventid: eventId } : {}
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaMyOverview: MyOverview
+  }
+}

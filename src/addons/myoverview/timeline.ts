@@ -1,0 +1,53 @@
+import { dayjs } from '@/core/util/dates'
+import type { ActionEvent, EventsAnswer } from './wire'
+
+/** Events stay on the timeline for so many days after they were due. */
+const overdueDays = 14
+
+export interface EventPage {
+  events: ActionEvent[]
+  /** The id after which the next page starts; false on the last page. */
+  canLoadMore: number | false
+}
+
+export type PagesByCourse = Record<number, EventPage | undefined>
+
+/** The groups of the timeline; each runs from its day until that of the next. */
+const periods = [
+  { name: 'overdue', fromDay: -overdueDays, heading: 'qxa.myoverview.recentlyoverdue' },
+  { name: 'today', fromDay: 0, heading: 'qx.core.today' },
+  { name: 'week', fromDay: 1, heading: 'qxa.myoverview.next7days' },
+  { name: 'month', fromDay: 7, heading: 'qxa.myoverview.next30days' },
+  { name: 'later', fromDay: 30, heading: 'qxa.myoverview.future' },
+]
+
+/** The time, in seconds, at which the timeline starts. */
+export function timeFloor(): number {
+  return dayjs().subtract(overdueDays, 'days').unix()
+}
+
+/** A cached answer may hold events that have since fallen behind the floor; it still offers more. */
+export function toPage({ events, lastid }: EventsAnswer, limit: number, floor: number): EventPage {
+  return {
+    events: events.filter(({ timesort }) => timesort >= floor),
+    canLoadMore: (events.length >= limit && lastid) || false,
+  }
+}
+
+export function appendPage(shown: EventPage | undefined, next: EventPage): EventPage {
+  return { ...next, events: [...(shown?.events ?? []), ...next.events] }
+}
+
+/** The groups that have events, by how soon those are due. */
+export function groupByDue(events: ActionEvent[], now = dayjs()) {
+  const bounds = periods.map(({ fromDay }) => now.add(fromDay, 'days').unix())
+  return periods
+    .map(({ name, heading }, index) => ({
+      name,
+      heading,
+      events: events.filter(
+        ({ timesort }) => timesort >= bounds[index] && timesort < (bounds[index + 1] ?? Infinity),
+      ),
+    }))
+    .filter((group) => group.events.length)
+}

@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
+import { historyId, mapsId, signInForCourses, sourcesId } from './testing'
+import { explainUnsupported } from './unsupported'
+
+let qx: Services
+
+beforeEach(() => void (qx = bootForTest()))
+afterEach(() => forgetSites(qx))
+
+test.each([
+  ['1', 2],
+  ['0', 1],
+  ['', 1],
+  [null, 2],
+])('with numsections %j the site home has %i sections', async (numsections, count) => {
+  await practiceSite.change({ settings: { config: { numsections } } })
+  await signInForCourses(qx)
+  const read = (courseId: number) => qx.$qxCourse.getSections(courseId, false, true)
+  const answers = await Promise.all([read(1), read(1), read(historyId)])
+  expect(answers.map(({ length }) => length)).toEqual([count, count, 3])
+})
+
+test('a module is found without its course, and among all sections when its own read fails', async () => {
+  await signInForCourses(qx)
+  await practiceSite.fault({ on: 'core_course_get_contents', status: 500, times: 1 })
+  const module = await qx.$qxCourse.getModule(mapsId)
+  expect(module).toMatchObject({ course: historyId, name: 'How to read an old map' })
+  expect(module.contents).toHaveLength(2)
+  await expect(qx.$qxCourse.getModule(999, historyId)).rejects.toBeUndefined()
+})
+
+test('preferring the cache beats ignoring it', async () => {
+  await signInForCourses(qx)
+  const name = async (preferCache: boolean) =>
+    (await qx.$qxCourse.getModule(mapsId, historyId, undefined, preferCache, true)).name
+  await name(false)
+  await practiceSite.change({ modules: { [mapsId]: { name: 'Maps' } } })
+  expect(await name(true)).toBe('How to read an old map')
+  expect(await name(false)).toBe('Maps')
+})
+
+test('a site that cannot look a module up needs its course', async () => {
+  await practiceSite.change({ settings: { functionsOff: ['core_course_get_course_module'] } })
+  await signInForCourses(qx)
+  expect(await qx.$qxCourse.getModuleSectionId(mapsId, historyId)).toBe(sourcesId)
+  await expect(qx.$qxCourse.getModuleSectionId(mapsId)).rejects.toBeUndefined()
+
+  const showError = vi.spyOn(qx.$qxOverlays, 'openPopup')
+  await qx.$qxLang.start()
+  await expect(qx.$qxCourseHelper.navigateToModule(mapsId)).rejects.toBeUndefined()
+  expect(showError.mock.calls).toMatchObject([[{ body: 'Error getting module data.' }]])
+})
+
+test('only graded modules have grade information', async () => {
+  await signInForCourses(qx)
+  expect(await qx.$qxCourse.getModuleBasicGradeInfo(mapsId)).toBe(false)
+  expect(await qx.$qxCourse.getModuleBasicGradeInfo(136)).toMatchObject({ grade: 50, scale: false })
+})
+
+test('a module type keeps its first handler, which the site can switch off', async () => {
+  const config = { tool_mobile_disabledfeatures: '$qxCourseDelegate_first' }
+  const { $qxCourseDelegate: delegate } = qx
+  const handler = { getController: () => () => {} }
+  expect(delegate.registerContentHandler('first', 'poster', handler)).toBe(true)
+  expect(delegate.registerContentHandler('second', 'poster', handler)).toBe(false)
+  await practiceSite.change({ settings: { config } })
+  await signInForCourses(qx)
+  expect(delegate.has('poster')).toBe(false)
+  expect(await delegate.isModuleDisabled('poster')).toBe(true)
+  expect(await delegate.isModuleDisabled('workshop')).toBe(false)
+})
+
+test.each([
+  [true, true, false, 'qx.course.activitydisabled'],
+  [false, true, false, 'qx.course.activitynotyetviewablesiteupgradeneeded'],
+  [false, false, false, 'qx.course.activitynotyetviewableinapp'],
+  [false, false, true, 'qx.course.activitynotyetviewableremoteaddon'],
+  [false, true, true, undefined],
+])(
+  'disabled %s, supported %s, plug-in %s is explained by %s',
+  (isDisabledInSite, isSupportedByTheApp, isContributedPlugin, message) => {
+    const obstacles = { isDisabledInSite, isSupportedByTheApp, isContributedPlugin }
+    expect(explainUnsupported(obstacles)?.message).toBe(message)
+  },
+)

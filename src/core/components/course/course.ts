@@ -1,0 +1,262 @@
+import { markRaw } from 'vue'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { qxCoreEventCompletionModuleViewed } from '@/core/events'
+import type { Site } from '@/core/sites/site'
+import type { PreSets } from '@/core/sites/types'
+import { isFalseOrZero } from '@/core/util/records'
+import { hasContents, toKnownType } from './module-types'
+import { getSectionsModules } from './sections'
+import type { CompletionStatuses, CourseModule, CourseSection } from './types'
+import type { BasicInfoAnswer, CompletionStatus, ModuleBasicInfo } from './wire'
+
+const cacheKeys = {
+  sections: (courseId: number) => `qxCourse:sections:${courseId}`,
+  module: (moduleId: number) => `qxCourse:module:${moduleId}`,
+  instance: (id: number, type: string) => `qxCourse:moduleByInstance:${type}:${id}`,
+  completion: (courseId: number, userId: number) =>
+    `qxCourse:activitiescompletion:${courseId}:${userId}`,
+}
+
+const automaticTracking = 2
+
+type GradeField = 'advancedgrading' | 'grade' | 'gradecat' | 'gradepass' | 'outcomes' | 'scale'
+
+/** How a module is graded; what is not set is false. */
+export type GradeInfo = { [Field in GradeField]: NonNullable<ModuleBasicInfo[Field]> | false }
+
+/** Reads the contents of courses. What is not found rejects with nothing. */
+export class Course {
+  constructor(private readonly qx: Services) {}
+
+  /** A cached answer for other exclude options may serve, so modules may lack their contents. */
+  async getSections(
+    courseId: number,
+    excludeModules = false,
+    excludeContents = false,
+    preSets: PreSets = {},
+    siteId?: string,
+  ): Promise<CourseSection[]> {
+    const site = await this.#site(siteId)
+    const options = [
+      { name: 'excludemodules', value: Number(excludeModules) },
+      { name: 'excludecontents', value: Number(excludeContents) },
+    ]
+    const sections = await site.read(
+      'core_course_get_contents',
+      { courseid: courseId, options },
+      { ...preSets, cacheKey: cacheKeys.sections(courseId), getCacheUsingCacheKey: true },
+    )
+    const dropsLast = courseId === site.getSiteHomeId() && !this.hasSiteHomeSection(site)
+    return (dropsLast ? sections.slice(0, -1) : sections).map((section) => ({
+      ...section,
+      modules: section.modules?.map(toModule),
+    }))
+  }
+
+  /** Whether the site home shows a section of its own beside the main menu. */
+  hasSiteHomeSection(site: Site): boolean {
+    const numsections = site.getStoredConfig('numsections')
+    return numsections !== '' && !isFalseOrZero(numsections)
+  }
+
+  async getSection(
+    courseId: number,
+    excludeModules: boolean,
+    excludeContents: boolean,
+    sectionId: number,
+  ): Promise<CourseSection> {
+    if (sectionId < 0) return Promise.reject('Invalid section ID')
+    const sections = await this.getSections(courseId, excludeModules, excludeContents)
+    return sections.find(({ id }) => id === sectionId) ?? Promise.reject('Unkown section')
+  }
+
+  /** One module with its contents. `preferCache` beats `ignoreCache`. */
+  async getModule(
+    moduleId: number,
+    courseId?: number,
+    sectionId?: number,
+    preferCache = false,
+    ignoreCache = false,
+    siteId?: string,
+  ): Promise<CourseModule & { course: number }> {
+    if (!moduleId) return Promise.reject()
+    const site = await this.#site(siteId)
+    const course = courseId || (await this.getModuleBasicInfo(moduleId, site.getId())).course
+    const options = [{ name: 'cmid', value: moduleId }]
+    if (sectionId) options.push({ name: 'sectionid', value: sectionId })
+    const preSets: PreSets = {
+      cacheKey: cacheKeys.module(moduleId),
+      omitExpires: preferCache,
+      ...(ignoreCache && !preferCache && { getFromCache: 0, emergencyCache: 0 }),
+    }
+    const sections = await site
+      .read('core_course_get_contents', { courseid: course, options }, preSets)
+      .catch(() => this.getSections(course, false, false, preSets, site.getId()))
+    const module = getSectionsModules(sections).find(({ id }) => id === Number(moduleId))
+    return module ? Object.assign(toModule(module), { course }) : Promise.reject()
+  }
+
+  /** Fills `contents` of the given record, unless it has some already. */
+  async loadModuleContents(
+    module: CourseModule,
+    courseId?: number,
+    sectionId?: number,
+    preferCache = false,
+    ignoreCache = false,
+    siteId?: string,
+  ): Promise<void> {
+    if (!ignoreCache && module.contents?.length) return
+    const site = await this.#site(siteId)
+    // Older sites always send the contents with the course.
+    if (!site.isVersionGreaterEqualThan('2.9')) return
+    const reading = [sectionId, preferCache, ignoreCache, site.getId()] as const
+    module.contents = (await this.getModule(module.id, courseId, ...reading)).contents
+  }
+
+  async getModuleSectionId(moduleId: number, courseId?: number, siteId?: string): Promise<number> {
+    if (!moduleId) return Promise.reject()
+    try {
+      return (await this.getModuleBasicInfo(moduleId, siteId)).section
+    } catch {
+      if (!courseId) return Promise.reject()
+      const sections = await this.getSections(courseId, false, true, {}, siteId)
+      const section = sections.find(({ modules }) => modules?.some(({ id }) => id === moduleId))
+      return section?.id ?? Promise.reject()
+    }
+  }
+
+  async getModuleBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
+    const site = await this.#site(siteId)
+    const preSets = { cacheKey: cacheKeys.module(moduleId) }
+    return basicInfoOf(
+      await site.read('core_course_get_course_module', { cmid: moduleId }, preSets),
+    )
+  }
+
+  async getModuleBasicInfoByInstance(
+    instanceId: number,
+    moduleType: string,
+    siteId?: string,
+  ): Promise<ModuleBasicInfo> {
+    const site = await this.#site(siteId)
+    const answer = await site.read(
+      'core_course_get_course_module_by_instance',
+      { instance: instanceId, module: moduleType },
+      { cacheKey: cacheKeys.instance(instanceId, moduleType) },
+    )
+    return basicInfoOf(answer)
+  }
+
+  /** False for a module that is not graded. */
+  async getModuleBasicGradeInfo(moduleId: number, siteId?: string): Promise<GradeInfo | false> {
+    const module = await this.getModuleBasicInfo(moduleId, siteId)
+    const info: GradeInfo = {
+      advancedgrading: module.advancedgrading || false,
+      grade: module.grade || false,
+      gradecat: module.gradecat || false,
+      gradepass: module.gradepass || false,
+      outcomes: module.outcomes || false,
+      scale: module.scale || false,
+    }
+    return info.grade || info.advancedgrading || info.outcomes ? info : false
+  }
+
+  async canGetModuleWithoutCourseId(siteId?: string): Promise<boolean> {
+    return (await this.#site(siteId)).wsAvailable('core_course_get_course_module')
+  }
+
+  async canGetModuleByInstance(siteId?: string): Promise<boolean> {
+    return (await this.#site(siteId)).wsAvailable('core_course_get_course_module_by_instance')
+  }
+
+  async getActivitiesCompletionStatus(
+    courseId: number,
+    userId?: number,
+  ): Promise<CompletionStatuses> {
+    const site = await this.#site()
+    const userid = userId || site.getUserId()
+    const { statuses } = await site.read(
+      'core_completion_get_activities_completion_status',
+      { courseid: courseId, userid },
+      { cacheKey: cacheKeys.completion(courseId, userid) },
+    )
+    if (!statuses) return Promise.reject()
+    return Object.fromEntries(statuses.map((status) => [status.cmid, status]))
+  }
+
+  /** Called after a view was reported: has the course screens reload if that may have completed the module. */
+  checkModuleCompletion(
+    courseId: number,
+    completion?: Pick<CompletionStatus, 'tracking' | 'state'>,
+  ) {
+    if (completion?.tracking !== automaticTracking || completion.state !== 0) return
+    void this.invalidateSections(courseId)
+      .catch(ignore('invalidate the sections'))
+      .then(() => this.qx.$qxEvents.trigger(qxCoreEventCompletionModuleViewed, courseId))
+  }
+
+  async logView(courseId: number, sectionNumber?: number): Promise<void> {
+    const { status } = await this.qx.$qxSite.write('core_course_view_course', {
+      courseid: courseId,
+      ...(sectionNumber !== undefined && { sectionnumber: sectionNumber }),
+    })
+    if (!status) return Promise.reject()
+  }
+
+  /** Also the user's completion statuses. */
+  async invalidateSections(courseId: number, userId?: number, siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    await Promise.all([
+      site.invalidateWsCacheForKey(cacheKeys.sections(courseId)),
+      site.invalidateWsCacheForKey(cacheKeys.completion(courseId, userId || site.getUserId())),
+      // The configuration decides which sections the site home has.
+      courseId === site.getSiteHomeId() && site.invalidateConfig(),
+    ])
+  }
+
+  async invalidateModule(moduleId: number, siteId?: string): Promise<void> {
+    await (await this.#site(siteId)).invalidateWsCacheForKey(cacheKeys.module(moduleId))
+  }
+
+  async invalidateModuleByInstance(
+    instanceId: number,
+    moduleType: string,
+    siteId?: string,
+  ): Promise<void> {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKey(cacheKeys.instance(instanceId, moduleType))
+  }
+
+  getModuleIconSrc(moduleType: string): string {
+    return `img/mod/${toKnownType(moduleType)}.svg`
+  }
+
+  translateModuleName(moduleType: string): string {
+    const type = toKnownType(moduleType)
+    const key = `qx.core.mod_${type}`
+    const name = this.qx.$qxLang.instant(key)
+    return name === key ? type : name
+  }
+
+  #site(siteId?: string): Promise<Site> {
+    return this.qx.$qxSitesManager.getSite(siteId)
+  }
+}
+
+/** A copy that callers may add to, and that no screen makes reactive. */
+function toModule(record: CourseModule): CourseModule {
+  const module = markRaw({ ...record })
+  if (hasContents(module.modname)) module.contents ??= []
+  return module
+}
+
+async function basicInfoOf({ cm, warnings }: BasicInfoAnswer): Promise<ModuleBasicInfo> {
+  return cm && !warnings?.length ? cm : Promise.reject()
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxCourse: Course
+  }
+}

@@ -1,0 +1,59 @@
+import type { Module } from '@/kernel/module'
+import { qxCoreEventLogout, qxCoreEventPackageStatusChanged } from '@/core/events'
+import { Course } from './course'
+import { CourseContentHandler } from './default-handler'
+import { CourseDelegate } from './delegate'
+import { CourseHelper } from './helper'
+import { CoursePrefetchDelegate } from './prefetch/delegate'
+import { PrefetchFactory } from './prefetch/handler'
+import { checkTimesStore } from './prefetch/update-check'
+
+/** Where old versions kept the download statuses of modules. Only the migration reads it. */
+export const qxCoreCourseModulesStore = 'course_modules'
+
+/** The inside of a course, and downloading it. */
+export const course: Module = {
+  name: 'qx.core.course',
+  services: {
+    $qxCourse: Course,
+    $qxCourseContentHandler: CourseContentHandler,
+    $qxCourseDelegate: CourseDelegate,
+    $qxCourseHelper: CourseHelper,
+    $qxCoursePrefetchDelegate: CoursePrefetchDelegate,
+    $qxPrefetchFactory: PrefetchFactory,
+  },
+  configure(qx) {
+    qx.$qxSitesFactory.registerStores([
+      checkTimesStore,
+      { name: qxCoreCourseModulesStore, keyPath: 'id' },
+    ])
+    qx.$qxNavigation.states.add(
+      {
+        name: 'site.qx_course',
+        path: '/qx_course',
+        screen: () => import('./screens/sections.vue'),
+      },
+      {
+        name: 'site.qx_course-section',
+        path: '/qx_course-section',
+        screen: () => import('./screens/section.vue'),
+      },
+      {
+        name: 'site.qx_course-modcontent',
+        path: '/qx_course-modcontent',
+        screen: () => import('./screens/unsupported-module.vue'),
+      },
+    )
+  },
+  run(qx) {
+    qx.$qxEvents.on(qxCoreEventPackageStatusChanged, (change) => {
+      if (change.siteid !== qx.$qxSite.getId()) return
+      const { component, componentId, status } = change
+      qx.$qxCoursePrefetchDelegate.updateStatusCache(component, componentId, status)
+    })
+    qx.$qxEvents.on(qxCoreEventLogout, () => {
+      qx.$qxCoursePrefetchDelegate.clearStatusCache()
+      qx.$qxCourseHelper.setDownloadSectionsEnabled(false)
+    })
+  },
+}

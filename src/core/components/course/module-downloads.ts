@@ -1,0 +1,199 @@
+import { cloudDownloadOutline, refreshOutline } from 'ionicons/icons'
+import { onScopeDispose, shallowReactive } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreDownloaded,
+  qxCoreNotDownloadable,
+  qxCoreOutdated,
+  qxCoreSecondsDay,
+  type PackageStatus,
+} from '@/core/constants'
+import { qxCoreEventPackageStatusChanged, type Observer } from '@/core/events'
+import { dayjs } from '@/core/util/dates'
+import type { DownloadSize } from '@/core/util/sizes'
+import { timestamp } from '@/core/util/times'
+import type { ModulePrefetchHandler } from './prefetch/handler'
+import type { CourseModule } from './types'
+
+/** Times are in seconds, and 0 when unknown. */
+export interface ModulePrefetchInfo {
+  /** Bytes on disk. */
+  size: number
+  sizeReadable: string
+  timemodified: number
+  timemodifiedReadable: string
+  downloadtime: number
+  downloadtimeReadable: string
+  status?: PackageStatus
+  statusIcon: string
+}
+
+/** A row or screen that shows a module's download. The fields are those of an activity's menu. */
+export interface ModuleScreen {
+  /** The size on disk as text; 0 when nothing is there. */
+  size: string | 0
+  /** The icon of the download entry, or "spinner". */
+  prefetchStatusIcon: string
+  /** The text of the download entry; empty when there is nothing to download. */
+  timemodified: string
+  statusObserver?: Observer
+  readonly filling: Latest
+  isDestroyed: boolean
+}
+
+/** Makes one that ends with the calling component or row initialiser. */
+export function useModuleScreen(): ModuleScreen {
+  const screen = shallowReactive<ModuleScreen>({
+    size: 0,
+    prefetchStatusIcon: '',
+    timemodified: '',
+    filling: new Latest(),
+    isDestroyed: false,
+  })
+  onScopeDispose(() => {
+    screen.isDestroyed = true
+    screen.statusObserver?.off()
+  })
+  return screen
+}
+
+const statusIcons: Partial<Record<PackageStatus, string>> = {
+  notdownloaded: cloudDownloadOutline,
+  downloading: 'spinner',
+  outdated: refreshOutline,
+}
+
+/**
+ * Downloads and removes single modules for the user; part of `$qxCourseHelper`. A failure is shown
+ * here and then rejects with nothing, as a declined question does.
+ */
+export class ModuleDownloads {
+  constructor(private readonly qx: Services) {}
+
+  async getModulePrefetchInfo(
+    module: CourseModule,
+    courseId: number,
+    invalidateCache = false,
+    component?: string,
+  ): Promise<ModulePrefetchInfo> {
+    const registry = this.qx.$qxCoursePrefetchDelegate
+    if (invalidateCache) registry.invalidateModuleStatusCache(module)
+    const [size, timemodified = 0, status, downloadtime] = await Promise.all([
+      registry.getModuleDownloadedSize(module, courseId),
+      registry.getModuleTimemodified(module, courseId),
+      registry.getModuleStatus(module, courseId),
+      this.#getDownloadTime(module, component),
+    ])
+    return {
+      size,
+      sizeReadable: this.qx.$qxText.bytesToSize(size, 2),
+      timemodified,
+      timemodifiedReadable: describeTime(timemodified),
+      downloadtime,
+      downloadtimeReadable: describeTime(downloadtime),
+      status,
+      statusIcon: (status && statusIcons[status]) ?? '',
+    }
+  }
+
+  /** Fills a screen's menu fields and, given the component, keeps them up to date. */
+  async fillContextMenu(
+    screen: ModuleScreen,
+    module: CourseModule,
+    courseId: number,
+    invalidateCache = false,
+    component?: string,
+  ): Promise<void> {
+    const { $qxEvents: events, $qxSite: site } = this.qx
+    const fill = async (invalidate: boolean) => {
+      const isLatest = screen.filling.begin()
+      const info = await this.getModulePrefetchInfo(module, courseId, invalidate, component)
+      if (!isLatest()) return
+      screen.size = info.size > 0 ? info.sizeReadable : 0
+      screen.prefetchStatusIcon = info.statusIcon
+      if (info.status !== qxCoreNotDownloadable) screen.timemodified = this.#describeDownload(info)
+    }
+    if (component && !screen.isDestroyed) {
+      screen.statusObserver ??= events.on(qxCoreEventPackageStatusChanged, (change) => {
+        const isOurs = change.component === component && change.componentId === module.id
+        if (isOurs && change.siteid === site.getId()) fill(false).catch(ignore('update the menu'))
+      })
+    }
+    await fill(invalidateCache)
+  }
+
+  /** The menu's download entry. After a success the status events bring the icon up to date. */
+  async contextMenuPrefetch(
+    screen: ModuleScreen,
+    module: CourseModule,
+    courseId: number,
+  ): Promise<void> {
+    const { $qxCoursePrefetchDelegate: registry, $qxUtil: util } = this.qx
+    const icon = screen.prefetchStatusIcon
+    screen.prefetchStatusIcon = 'spinner'
+    try {
+      await util.confirmDownloadSize((await registry.getModuleDownloadSize(module, courseId)) ?? -1)
+      await registry
+        .prefetchModule(module, courseId, true)
+        .catch((error) => this.#reportFailure(screen, error))
+    } catch {
+      screen.prefetchStatusIcon = icon
+      return Promise.reject()
+    }
+  }
+
+  async confirmAndRemove(module: CourseModule, courseId: number): Promise<void> {
+    const { $qxCoursePrefetchDelegate: registry, $qxLang: language, $qxUtil: util } = this.qx
+    await util.confirmDelete(language.instant('qx.course.confirmdeletemodulefiles'))
+    const remove = () => registry.removeModuleFiles(module, courseId)
+    if (!(await util.perform(remove, 'qx.core.errordeletefile'))) return Promise.reject()
+  }
+
+  /** A row's download button; with `refresh` the module's content is invalidated once the user agrees. */
+  async prefetchModule(
+    screen: Pick<ModuleScreen, 'isDestroyed'>,
+    handler: ModulePrefetchHandler,
+    module: CourseModule,
+    size: DownloadSize | number,
+    refresh: boolean,
+    courseId: number,
+  ): Promise<void> {
+    const at = { module, courseId, site: await this.qx.$qxSitesManager.getSite() }
+    await this.qx.$qxUtil.confirmDownloadSize(size)
+    if (refresh) await handler.invalidateContent(at).catch(ignore('invalidate the module'))
+    await handler.prefetch(at).catch((error) => this.#reportFailure(screen, error))
+  }
+
+  /** Nobody wants to hear of a row or screen that they have left. */
+  async #reportFailure(screen: Pick<ModuleScreen, 'isDestroyed'>, error: unknown): Promise<void> {
+    if (screen.isDestroyed) return
+    this.qx.$qxUtil.showErrorModalDefault(error, 'qx.core.errordownloading')
+    return Promise.reject()
+  }
+
+  async #getDownloadTime(module: CourseModule, component = ''): Promise<number> {
+    const { $qxFilepool: pool, $qxSite: site } = this.qx
+    const stored = await pool
+      .getPackageData(site.getId() ?? '', component, module.id)
+      .catch(() => undefined)
+    const isOnDisk = stored?.status === qxCoreDownloaded || stored?.status === qxCoreOutdated
+    return (isOnDisk && stored.downloadtime) || 0
+  }
+
+  #describeDownload({ timemodifiedReadable, downloadtimeReadable }: ModulePrefetchInfo): string {
+    const t = (key: string) => this.qx.$qxLang.instant(key)
+    if (timemodifiedReadable) return `${t('qx.core.lastmodified')}: ${timemodifiedReadable}`
+    if (downloadtimeReadable) return `${t('qx.core.lastdownloaded')}: ${downloadtimeReadable}`
+    return t('qx.core.download')
+  }
+}
+
+/** How long ago within the last week, else the date. */
+function describeTime(seconds: number): string {
+  if (seconds <= 0) return ''
+  // Timestamps are rounded, so one of just now may lie ahead.
+  const time = dayjs(Math.min(seconds * 1000, Date.now()))
+  return timestamp() - seconds < 7 * qxCoreSecondsDay ? time.fromNow() : time.format('L')
+}

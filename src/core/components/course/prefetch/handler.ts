@@ -1,0 +1,280 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreDownloaded,
+  qxCoreDownloading,
+  qxCoreOutdated,
+  type PackageStatus,
+} from '@/core/constants'
+import type { ContentFile, FileEventName } from '@/core/filepool'
+import {
+  addressOf,
+  getRevisionFromFileList,
+  getTimemodifiedFromFileList,
+} from '@/core/filepool/ids'
+import type { Handler } from '@/core/sites/handler-registry'
+import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
+import { InFlight } from '@/core/util/in-flight'
+import { promiseWorks } from '@/core/util/promises'
+import { sumFileSizes, type DownloadSize } from '@/core/util/sizes'
+import type { CourseModule, ModuleUpdates, Place } from '../types'
+
+type Awaitable<T> = T | Promise<T>
+
+/** Which state of a module a download holds. */
+export interface PackageVersion {
+  revision?: number | string
+  /** Seconds. */
+  timemod?: number
+}
+
+/**
+ * Makes one type of module readable without a connection. As it stands it downloads a module's intro
+ * files and content files as one package; an activity overrides what differs.
+ */
+export class ModulePrefetchHandler implements Handler {
+  /** With the module's id it names the package. */
+  readonly component: string = 'core_module'
+
+  /** Whether the module's files are its `contents` in the course. */
+  readonly isResource: boolean = false
+
+  /** The names of the updates that make a download outdated. */
+  readonly updatesNames: RegExp = /^.*files$/
+
+  /** For modules whose changes only the site's update check can tell. */
+  protected readonly outdatedUnlessChecked: boolean = false
+
+  readonly #downloads = new InFlight<Promise<void>>()
+
+  constructor(protected readonly qx: Services) {}
+
+  isEnabled(): unknown {
+    return this.qx.$qxSite.canDownloadFiles()
+  }
+
+  isDownloadable(_at: Place): Awaitable<boolean> {
+    return true
+  }
+
+  /**
+   * Adjusts a status; `canCheck` tells whether the site's update check stands behind it. It is applied
+   * to its own result, and must leave that as it is.
+   */
+  determineStatus(status: PackageStatus, canCheck: boolean, _module: CourseModule): PackageStatus {
+    const isInDoubt = this.outdatedUnlessChecked && !canCheck && status === qxCoreDownloaded
+    return isInDoubt ? qxCoreOutdated : status
+  }
+
+  /** Whether the site's update check can tell that the module has changed. */
+  canUseCheckUpdates(_at: Place): Awaitable<boolean> {
+    return true
+  }
+
+  /** `entry` is the update check's answer for the module, absent when nothing has changed. */
+  hasUpdates(_at: Place, entry: ModuleUpdates | undefined): Awaitable<boolean> {
+    return !!entry?.updates?.some(({ name }) => this.updatesNames.test(name))
+  }
+
+  /** Downloads the files now. */
+  download(at: Place): Promise<void> {
+    return this.downloadOrPrefetch(at, false)
+  }
+
+  /** Downloads through the queue. `single`: the user asked for this module alone, so it may ask back. */
+  prefetch(at: Place, _single = false): Promise<void> {
+    return this.downloadOrPrefetch(at, true)
+  }
+
+  /** With `dirPath` the content files keep their own paths below that folder. */
+  async downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
+    const { $qxApp: app, $qxFilepool: pool, $qxLang: language } = this.qx
+    if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+    await this.loadContents(at, true)
+    const introFiles = await this.getIntroFiles(at)
+    const { revision, timemod } = await this.getRevisionAndTimemodified(at, introFiles)
+    const [siteId, ...owner] = this.#packageOf(at)
+    const files = [...(dirPath ? [] : introFiles), ...this.getContentDownloadableFiles(at.module)]
+    const request = [siteId, files, ...owner, revision, timemod, dirPath] as const
+    await Promise.all([
+      prefetch ? pool.prefetchPackage(...request) : pool.downloadPackage(...request),
+      dirPath && pool.downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, ...owner),
+    ])
+  }
+
+  /**
+   * Runs an activity's own download and keeps the package status around it. A download of the module
+   * that is under way is joined.
+   */
+  prefetchPackage(at: Place, download: () => Awaitable<PackageVersion>): Promise<void> {
+    const { $qxApp: app, $qxLang: language } = this.qx
+    if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+    return this.addOngoingDownload(at, async () => {
+      try {
+        await this.setDownloading(at)
+        await this.setDownloaded(at, await download())
+      } catch (error) {
+        return this.setPreviousStatusAndReject(at, error)
+      }
+    })
+  }
+
+  /** Starts a download and records it until it settles, unless one is recorded already. */
+  addOngoingDownload(at: Place, start: () => Promise<void>): Promise<void> {
+    return this.#downloads.join(this.getUniqueId(at), start)
+  }
+
+  getUniqueId({ module, site }: Place): string {
+    return `${site.getId()}:${this.component}#${module.id}`
+  }
+
+  /** The download of the module that is under way, the activity's own or the file pool's. */
+  getOngoingDownload(at: Place): PromiseLike<void> | undefined {
+    return (
+      this.#downloads.get(this.getUniqueId(at)) ??
+      this.qx.$qxFilepool.getPackageDownloadPromise(...this.#packageOf(at))
+    )
+  }
+
+  isDownloading(at: Place): boolean {
+    return !!this.getOngoingDownload(at)
+  }
+
+  setDownloading(at: Place): Promise<void> {
+    return this.qx.$qxFilepool.storePackageStatus(...this.#packageOf(at), qxCoreDownloading)
+  }
+
+  setDownloaded(at: Place, { revision, timemod }: PackageVersion = {}): Promise<void> {
+    const { $qxFilepool: pool } = this.qx
+    return pool.storePackageStatus(...this.#packageOf(at), qxCoreDownloaded, revision, timemod)
+  }
+
+  async setPreviousStatusAndReject(at: Place, error: unknown): Promise<never> {
+    await this.qx.$qxFilepool
+      .setPackagePreviousStatus(...this.#packageOf(at))
+      .catch(ignore('restore the package status'))
+    throw error
+  }
+
+  /** Fills the module's `contents`. */
+  async loadContents({ module, courseId, site }: Place, ignoreCache = false): Promise<void> {
+    if (!this.isResource) return
+    const reading = [undefined, false, ignoreCache, site.getId()] as const
+    await this.qx.$qxCourse.loadModuleContents(module, courseId, ...reading)
+  }
+
+  async getFiles(at: Place): Promise<ContentFile[]> {
+    await this.loadContents(at)
+    return [...(await this.getIntroFiles(at)), ...this.getContentDownloadableFiles(at.module)]
+  }
+
+  async getIntroFiles({ module }: Place): Promise<ContentFile[]> {
+    return this.getIntroFilesFromInstance(module)
+  }
+
+  /** Sites that do not list an intro's files leave them to be found in its markup. */
+  getIntroFilesFromInstance(
+    module: CourseModule,
+    instance?: { intro?: string; introfiles?: ContentFile[] },
+  ): ContentFile[] {
+    if (instance?.introfiles) return instance.introfiles
+    const intro = instance?.intro || module.description
+    return intro ? extractDownloadableFilesFromHtmlAsFakeFileObjects(intro) : []
+  }
+
+  getContentDownloadableFiles({ contents = [] }: CourseModule): ContentFile[] {
+    return contents.filter((file) => this.isFileDownloadable(file))
+  }
+
+  isFileDownloadable(file: ContentFile): boolean {
+    return file.type === 'file'
+  }
+
+  /** The file events of the module's content files. */
+  async getFileEventNames(at: Place): Promise<FileEventName[]> {
+    const urls = await this.#contentUrls(at)
+    const siteId = at.site.getId()
+    return Promise.all(urls.map((url) => this.qx.$qxFilepool.getFileEventNameByUrl(siteId, url)))
+  }
+
+  /** The same for those that are queued or being downloaded. */
+  async getDownloadingFilesEventNames(at: Place): Promise<FileEventName[]> {
+    const { $qxFilepool: pool } = this.qx
+    const siteId = at.site.getId()
+    const names = (await this.#contentUrls(at)).map(async (url) =>
+      (await promiseWorks(pool.isFileDownloadingByUrl(siteId, url)))
+        ? [await pool.getFileEventNameByUrl(siteId, url)]
+        : [],
+    )
+    return (await Promise.all(names)).flat()
+  }
+
+  /** Never fails: the size is unknown when the files cannot be listed. */
+  getDownloadSize(at: Place): Promise<DownloadSize | number> {
+    return this.getFiles(at).then(sumFileSizes, () => ({ size: -1, total: false }))
+  }
+
+  /** Bytes on disk. */
+  getDownloadedSize(at: Place): Promise<number> {
+    return this.qx.$qxFilepool.getFilesSizeByComponent(...this.#packageOf(at))
+  }
+
+  async getRevision(at: Place): Promise<number | string> {
+    return (await this.getRevisionAndTimemodified(at)).revision
+  }
+
+  async getTimemodified(at: Place): Promise<number> {
+    return (await this.getRevisionAndTimemodified(at)).timemod
+  }
+
+  /** Entries of the contents that cannot be downloaded count too. */
+  async getRevisionAndTimemodified(
+    at: Place,
+    introFiles?: ContentFile[],
+  ): Promise<Required<PackageVersion>> {
+    await this.loadContents(at)
+    const files = [...(introFiles ?? (await this.getIntroFiles(at))), ...(at.module.contents ?? [])]
+    return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
+  }
+
+  /** Expires all that a download holds, so that the next one fetches it anew. */
+  async invalidateContent(at: Place): Promise<void> {
+    await Promise.all([
+      this.qx.$qxCourse.invalidateModule(at.module.id, at.site.getId()),
+      this.qx.$qxFilepool.invalidateFilesByComponent(...this.#packageOf(at)),
+    ])
+  }
+
+  /** Expires the answers that the module's status is computed from. */
+  async invalidateModule({ module, site }: Place): Promise<void> {
+    await this.qx.$qxCourse.invalidateModule(module.id, site.getId())
+  }
+
+  removeFiles(at: Place): Promise<void> {
+    return this.qx.$qxFilepool.removeFilesByComponent(...this.#packageOf(at))
+  }
+
+  async #contentUrls(at: Place): Promise<string[]> {
+    await this.loadContents(at)
+    return this.getContentDownloadableFiles(at.module).map(addressOf)
+  }
+
+  #packageOf({ module, site }: Place) {
+    return [site.getId(), this.component, module.id] as const
+  }
+}
+
+/** Makes handlers for add-ons that a site brings, which cannot import the class. */
+export class PrefetchFactory {
+  constructor(private readonly qx: Services) {}
+
+  createPrefetchHandler(component: string, isResource = false): ModulePrefetchHandler {
+    return Object.assign(new ModulePrefetchHandler(this.qx), { component, isResource })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxPrefetchFactory: PrefetchFactory
+  }
+}

@@ -1,0 +1,225 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { qxCoreEventSectionStatusChanged } from '@/core/events'
+import type { Site } from '@/core/sites/site'
+import { timestamp } from '@/core/util/times'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
+import {
+  historyId,
+  mapsId,
+  questionsId,
+  quotingId,
+  rewritePage,
+  signInForCourses,
+  sourcesId,
+} from '../testing'
+import type { CourseModule, Place } from '../types'
+import type { CoursePrefetchDelegate } from './delegate'
+import { ModulePrefetchHandler, type PackageVersion } from './handler'
+import type { CourseUpdates } from './update-check'
+
+/** Downloads workshops by a function that each test controls. */
+class WorkshopPrefetch extends ModulePrefetchHandler {
+  override readonly component = 'workshop'
+  readonly fetch = vi.fn(async (_at: Place): Promise<PackageVersion> => ({ revision: 5 }))
+
+  override prefetch(at: Place) {
+    return this.prefetchPackage(at, () => this.fetch(at))
+  }
+}
+
+const workshop: CourseModule = { id: 136, modname: 'workshop', instance: 1, name: 'A poster' }
+const biologyId = 2
+const check = 'core_course_check_updates'
+
+let qx: Services
+let site: Site
+let registry: CoursePrefetchDelegate
+let workshops: WorkshopPrefetch
+
+async function readPages() {
+  const { modules = [] } = await qx.$qxCourse.getSection(historyId, false, true, sourcesId)
+  return modules.filter(({ id }) => [questionsId, mapsId, quotingId].includes(id))
+}
+
+/** The statuses of the section's pages after a pull to refresh. */
+async function refreshedStatuses() {
+  await registry.invalidateModules(await readPages(), historyId)
+  return Promise.all((await readPages()).map((page) => registry.getModuleStatus(page, historyId)))
+}
+
+const downloadPages = async () => registry.prefetchAll('pages', await readPages(), historyId)
+
+async function start() {
+  site = await signInForCourses(qx)
+}
+
+beforeEach(async () => {
+  qx = bootForTest()
+  await qx.$qxLang.start()
+  registry = qx.$qxCoursePrefetchDelegate
+  workshops = new WorkshopPrefetch(qx)
+  registry.registerPrefetchHandler('workshop', 'workshop', workshops)
+})
+
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await forgetSites(qx)
+})
+
+test.each([
+  ['the update check', []],
+  ['revision and time', [check]],
+])('%s tell which download is outdated', async (_, functionsOff) => {
+  await practiceSite.change({ settings: { functionsOff } })
+  await start()
+  await downloadPages()
+  expect(await refreshedStatuses()).toEqual(['downloaded', 'downloaded', 'downloaded'])
+  await rewritePage(mapsId, 'New')
+  expect(await refreshedStatuses()).toEqual(['downloaded', 'outdated', 'downloaded'])
+  expect(await practiceSite.requests(check)).toHaveLength(functionsOff.length ? 0 : 2)
+})
+
+test('an update of another kind, such as a completion, outdates nothing', async () => {
+  await start()
+  await downloadPages()
+  await practiceSite.change({ modules: { [mapsId]: { completed: { 3: timestamp() + 9 } } } })
+  expect((await registry.getCourseUpdatesByCourseId(historyId))[mapsId]).toBeTruthy()
+  expect(await refreshedStatuses()).not.toContain('outdated')
+})
+
+test('a module that the site cannot check is compared; one without an answer is not', async () => {
+  await start()
+  await registry.prefetchModule(workshop, biologyId)
+  const statusAfter = async (warnings: object[]) => {
+    await practiceSite.fault({
+      on: check,
+      status: 200,
+      body: { instances: [], warnings },
+      times: 1,
+    })
+    await registry.invalidateModules([workshop], biologyId)
+    return registry.getModuleStatus(workshop, biologyId)
+  }
+  expect(await statusAfter([])).toBe('downloaded')
+  expect(await statusAfter([{ warningcode: 'missingcallback', itemid: 136 }])).toBe('outdated')
+})
+
+test('when the check fails its last answer serves, except for later downloads', async () => {
+  await start()
+  await downloadPages()
+  await Promise.all(
+    [questionsId, mapsId].map((id) =>
+      practiceSite.change({ modules: { [id]: { timemodified: timestamp() + 9 } } }),
+    ),
+  )
+  const updatedIds = async () => Object.keys(await registry.getCourseUpdatesByCourseId(historyId))
+  await practiceSite.fault({ on: check, status: 500, times: 1 })
+  expect(await updatedIds()).toEqual([])
+  expect(await updatedIds()).toEqual(['222', '223'])
+
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  await qx.$qxFilepool.updatePackageDownloadTime(site.getId(), 'qxaModPage', mapsId)
+  await practiceSite.fault({ on: check, status: 500 })
+  expect(await updatedIds()).toEqual(['222'])
+})
+
+test('a removal during a slow update check is not undone by its answer', async () => {
+  await start()
+  await downloadPages()
+  const [page] = await readPages()
+  const answer = Promise.withResolvers<CourseUpdates>()
+  const asked = vi.spyOn(registry, 'getCourseUpdatesByCourseId').mockReturnValue(answer.promise)
+  registry.invalidateModuleStatusCache(page)
+  const status = registry.getModuleStatus(page, historyId)
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+  await registry.removeModuleFiles(page, historyId)
+  answer.resolve({ [page.id]: { id: page.id, updates: [{ name: 'contentfiles' }] } })
+  expect(await status).toBe('notdownloaded')
+  expect(await registry.getModuleDownloadedSize(page, historyId)).toBe(0)
+})
+
+test('an interrupted download restarts once, with its course', async () => {
+  await start()
+  await qx.$qxFilepool.storePackageStatus(site.getId(), 'workshop', workshop.id, 'downloading')
+  const status = () => registry.getModuleStatus(workshop, biologyId)
+  expect(await Promise.all([status(), status()])).toEqual(['downloading', 'downloading'])
+  await expect.poll(status).toBe('downloaded')
+  expect(workshops.fetch.mock.calls).toEqual([[{ module: workshop, courseId: biologyId, site }]])
+})
+
+test('an interrupted download that cannot restart goes back to its previous status', async () => {
+  await start()
+  await qx.$qxFilepool.storePackageStatus(site.getId(), 'workshop', workshop.id, 'outdated')
+  await qx.$qxFilepool.storePackageStatus(site.getId(), 'workshop', workshop.id, 'downloading')
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  await expect.poll(() => registry.getModuleStatus(workshop, biologyId)).toBe('outdated')
+})
+
+test('downloads of a module are joined, and a failure restores the status', async () => {
+  await start()
+  const download = () => registry.prefetchModule(workshop, biologyId)
+  await Promise.all([download(), download()])
+  expect(workshops.fetch).toHaveBeenCalledOnce()
+
+  workshops.fetch.mockRejectedValue('Gone')
+  await expect(download()).rejects.toBe('Gone')
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  await expect(download()).rejects.toMatch(/problem connecting/)
+  const stored = await qx.$qxFilepool.getPackageData(site.getId(), 'workshop', workshop.id)
+  expect(stored).toMatchObject({ status: 'downloaded', revision: 5 })
+})
+
+test('every change of status is announced for the section, on the current site only', async () => {
+  const other = await signInForCourses(qx, 'teacher')
+  await start()
+  await registry.getModulesStatus(13, [workshop], biologyId)
+  const changed = vi.fn()
+  qx.$qxEvents.on(qxCoreEventSectionStatusChanged, changed)
+  await qx.$qxFilepool.storePackageStatus(other.getId(), 'workshop', workshop.id, 'outdated')
+  await registry.prefetchModule(workshop, biologyId)
+  expect(changed.mock.calls.flat()).toEqual(Array(2).fill({ sectionid: 13, siteid: site.getId() }))
+})
+
+test('a status is cached for five minutes, and until logout', async () => {
+  await start()
+  const stored = vi.spyOn(qx.$qxFilepool, 'getPackageCurrentStatus')
+  const now = Date.now()
+  for (const [age, reads] of [
+    [0, 1],
+    [300_000, 1],
+    [300_001, 2],
+  ]) {
+    vi.spyOn(Date, 'now').mockReturnValue(now + age)
+    await registry.getModuleStatus(workshop, biologyId)
+    expect(stored).toHaveBeenCalledTimes(reads)
+  }
+  await qx.$qxSitesManager.logout()
+  await start()
+  await registry.getModuleStatus(workshop, biologyId)
+  expect(stored).toHaveBeenCalledTimes(3)
+})
+
+test('restricted modules and types without a handler do not count for a section', async () => {
+  await start()
+  const modules = [
+    { ...workshop, uservisible: false },
+    { ...workshop, modname: 'poster' },
+  ]
+  const result = await registry.getModulesStatus(13, modules, biologyId)
+  expect(result).toMatchObject({ status: 'notdownloadable', total: 0 })
+})
+
+test('a module of unknown size makes the sum incomplete', async () => {
+  await start()
+  const pages = await readPages()
+  const { size } = await registry.getDownloadSize(pages, historyId)
+  vi.spyOn(workshops, 'getFiles').mockRejectedValue('Gone')
+  expect(size).toBeGreaterThan(1000)
+  expect(await registry.getDownloadSize([...pages, workshop], historyId)).toEqual({
+    size,
+    total: false,
+  })
+})

@@ -1,0 +1,104 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { promiseWorks } from '@/core/util/promises'
+import type { LinkParams } from '../contentlinks/handler'
+import { isInvalidKey } from './records'
+
+const enrolmentPage = /(\/enrol\/index\.php)|(\/course\/enrol\.php)/
+
+/** Milliseconds that a site is given to finish an enrolment before the course is opened. */
+const enrolmentDelay = 4000
+
+/** The parameters of the course screen that a link asks for. */
+export function toCourseParams({ id, sectionid, section }: LinkParams) {
+  const sectionnumber = parseInt(section, 10)
+  return {
+    courseid: parseInt(id, 10),
+    sid: parseInt(sectionid, 10) || null,
+    ...(!Number.isNaN(sectionnumber) && { sectionnumber }),
+  }
+}
+
+/** Gets the user into a linked course of the current site, enrolling them if the course allows it. */
+export class CourseEntrance {
+  constructor(
+    private readonly qx: Services,
+    private readonly courseId: number,
+    private readonly url: string,
+  ) {}
+
+  /** Answers whether the course can be opened now. The user has been told when it cannot. */
+  async enter(): Promise<boolean> {
+    const enrolment = this.qx.$qxCourses.getUserCourse(this.courseId)
+    if (await this.#withLoading(promiseWorks(enrolment))) return true
+
+    const { canEnrol, reason } = await this.#withLoading(this.#checkSelfEnrolment())
+    if (canEnrol && (await this.#wantsEnrolment())) return this.#enrol()
+
+    const sections = this.qx.$qxCourse.getSections(this.courseId, false, true)
+    if (await this.#withLoading(promiseWorks(sections))) return true
+    if (!canEnrol) await this.#offerBrowser(reason)
+    return false
+  }
+
+  /** With several active instances a link cannot tell which is meant. */
+  async #checkSelfEnrolment(): Promise<{ canEnrol: boolean; reason?: unknown }> {
+    const { $qxCourses: courses } = this.qx
+    if (!courses.isSelfEnrolmentEnabled()) return { canEnrol: false }
+    try {
+      const methods = await courses.getCourseEnrolmentMethods(this.courseId)
+      const active = methods.filter(({ type, status }) => type === 'self' && status === true)
+      return { canEnrol: active.length === 1 }
+    } catch (reason) {
+      return { canEnrol: false, reason }
+    }
+  }
+
+  async #wantsEnrolment(): Promise<boolean> {
+    if (enrolmentPage.test(this.url)) return true
+    const question = this.qx.$qxLang.instant('qx.courses.confirmselfenrol')
+    return promiseWorks(this.qx.$qxUtil.showConfirm(question))
+  }
+
+  async #enrol(key = ''): Promise<boolean> {
+    const { $qxLang: language, $qxUtil: util } = this.qx
+    try {
+      await this.#withLoading(this.#sendEnrolment(key))
+      return true
+    } catch (failure) {
+      if (!isInvalidKey(failure)) {
+        if (failure && typeof failure === 'string') util.showErrorModal(failure)
+        return false
+      }
+      const title = language.instant('qx.courses.selfenrolment')
+      const prompt = util.showPrompt(' ', title, language.instant('qx.courses.password'))
+      // Opened last, so that it lies above the prompt.
+      if (key) util.showErrorModal(failure.message)
+      const nextKey = await prompt.catch(ignore('get an enrolment key'))
+      return nextKey !== undefined && this.#enrol(nextKey)
+    }
+  }
+
+  async #sendEnrolment(key: string) {
+    const { $qxCourses: courses } = this.qx
+    await courses.selfEnrol(this.courseId, key)
+    await courses.invalidateUserCourses().catch(ignore('invalidate the course list'))
+    await new Promise((resolve) => setTimeout(resolve, enrolmentDelay))
+  }
+
+  async #offerBrowser(reason: unknown) {
+    const { $qxLang: language, $qxSite: site, $qxUtil: util } = this.qx
+    const question = language.instant('qx.core.twoparagraphs', {
+      p1: reason && typeof reason === 'string' ? reason : language.instant('qx.courses.notenroled'),
+      p2: language.instant('qx.core.confirmopeninbrowser'),
+    })
+    if (await promiseWorks(util.showConfirm(question))) {
+      await site.openInBrowserWithAutoLogin(this.url)
+    }
+  }
+
+  #withLoading<T>(work: Promise<T>): Promise<T> {
+    const loading = this.qx.$qxUtil.showModalLoading()
+    return work.finally(() => loading.dismiss())
+  }
+}

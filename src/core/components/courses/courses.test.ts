@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { forgetSites, signIn } from '@/testing/signed-in'
+import { CoursesDelegate, type CourseOptionHandler, type OptionList } from './delegate'
+import { CoursePreview } from './preview'
+import { bySortOrder, progressOf } from './records'
+
+let qx: Services
+
+beforeEach(async () => {
+  qx = bootForTest()
+  await signIn(qx)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  return forgetSites(qx)
+})
+
+const course = (id: number, more = {}) => ({ id, fullname: '', ...more })
+
+test('courses without a sort order come last, the newest first', () => {
+  const courses = [course(7), course(1, { sortorder: 3 }), course(9), course(2, { sortorder: 1 })]
+  expect(courses.sort(bySortOrder).map(({ id }) => id)).toEqual([2, 1, 9, 7])
+})
+
+test.each([
+  [16.7, 16],
+  ['42', 42],
+  [0, 0],
+  [null, false],
+  [undefined, false],
+])('a progress of %s shows as %s', (progress, shown) => {
+  expect(progressOf(course(2, { progress }))).toBe(shown)
+})
+
+test('enrolled courses come from the cache until they are invalidated', async () => {
+  const { $qxCourses: courses } = qx
+  await expect(courses.getUserCourse('2')).resolves.toMatchObject({ id: 2 })
+  await courses.selfEnrol(5)
+  await expect(courses.getUserCourse(5)).rejects.toBeUndefined()
+  await courses.invalidateUserCourses()
+  await expect(courses.getUserCourse(5, true)).rejects.toBeUndefined()
+  await expect(courses.getUserCourse(5)).resolves.toMatchObject({ id: 5 })
+})
+
+test('only a missing or wrong key is reported as an invalid key', async () => {
+  await expect(qx.$qxCourses.selfEnrol(4, 'guess')).rejects.toEqual({
+    code: 'qxCoursesEnrolInvalidKey',
+    message: 'Incorrect enrolment key, please try again',
+  })
+  await expect(qx.$qxCourses.selfEnrol(3)).rejects.toBeUndefined()
+})
+
+test('options include the site home, and a failed read counts as no options', async () => {
+  await practiceSite.fault({ on: 'get_user_administration_options', status: 500 })
+  const { navOptions, admOptions } = await qx.$qxCourses.getCoursesOptions([2])
+  expect(navOptions).toMatchObject({ 1: {}, 2: { grades: true } })
+  expect(admOptions).toEqual({})
+})
+
+test.each([
+  { listedAfter: 12_000, checks: 4 },
+  { listedAfter: Infinity, checks: 14 },
+])('an enrolment listed after $listedAfter ms takes $checks checks', async (expected) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  const start = Date.now()
+  vi.spyOn(qx.$qxCourses, 'invalidateUserCourses').mockResolvedValue()
+  const check = vi
+    .spyOn(qx.$qxCourses, 'getUserCourse')
+    .mockImplementation(async () =>
+      Date.now() - start >= expected.listedAfter ? course(4) : Promise.reject(),
+    )
+  const waiting = new CoursePreview(qx, course(4)).waitForEnrolment(() => false)
+  await vi.advanceTimersByTimeAsync(120_000)
+  await waiting
+  expect(check).toHaveBeenCalledTimes(expected.checks)
+})
+
+async function registryOf(handlers: Record<string, CourseOptionHandler['isEnabledForCourse']>) {
+  const registry = new CoursesDelegate(qx)
+  Object.entries(handlers).forEach(([title, isEnabledForCourse], priority) => {
+    const getController = () => (option: object) => void Object.assign(option, { title })
+    registry.registerNavHandler(title, { isEnabledForCourse, getController }, priority)
+  })
+  await vi.waitFor(() => expect(registry.isLoaded).toBe(true))
+  return {
+    registry,
+    titles: (list: OptionList) => registry.describe(list).map(({ title }) => title),
+  }
+}
+
+test('a course gets the options that apply to it and to the kind of access', async () => {
+  const { registry, titles } = await registryOf({
+    everybody: () => true,
+    failing: () => Promise.reject(),
+    grades: async (_id, { type }, options) => type === 'default' && !!options?.grades,
+  })
+  const usual = await registry.getNavHandlersForCourse(course(2), false, true)
+  expect(titles(usual)).toEqual(['grades', 'everybody'])
+  expect(registry.getNavHandlersFor(2)).toBe(usual)
+
+  const asGuest = await registry.getNavHandlersForGuest(2, false, { grades: true }, {}, true)
+  expect(titles(asGuest)).toEqual(['everybody'])
+  expect(titles(usual)).toHaveLength(2)
+})
+
+test('a list that a screen holds follows the features that the site switches off', async () => {
+  const { registry, titles } = await registryOf({ notes: () => true, grades: () => true })
+  const list = await registry.getNavHandlersForCourse(course(2), false, true)
+  qx.$qxSite.setConfig({ tool_mobile_disabledfeatures: '$qxCoursesDelegate_grades' })
+  await registry.update()
+  await vi.waitFor(() => expect(titles(list)).toEqual(['notes']))
+})
+
+test('a refresh joins a pending computation, and a waiter on a cleared one settles', async () => {
+  const answer = Promise.withResolvers<boolean>()
+  const ask = vi.fn(() => answer.promise)
+  const { registry } = await registryOf({ slow: ask })
+  const waiting = registry.getNavHandlersFor(2, false, {}, {}, true)
+  registry.getNavHandlersFor(2, true)
+  expect(ask).toHaveBeenCalledOnce()
+
+  registry.clearCoursesHandlers(2)
+  answer.resolve(true)
+  await waiting
+  expect(registry.areNavHandlersLoadedFor(2)).toBe(false)
+})
+
+test('screens hear of invalidated options also when the invalidation fails', async () => {
+  const heard: string[] = []
+  for (const name of ['my_courses_refreshed', 'course_options_invalidated'] as const) {
+    qx.$qxEvents.on(name, () => heard.push(name))
+  }
+  vi.spyOn(qx.$qxCourses, 'invalidateUserNavigationOptions').mockRejectedValue('Disk full')
+  await expect(qx.$qxCoursesDelegate.clearAndInvalidateCoursesOptions()).rejects.toBeUndefined()
+  expect(heard).toEqual(['my_courses_refreshed', 'course_options_invalidated'])
+})

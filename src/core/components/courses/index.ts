@@ -1,0 +1,45 @@
+import type { Module } from '@/kernel/module'
+import type { Params, ViewState } from '@/kernel/navigation/states'
+import { qxCoreEventLogout } from '@/core/events'
+import { qxaMyCoursesSideMenuPriority } from './constants'
+import { Courses } from './courses'
+import { CoursesDelegate } from './delegate'
+import { CoursesHandlers } from './handlers'
+
+function state(name: string, screen: ViewState['screen'], params?: Params): ViewState {
+  return { name: `site.${name}`, path: `/${name}`, screen, params }
+}
+
+/** Course lists, search and enrolment, and the options that features add to a course. */
+export const courses: Module = {
+  name: 'qx.core.courses',
+  services: {
+    $qxCourses: Courses,
+    $qxCoursesDelegate: CoursesDelegate,
+    $qxCoursesHandlers: CoursesHandlers,
+  },
+  configure(qx) {
+    qx.$qxNavigation.states.add(
+      state('qx_courses', () => import('./screens/my-courses.vue')),
+      state('qx_availablecourses', () => import('./screens/available.vue')),
+      state('qx_coursescategories', () => import('./screens/categories.vue'), { categoryid: 0 }),
+      state('qx_searchcourses', () => import('./screens/search.vue')),
+      state('qx_viewresult', () => import('./screens/preview.vue'), { course: null }),
+    )
+    const links = qx.$qxContentLinksDelegate
+    links.registerLinkHandler('qxCourses:courses', '$qxCoursesHandlers.coursesLinksHandler')
+    links.registerLinkHandler('qxCourses:course', '$qxCoursesHandlers.courseLinksHandler')
+    links.registerLinkHandler('qxCourses:dashboard', '$qxCoursesHandlers.dashboardLinksHandler')
+    qx.$qxSideMenuDelegate.registerNavHandler(
+      'qxCourses',
+      '$qxCoursesHandlers.sideMenuNav',
+      qxaMyCoursesSideMenuPriority,
+    )
+  },
+  run(qx) {
+    qx.$qxEvents.on(qxCoreEventLogout, () => {
+      qx.$qxCoursesDelegate.clearCoursesHandlers()
+      qx.$qxCourses.clearCurrentCourses()
+    })
+  },
+}

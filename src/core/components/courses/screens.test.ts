@@ -1,0 +1,137 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
+import { forgetSites } from '@/testing/signed-in'
+
+let qx: Services
+
+beforeEach(async () => {
+  await page.viewport(400, 800)
+  qx = bootForTest()
+})
+afterEach(() => forgetSites(qx))
+
+const wrongKey = 'Incorrect enrolment key, please try again'
+const count = (selector: string) => () => document.querySelectorAll(selector).length
+const follow = (path: string) => qx.$qxContentLinksHelper.handleLink(practiceSite.url + path)
+const answerTopDialog = (name: string) => button(name).last().click()
+
+async function search(text: string) {
+  await page.getByRole('searchbox', { name: 'Search', exact: true }).fill(text)
+  await userEvent.keyboard('{Enter}')
+}
+
+test('search results come a page at a time, and a failed page ends the list', async () => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  const rows = count('.qx-course-list-item')
+  // A real click would scroll to the button first, which loads the page and removes the button.
+  const loadMore = () => (button('Load more').element() as HTMLElement).click()
+  await search('evening class')
+  await expect.element(shownText('Total courses: 23')).toBeVisible()
+  await expect.poll(rows).toBe(20)
+  loadMore()
+  await expect.poll(rows).toBe(23)
+  await expect.element(button('Load more')).not.toBeInTheDocument()
+
+  await search('evening')
+  await expect.poll(rows).toBe(20)
+  await practiceSite.fault({ on: 'search_courses', refuse: { errorcode: 'x', message: 'Busy' } })
+  loadMore()
+  await expect.element(shownText('Busy')).toBeVisible()
+  expect(rows()).toBe(20)
+  expect(count('.qx-load-more')()).toBe(0)
+})
+
+test('categories lead to a course that a guest may enter', async () => {
+  await openSignedIn(qx, 'site.qx_coursescategories')
+  await shownText('Open to everybody').click()
+  await expect.element(shownText('Evening classes')).toBeVisible()
+  await expect.element(page.getByLabelText(/allows guest users/)).toBeVisible()
+  await shownText('How to Study Well').click()
+  await expect.element(button('Enrol me')).toBeVisible()
+  await expect.element(shownText('Grades')).not.toBeInTheDocument()
+  await shownText('Contents').click()
+  await waitForState(qx, 'site.qx_course')
+})
+
+test('a closed course can be looked at, but not entered', async () => {
+  await openSignedIn(qx, 'site.qx_availablecourses')
+  await expect.element(shownText('Introduction to Biology')).toBeVisible()
+  await expect.element(shownText('Oakfield College')).not.toBeInTheDocument()
+  await shownText('Birdsong for Beginners').click()
+  await expect.element(shownText('You can not enrol yourself in this course.')).toBeVisible()
+  await expect.element(shownText('Contents')).not.toBeInTheDocument()
+})
+
+test('enrolling asks for the key until it is right, and the course joins the list', async () => {
+  await openSignedIn(qx, 'site.qx_courses')
+  await button('Search courses').click()
+  await search('statistics')
+  await shownText('Statistics with Real Data').click()
+  await button('Enrol me').click()
+  await answerTopDialog('OK')
+  const key = page.getByPlaceholder('Enrolment key')
+  await key.fill('guess')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(shownText(wrongKey)).toBeVisible()
+  await answerTopDialog('OK')
+  await key.fill('data')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(shownText('Contents')).toBeVisible()
+  await expect.element(button('Enrol me')).not.toBeInTheDocument()
+
+  await qx.$qxNavigation.back(2)
+  await expect.element(button('Statistics with Real Data')).toBeVisible()
+  await page.getByPlaceholder('Filter my courses').fill('STAT')
+  await expect.poll(count('.qx-course-list-progress')).toBe(1)
+})
+
+test('links open course lists, a course and a section', async () => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  for (const [path, state, params] of [
+    ['/course/index.php?categoryid=3', 'site.qx_coursescategories', { categoryid: 3 }],
+    ['/course/', 'site.qx_availablecourses', {}],
+    ['/course/view.php?id=1', 'site.frontpage', {}],
+    ['/my/', 'site.qx_courses', {}],
+  ] as const) {
+    await follow(path)
+    await waitForState(qx, state)
+    expect(qx.$qxNavigation.current?.params).toMatchObject(params)
+  }
+  expect(await follow('/course/view.php?id=0')).toBe(false)
+
+  await follow('/course/view.php?id=2&sectionid=12')
+  await expect.element(shownText('From gene to protein')).toBeVisible()
+  await follow('/course/view.php?id=2&section=0&sectionid=0')
+  await expect.element(shownText('Course handbook')).toBeVisible()
+})
+
+test('an enrolment link asks only for the key, then opens the course', async () => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  await follow('/enrol/index.php?id=4')
+  await page.getByPlaceholder('Enrolment key').fill('guess')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(shownText(wrongKey)).toBeVisible()
+  await answerTopDialog('OK')
+  await page.getByPlaceholder('Enrolment key').fill('data')
+  await userEvent.keyboard('{Enter}')
+  await waitForState(qx, 'site.qx_course')
+  await expect(qx.$qxCourses.getUserCourse(4)).resolves.toBeTruthy()
+})
+
+test('declining to enrol opens a course for guests; a closed one is offered in the browser', async () => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  await follow('/course/view.php?id=5')
+  await answerTopDialog('Cancel')
+  await waitForState(qx, 'site.qx_course')
+  expect(await practiceSite.requests('enrol_self_enrol_user')).toEqual([])
+
+  const openInBrowser = vi.spyOn(qx.$qxUtil, 'openInBrowser').mockImplementation(() => {})
+  await follow('/course/view.php?id=32')
+  await expect.element(shownText(/You are not enrolled in this course/)).toBeVisible()
+  await answerTopDialog('OK')
+  await vi.waitFor(() => expect(openInBrowser).toHaveBeenCalledOnce())
+})
