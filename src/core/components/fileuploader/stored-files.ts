@@ -1,0 +1,76 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import {
+  isOnlineAttachment,
+  type Attachment,
+  type StoredAttachment,
+  type StoredFiles,
+} from '@/core/files/attachments'
+import type { FileEntry } from '@/core/files/entries'
+import { ignoreMissing } from '@/core/files/errors'
+import { concatenatePaths } from '@/core/files/paths'
+import { freeNamesIn } from './names'
+
+/* The attachments of an offline item: a folder for the local files, and a `StoredFiles` record. */
+
+export async function storeFiles(
+  qx: Services,
+  folder: string,
+  files: readonly Attachment[],
+): Promise<StoredFiles> {
+  const online = files
+    .filter(isOnlineAttachment)
+    .map(({ filename, fileurl, url }) => ({ filename, fileurl: fileurl ?? url ?? '' }))
+  const local = files.filter((file) => !isOnlineAttachment(file))
+  if (local.some(({ name }) => !name)) return Promise.reject()
+  const names = local.length ? await copyInto(qx, folder, local) : []
+  return { online, offline: names.length, names }
+}
+
+/** Resolves with the names in the folder. A failure rolls back the copies made so far. */
+async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Promise<string[]> {
+  const { $qxFS: files } = qx
+  const freeName = await freeNamesIn(qx, folder)
+  const names: string[] = []
+  const copies: FileEntry[] = []
+  try {
+    for (const entry of entries) {
+      const isStored = entry.fullPath === (await files.getFullPath(`${folder}/${entry.name}`))
+      const name = isStored ? entry.name : freeName(entry.name)
+      if (!isStored)
+        copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))
+      names.push(name)
+    }
+    return names
+  } catch (error) {
+    await Promise.allSettled(copies.map((copy) => files.removeFileByFileEntry(copy)))
+    throw error
+  }
+}
+
+export async function pruneStoredFiles(qx: Services, folder: string, { names }: StoredFiles) {
+  if (!names) return
+  const entries = await listStoredFiles(qx, folder).catch(ignore('list stored attachments'))
+  const unused = entries?.filter(({ name }) => !names.includes(name)) ?? []
+  await Promise.allSettled(unused.map((entry) => qx.$qxFS.removeFileByFileEntry(entry)))
+}
+
+export async function listStoredFiles(qx: Services, folder: string): Promise<StoredAttachment[]> {
+  const entries = await qx.$qxFS.getDirectoryContents(folder)
+  return markOfflineFiles(entries.filter((entry) => entry.isFile))
+}
+
+export async function restoreAttachments(
+  qx: Services,
+  folder: string,
+  { online, offline, names }: StoredFiles,
+): Promise<Attachment[]> {
+  const found = (offline && (await listStoredFiles(qx, folder).catch(ignoreMissing))) || []
+  const listed = names?.flatMap((name) => found.filter((file) => file.name === name))
+  return [...online, ...(listed ?? found)]
+}
+
+export function markOfflineFiles(files: FileEntry[]): StoredAttachment[] {
+  for (const file of files) Object.assign(file, { offline: true, filename: file.name })
+  return files as StoredAttachment[]
+}

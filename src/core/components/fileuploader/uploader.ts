@@ -1,0 +1,142 @@
+import { Job } from '@/kernel/job'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { ComponentId } from '@/core/filepool'
+import {
+  isOnlineAttachment,
+  type Attachment,
+  type OnlineAttachment,
+  type StoredFiles,
+} from '@/core/files/attachments'
+import type { MediaFile } from '@/core/media-capture'
+import { follow } from '@/core/sites/transfers'
+import type { TransferProgress, UploadedFile, UploadOptions } from '@/core/sites/types'
+import { readableTimestamp } from '@/core/util/times'
+import { describeImage, nameOfPath, stampName } from './names'
+import { pruneStoredFiles, storeFiles } from './stored-files'
+
+export interface FileUploadOptions extends Partial<UploadOptions> {
+  /** Delete the local file once the site has it. Never sent. */
+  deleteAfterUpload?: boolean
+}
+
+export type Upload<T = UploadedFile> = Job<T, TransferProgress>
+
+/** Milliseconds between a successful upload and the deletion of its temporary file. */
+const deleteDelay = 500
+
+/** The draft id of an empty list: sites accept any non-zero id, and find no files under it. */
+const emptyDraftId = 1
+
+/**
+ * Uploads local files to the user's draft areas, or stores them for a later upload. Failures of the
+ * site are passed on unchanged, so `isWebServiceError` recognises a refusal. `siteId` defaults to the
+ * current site.
+ */
+export class FileUploader {
+  constructor(private readonly qx: Services) {}
+
+  uploadFile(uri: string, options: FileUploadOptions = {}, siteId?: string): Upload {
+    const { deleteAfterUpload, fileKey = 'file', fileName = nameOfPath(uri), ...rest } = options
+    return new Job(async (report, signal) => {
+      const site = await this.qx.$qxSitesManager.getSite(siteId)
+      const upload = site.uploadFile(uri, { ...rest, fileKey, fileName })
+      const uploaded = await follow(upload, report, signal)
+      if (deleteAfterUpload) setTimeout(() => this.#remove(uri), deleteDelay)
+      return uploaded
+    })
+  }
+
+  /** A camera picture is deleted after the upload; a picture of the library never is. */
+  uploadImage(uri: string, isFromAlbum = false): Upload {
+    if (!uri) return new Job(() => Promise.reject())
+    const image = describeImage(uri, isFromAlbum, readableTimestamp())
+    return this.uploadFile(uri, { ...image, deleteAfterUpload: !isFromAlbum })
+  }
+
+  uploadMedia({ name, fullPath }: Pick<MediaFile, 'name' | 'fullPath'>): Upload {
+    const fileName = stampName(name, readableTimestamp())
+    return this.uploadFile(fullPath, { fileName, deleteAfterUpload: true })
+  }
+
+  uploadGenericFile(
+    uri: string,
+    fileName: string,
+    mimeType?: string,
+    deleteAfterUpload = false,
+    fileArea?: string,
+    itemId = 0,
+    siteId?: string,
+  ): Upload {
+    return this.uploadFile(uri, { fileName, mimeType, deleteAfterUpload, fileArea, itemId }, siteId)
+  }
+
+  /**
+   * Uploads one attachment to the draft area `itemId` (0 for a new one) and resolves with the area's
+   * id. The local file stays: the post that it belongs to can still fail.
+   */
+  uploadOrReuploadFile(
+    file: Attachment,
+    itemId = 0,
+    component?: string,
+    componentId?: ComponentId,
+    siteId?: string,
+  ): Upload<number> {
+    return new Job(async (report, signal) => {
+      const id = (await this.qx.$qxSitesManager.getSite(siteId)).getId()
+      const { uri, ...described } = isOnlineAttachment(file)
+        ? { uri: await this.#download(file, id, component, componentId), fileName: file.filename }
+        : { uri: file.toURL(), fileName: file.name, mimeType: file.type }
+      const upload = this.uploadFile(uri, { ...described, fileArea: 'draft', itemId }, id)
+      return (await follow(upload, report, signal)).itemid
+    })
+  }
+
+  /** Uploads a list to one new draft area and resolves with its id. Deletes nothing. */
+  uploadOrReuploadFiles(
+    files: readonly Attachment[] | undefined,
+    component?: string,
+    componentId?: ComponentId,
+    siteId?: string,
+  ): Upload<number> {
+    return new Job(async (report, signal) => {
+      const [first, ...others] = files ?? []
+      if (!first) return emptyDraftId
+      const id = (await this.qx.$qxSitesManager.getSite(siteId)).getId()
+      const upload = (file: Attachment, itemId: number) =>
+        follow(this.uploadOrReuploadFile(file, itemId, component, componentId, id), report, signal)
+      const draftId = await upload(first, 0)
+      await Promise.all(others.map((file) => upload(file, draftId)))
+      return draftId
+    })
+  }
+
+  /**
+   * Copies the local files of a list into an offline item's folder, under free names. Deletes and
+   * overwrites nothing: call `pruneStoredFiles` once the record with the result has been written.
+   */
+  storeFilesToUpload(folderPath: string, files: readonly Attachment[] = []): Promise<StoredFiles> {
+    return storeFiles(this.qx, folderPath, files)
+  }
+
+  /** Deletes the files of an offline item's folder that its record no longer lists. Never fails. */
+  pruneStoredFiles(folderPath: string, stored: StoredFiles): Promise<void> {
+    return pruneStoredFiles(this.qx, folderPath, stored)
+  }
+
+  #download(file: OnlineAttachment, siteId: string, component?: string, id?: ComponentId) {
+    const { $qxFilepool: pool } = this.qx
+    const url = file.url ?? file.fileurl ?? ''
+    return pool.downloadUrl(siteId, url, false, component, id, file.timemodified, undefined, file)
+  }
+
+  #remove(uri: string) {
+    this.qx.$qxFS.removeExternalFile(uri).catch(ignore('delete an uploaded file'))
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxFileUploader: FileUploader
+  }
+}

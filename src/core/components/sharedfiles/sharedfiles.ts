@@ -1,0 +1,84 @@
+import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Entry, FileEntry } from '@/core/files/entries'
+import { getFileExtension, getMimeType } from '@/core/files/mime'
+import { concatenatePaths } from '@/core/files/paths'
+
+/** Marks the inbox files that are being handled, by the MD5 of their name. */
+export const qxSharedFilesStore = 'shared_files'
+export const qxSharedFilesFolder = 'sharedfiles'
+export const qxSharedFilesEventFileShared = 'file_shared'
+
+/** Where iOS puts the files that other apps share with this one. */
+const inbox = 'Inbox'
+
+/** The inbox, and the folder of each site that received files are moved to. */
+export class SharedFiles {
+  constructor(private readonly qx: Services) {}
+
+  /** Marks one new inbox file and resolves with it; rejects with nothing when there is none. */
+  async checkIOSNewFiles(): Promise<FileEntry> {
+    const entries = await this.qx.$qxFS.getDirectoryContents(inbox)
+    const fresh: FileEntry[] = []
+    for (const entry of entries.filter((entry) => entry.isFile)) {
+      const isTreated = await this.#db.find(qxSharedFilesStore, md5(entry.name))
+      if (isTreated) await this.deleteInboxFile(entry)
+      else fresh.push(entry)
+    }
+    if (!fresh.length) return Promise.reject()
+    await this.#db.insert(qxSharedFilesStore, { id: md5(fresh[0].name) })
+    return fresh[0]
+  }
+
+  async deleteInboxFile(entry: FileEntry): Promise<void> {
+    await this.qx.$qxFS.removeFileByFileEntry(entry).catch(ignore('delete an inbox file'))
+    await this.unmarkAsTreated(entry)
+  }
+
+  /** The next search offers the file again. */
+  async unmarkAsTreated(entry: FileEntry): Promise<void> {
+    await this.#db.remove(qxSharedFilesStore, md5(entry.name))
+  }
+
+  /** With a list of types, leaves out files that are known to be of another type. Never fails. */
+  async getSiteSharedFiles(siteId?: string, path?: string, mimetypes?: string[]): Promise<Entry[]> {
+    const folder = concatenatePaths(this.getSiteSharedFilesDirPath(siteId), path)
+    const listing = this.qx.$qxFS.getDirectoryContents(folder)
+    const entries = (await listing.catch(ignore('list the shared files'))) ?? []
+    return entries.filter(({ name, isFile }) => {
+      const type = isFile && getMimeType(getFileExtension(name))
+      return !type || !mimetypes || mimetypes.includes(type)
+    })
+  }
+
+  getSiteSharedFilesDirPath(siteId = this.qx.$qxSite.getId() ?? ''): string {
+    return concatenatePaths(this.qx.$qxFS.getSiteFolder(siteId), qxSharedFilesFolder)
+  }
+
+  /** Moves a file into a site's folder, replacing one of the same name. */
+  async storeFileInSite(entry: FileEntry, newName?: string, siteId = this.qx.$qxSite.getId()) {
+    if (!entry || !siteId) return Promise.reject()
+    const name = newName || entry.name
+    const target = concatenatePaths(this.getSiteSharedFilesDirPath(siteId), name)
+    const stored = await this.qx.$qxFS.moveFile(entry.fullPath, target)
+    this.qx.$qxEvents.trigger(qxSharedFilesEventFileShared, { siteid: siteId, name })
+    return stored
+  }
+
+  get #db() {
+    return this.qx.$qxApp.getDB()
+  }
+}
+
+declare module '@/core/events' {
+  interface EventMap {
+    [qxSharedFilesEventFileShared]: { siteid: string; name: string }
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSharedFiles: SharedFiles
+  }
+}

@@ -1,0 +1,196 @@
+import { Jodit } from 'jodit/esm/jodit.js'
+import 'jodit/esm/plugins/backspace/backspace.js'
+import 'jodit/esm/plugins/bold/bold.js'
+import 'jodit/esm/plugins/delete/delete.js'
+import 'jodit/esm/plugins/enter/enter.js'
+import 'jodit/esm/plugins/format-block/format-block.js'
+import 'jodit/esm/plugins/hotkeys/hotkeys.js'
+import 'jodit/esm/plugins/ordered-list/ordered-list.js'
+import 'jodit/esm/plugins/redo-undo/redo-undo.js'
+import 'jodit/esm/plugins/wrap-nodes/wrap-nodes.js'
+import type { Services } from '@/kernel/services'
+import type { ExternalContentOptions } from '../external-content'
+import { cleanPasted, htmlOfRange, showFiles, toEditable, toSiteHtml } from './content'
+
+export type Command =
+  'bold' | 'italic' | 'formatBlock' | 'insertOrderedList' | 'insertUnorderedList' | 'removeFormat'
+
+/** The formatting at the caret. */
+export interface Formats {
+  bold?: boolean
+  italic?: boolean
+  /** Tag names. */
+  block?: string
+  list?: string
+  /** The URL of the link. */
+  link?: string
+}
+
+interface EngineOptions {
+  owner(): ExternalContentOptions
+  onChange(text: string): void
+  onFormats(formats: Formats): void
+}
+
+/**
+ * The editable area. Jodit supplies the commands, key handling and undo; none of its UI is used. All
+ * HTML enters through `toEditable` and leaves through `toSiteHtml`.
+ */
+export class Engine {
+  readonly area: HTMLElement
+  readonly #jodit: Jodit
+  readonly #listeners = new AbortController()
+  /** The text as it was given, and as the editor serialises it. Unset while it is being replaced. */
+  #opened?: { text: string; normalised: string }
+  #text?: string
+  /** The last selection in the area; the toolbar and the link dialog take the real one away. */
+  #range?: Range
+
+  constructor(
+    private readonly qx: Services,
+    host: HTMLElement,
+    private readonly options: EngineOptions,
+  ) {
+    // A timeout of 0 turns off the throttling of change events.
+    const config = { toolbar: false, defaultTimeout: 0, triggerChangeEvent: false, tabIndex: 0 }
+    this.#jodit = Jodit.make(document.createElement('textarea'), config)
+    host.append(this.#jodit.workplace)
+    this.area = this.#jodit.editor
+
+    let last = { edited: '', text: '' }
+    this.#jodit.events
+      .on('afterGetValueFromEditor', (data: { value: string }) => {
+        // Jodit asks several times for each key.
+        if (data.value !== last.edited) last = { edited: data.value, text: toSiteHtml(data.value) }
+        data.value = last.text
+      })
+      // Undo and redo would assign their snapshot to innerHTML.
+      .on('beforeSetNativeEditorValue', ({ value }: { value: string }) => {
+        this.#render(toSiteHtml(value))
+        return true
+      })
+      .on('change', (value: string) => this.#reportChange(value))
+
+    const { signal } = this.#listeners
+    this.area.addEventListener('copy', (event) => this.#copy(event), { signal })
+    this.area.addEventListener('cut', (event) => this.#copy(event), { signal })
+    this.area.addEventListener('dragstart', (event) => this.#exportSelection(event.dataTransfer), {
+      signal,
+    })
+    // selectionchange is asynchronous and can come after the focus has moved on.
+    this.area.addEventListener('blur', () => this.#trackSelection(), { signal })
+    this.area.addEventListener('beforeinput', (event) => this.#paste(event), { signal })
+    document.addEventListener('selectionchange', () => this.#trackSelection(), { signal })
+  }
+
+  /** Replaces the text and forgets the undo history, unless it is the current text. */
+  open(text: string) {
+    if (text === this.#text) return
+    this.#opened = this.#range = undefined
+    this.#render(text)
+    this.#jodit.setEditorValue()
+    this.#jodit.history.clear()
+    this.#opened = { text, normalised: this.#jodit.value }
+    this.#text = text
+  }
+
+  setDisabled(disabled: boolean) {
+    this.#jodit.setDisabled(disabled)
+  }
+
+  focus() {
+    this.#trackSelection()
+    const range = this.#range
+    this.#jodit.selection.focus()
+    if (range) this.#jodit.selection.selectRange(range)
+  }
+
+  run(command: Command, value?: string) {
+    this.focus()
+    this.#jodit.execCommand(command, false, value)
+    this.#trackSelection()
+  }
+
+  /** Changes the link at the caret, links the selection, or inserts the URL as a link. */
+  link(url: string) {
+    this.focus()
+    const link = this.#closest('a')
+    if (link) link.setAttribute('href', url)
+    else this.#jodit.nativeExecCommand('createLink', false, url)
+    this.#jodit.selection.range.collapse(false)
+    this.#jodit.setEditorValue()
+  }
+
+  unlink() {
+    this.focus()
+    const link = this.#closest('a')
+    if (link) this.#jodit.selection.select(link)
+    this.#jodit.execCommand('unlink')
+  }
+
+  destroy() {
+    this.#listeners.abort()
+    this.#jodit.destruct()
+  }
+
+  #render(text: string) {
+    this.area.replaceChildren(...toEditable(this.qx, text || '<p><br></p>').childNodes)
+    showFiles(this.qx, this.area, this.options.owner())
+  }
+
+  #reportChange(value: string) {
+    if (!this.#opened) return
+    this.#text = value === this.#opened.normalised ? this.#opened.text : value
+    this.options.onChange(this.#text)
+    this.#trackSelection()
+  }
+
+  #copy(event: ClipboardEvent) {
+    if (!this.#exportSelection(event.clipboardData)) return
+    event.preventDefault()
+    if (event.type === 'cut') this.#jodit.execCommand('delete')
+  }
+
+  /** The browser's own copy of the selection would hold local URLs, tokens and the theme's styles. */
+  #exportSelection(transfer: DataTransfer | null): boolean {
+    const { range } = this.#jodit.selection
+    if (range.collapsed || !transfer) return false
+    transfer.setData('text/html', toSiteHtml(htmlOfRange(range, this.area)))
+    transfer.setData('text/plain', String(getSelection()))
+    return true
+  }
+
+  /** Sanitises what is pasted or dropped. Plain text is left to the browser; files are refused. */
+  #paste(event: InputEvent) {
+    const html = event.dataTransfer?.getData('text/html')
+    if (html || event.dataTransfer?.files.length) event.preventDefault()
+    if (!html) return
+    const { innerHTML } = toEditable(this.qx, cleanPasted(html))
+    // The browser's command merges paragraphs and drops redundant styles, as its own paste does.
+    this.#jodit.nativeExecCommand('insertHTML', false, innerHTML)
+    showFiles(this.qx, this.area, this.options.owner())
+    this.#jodit.setEditorValue()
+  }
+
+  #trackSelection() {
+    const selection = getSelection()
+    if (!selection?.rangeCount) return
+    const range = selection.getRangeAt(0)
+    if (!this.area.contains(range.commonAncestorContainer)) return
+    this.#range = range.cloneRange()
+    this.options.onFormats({
+      bold: !!this.#closest('b, strong'),
+      italic: !!this.#closest('i, em'),
+      block: this.#closest('p, pre, blockquote, h1, h2, h3, h4, h5, h6')?.localName,
+      list: this.#closest('ol, ul')?.localName,
+      link: this.#closest('a')?.getAttribute('href') ?? undefined,
+    })
+  }
+
+  /** The nearest matching element of the text around the start of the selection. */
+  #closest(selector: string): Element | undefined {
+    const node = this.#jodit.selection.current()
+    const found = (node instanceof Element ? node : node?.parentElement)?.closest(selector)
+    return found && this.area.contains(found) ? found : undefined
+  }
+}
