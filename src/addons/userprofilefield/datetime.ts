@@ -1,0 +1,38 @@
+import { defineAsyncComponent } from 'vue'
+import { isPlatform } from '@ionic/vue'
+import type { FieldModel } from '@/core/components/user/fields'
+import type { ProfileField } from '@/core/components/user/wire'
+import { dayjs } from '@/core/util/dates'
+import { FieldType, isSet } from './field'
+
+/** On iOS the time of day has an input of its own. */
+export function hasTimeInput(field: ProfileField): boolean {
+  return isSet(field.param3) && isPlatform('ios')
+}
+
+/** The attributes of the date's input: `param1` and `param2` are the first and the last year. */
+export function dateInputOf(field: ProfileField) {
+  const hasTime = isSet(field.param3) && !hasTimeInput(field)
+  const limit = (setting = '', day: string, time: string) => {
+    const year = parseInt(setting, 10)
+    return year ? `${year}-${day}${hasTime ? time : ''}` : undefined
+  }
+  return {
+    type: hasTime ? 'datetime-local' : 'date',
+    min: limit(field.param1, '01-01', 'T00:00:00'),
+    max: limit(field.param2, '12-31', 'T23:59:59'),
+  }
+}
+
+export class DatetimeType extends FieldType {
+  readonly type = 'datetime'
+  protected readonly component = defineAsyncComponent(() => import('./ui/DatetimeField.vue'))
+
+  /** Seconds. */
+  protected toValue(model: FieldModel, name: string, field: ProfileField) {
+    const parts = hasTimeInput(field) ? ['date', 'time'] : ['date']
+    const typed = parts.map((part) => model[`${name}_${part}`])
+    // dayjs reads a bare date as local midnight; Date would take it for UTC.
+    return typed.every(Boolean) ? dayjs(typed.join('T')).unix() : undefined
+  }
+}

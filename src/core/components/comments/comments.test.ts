@@ -1,0 +1,72 @@
+import { h } from 'vue'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import '@/theme/theme.css'
+import type { Services } from '@/kernel/services'
+import { openSignedIn } from '@/testing/application'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
+import QxPage from '@/core/ui/QxPage.vue'
+import { toArguments, type CommentArea } from './comments'
+import QxComments from './ui/QxComments.vue'
+
+const drawing: CommentArea = {
+  contextLevel: 'module',
+  instanceId: '115',
+  component: 'assignsubmission_comments',
+  itemId: 1,
+  area: 'submission_comments',
+}
+let qx: Services
+
+beforeEach(async () => {
+  await page.viewport(400, 800)
+  qx = bootForTest()
+  await openSignedIn(qx)
+})
+afterEach(() => forgetSites(qx))
+
+test('the count opens the comments, newest first, and an author leads to their profile', async () => {
+  const areas = [drawing, { ...drawing, itemId: 999 }, { ...drawing, instanceId: 999 }]
+  const screen = { render: () => h(QxPage, () => areas.map((area) => h(QxComments, area))) }
+  qx.$qxNavigation.states.add({
+    name: 'site.items',
+    path: '/items',
+    screen: async () => ({ default: screen }),
+  })
+  await qx.$qxNavigation.go('site.items')
+  await expect.element(page.getByText('Comments (0)')).toBeVisible()
+  await expect.element(page.getByText('Comments cannot be retrieved')).toBeVisible()
+  await page.getByRole('button', { name: /^Comments/ }).click()
+
+  await expect.element(page.getByRole('article').first()).toHaveTextContent('Thank you!')
+  await page.getByRole('article').nth(1).getByRole('link').first().click()
+  await expect.element(page.getByRole('heading', { name: 'Amara Osei', level: 1 })).toBeVisible()
+})
+
+test.each([
+  ['assignsubmission_comments', 'Comments cannot be retrieved'],
+  ['mod_data', 'Not for you'],
+])('the viewer of %s reports a refusal as "%s"', async (component, message) => {
+  await practiceSite.fault({
+    on: 'get_comments',
+    refuse: { errorcode: 'nopermissions', message: 'Not for you' },
+  })
+  await qx.$qxNavigation.go('site.qx_commentviewer', { ...drawing, component })
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(message)
+  await expect.element(page.getByText('No comments')).toBeInTheDocument()
+})
+
+test('comments are cached until their read or their instance is invalidated', async () => {
+  const { $qxComments: comments } = qx
+  const count = async () => (await comments.getComments(...toArguments(drawing))).length
+  await count()
+  await practiceSite.change({ comments: { 1: null } })
+  expect(await count()).toBe(3)
+  await comments.invalidateCommentsData(...toArguments({ ...drawing, page: 0 }))
+  expect(await count()).toBe(2)
+  await practiceSite.change({ comments: { 2: null } })
+  await comments.invalidateCommentsByInstance('module', 115)
+  expect(await count()).toBe(1)
+})

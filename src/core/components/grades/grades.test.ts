@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { forgetSites, signIn } from '@/testing/signed-in'
+
+const [biology, poster] = [2, 136]
+let qx: Services
+
+beforeEach(() => void (qx = bootForTest()))
+afterEach(() => forgetSites(qx))
+
+const posterGrade = async () =>
+  (await qx.$qxGrades.getGradeModuleItems(biology, poster))[0].gradeformatted
+const regrade = (grade: number) => practiceSite.change({ grades: { [poster]: { 3: { grade } } } })
+
+test.each([
+  ['grade items', [], ['41.50', '45.00', '47.00']],
+  ['only the table', ['gradereport_user_get_grade_items'], [41.5, 45, 47]],
+])(
+  "an activity's grade is cached until invalidated, on a site with %s",
+  async (_, functionsOff, expected) => {
+    await practiceSite.change({ settings: { functionsOff } })
+    await signIn(qx)
+    await posterGrade()
+    await regrade(45)
+    await qx.$qxGrades.invalidateGradeCourseItems(22)
+    expect(await posterGrade()).toBe(expected[0])
+    await qx.$qxGrades.invalidateGradeModuleItems(biology)
+    expect(await posterGrade()).toBe(expected[1])
+    await regrade(47)
+    await qx.$qxGrades.invalidateGradeCourseItems(biology)
+    expect(await posterGrade()).toBe(expected[2])
+  },
+)
+
+test('the table stands in when the grade items fail; an ungraded activity rejects', async () => {
+  await signIn(qx)
+  await practiceSite.fault({ on: 'get_grade_items', status: 500 })
+  expect(await posterGrade()).toBe(41.5)
+  await expect(qx.$qxGrades.getGradeModuleItems(biology, 112)).rejects.toBeUndefined()
+})
+
+test('asking whether a report is readable does not shield it from a refresh', async () => {
+  await signIn(qx)
+  expect(await qx.$qxGrades.isPluginEnabledForUser(biology, 5)).toBe(false)
+  expect(await qx.$qxGrades.isPluginEnabledForUser(biology, 3)).toBe(true)
+  await regrade(12.25)
+  await qx.$qxGrades.invalidateGradesTableData(biology, 3)
+  expect(JSON.stringify(await qx.$qxGrades.getGradesTable(biology))).toContain('12.25')
+})

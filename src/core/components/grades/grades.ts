@@ -1,0 +1,163 @@
+import type { Services } from '@/kernel/services'
+import type { Site } from '@/core/sites/site'
+import type { PreSets } from '@/core/sites/types'
+import { promiseWorks } from '@/core/util/promises'
+import { moduleItemsOf } from './report'
+import type { GradeItem, GradesTable, UserGrades } from './wire'
+
+const tableFunction = 'gradereport_user_get_grades_table'
+const itemsFunction = 'gradereport_user_get_grade_items'
+
+type GroupId = number | null | false
+
+const tablePrefix = (courseId: number) => `qxGrades:table:${courseId}:`
+const itemsPrefix = (courseId: number) => `qxGrades:items:${courseId}:`
+const tableKey = (courseId: number, userId: number) => tablePrefix(courseId) + userId
+const itemsKey = (courseId: number, userId: number, groupId?: GroupId) =>
+  `${itemsPrefix(courseId)}${userId}:${groupId || 0}`
+
+const preSets = (cacheKey: string, ignoreCache: boolean): PreSets => ({
+  cacheKey,
+  ...(ignoreCache && { getFromCache: 0, emergencyCache: 0 }),
+})
+
+/**
+ * A user's grades in a course. An absent user id means the site's own user, an absent site id the
+ * current site. What the site has no answer for rejects with nothing.
+ */
+export class Grades {
+  constructor(private readonly qx: Services) {}
+
+  async getGradesTable(
+    courseid: number,
+    userId?: number,
+    siteId?: string,
+    ignoreCache = false,
+  ): Promise<GradesTable> {
+    const site = await this.#site(siteId)
+    const userid = userId || site.getUserId()
+    const options = preSets(tableKey(courseid, userid), ignoreCache)
+    const { tables } = await site.read(tableFunction, { courseid, userid }, options)
+    return tables?.[0] ?? Promise.reject()
+  }
+
+  async getGradeItems(
+    courseid: number,
+    userId?: number,
+    groupId?: GroupId,
+    siteId?: string,
+    ignoreCache = false,
+  ): Promise<UserGrades> {
+    const site = await this.#site(siteId)
+    const userid = userId || site.getUserId()
+    const params = { courseid, userid, groupid: groupId || 0 }
+    const options = preSets(itemsKey(courseid, userid, groupId), ignoreCache)
+    const { usergrades } = await site.read(itemsFunction, params, options)
+    return usergrades?.[0] ?? Promise.reject()
+  }
+
+  /** The grades of one activity, from the grade items or else from the table. Never empty. */
+  async getGradeModuleItems(
+    courseId: number,
+    moduleId: number,
+    userId?: number,
+    groupId?: GroupId,
+    siteId?: string,
+    ignoreCache = false,
+  ): Promise<GradeItem[]> {
+    const id = (await this.#site(siteId)).getId()
+    const some = (items: GradeItem[]) => (items.length ? items : Promise.reject())
+    const fromItems = async () => {
+      const { gradeitems = [] } = await this.getGradeItems(
+        courseId,
+        userId,
+        groupId,
+        id,
+        ignoreCache,
+      )
+      return some(gradeitems.filter(({ cmid }) => Number(cmid) === Number(moduleId)))
+    }
+    const fromTable = async () =>
+      some(moduleItemsOf(await this.getGradesTable(courseId, userId, id, ignoreCache), moduleId))
+    return (await this.isGradeItemsAvalaible(id)) ? fromItems().catch(fromTable) : fromTable()
+  }
+
+  async invalidateGradesTableData(courseId: number, userId: number, siteId?: string) {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKey(tableKey(courseId, userId))
+  }
+
+  async invalidateGradeItemsData(
+    courseId: number,
+    userId: number,
+    groupId?: GroupId,
+    siteId?: string,
+  ) {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKey(itemsKey(courseId, userId, groupId))
+  }
+
+  async invalidateGradesTableCourseData(courseId: number, siteId?: string) {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKeyStartingWith(tablePrefix(courseId))
+  }
+
+  async invalidateGradeCourseItemsData(courseId: number, siteId?: string) {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKeyStartingWith(itemsPrefix(courseId))
+  }
+
+  /** Invalidates what `getGradeModuleItems` reads for a user and group. */
+  async invalidateGradeModuleItems(
+    courseId: number,
+    userId?: number,
+    groupId?: GroupId,
+    siteId?: string,
+  ) {
+    const site = await this.#site(siteId)
+    const userid = userId || site.getUserId()
+    await (site.wsAvailable(itemsFunction)
+      ? this.invalidateGradeItemsData(courseId, userid, groupId, site.getId())
+      : this.invalidateGradesTableData(courseId, userid, site.getId()))
+  }
+
+  /** Invalidates what `getGradeModuleItems` reads for everybody in a course. */
+  async invalidateGradeCourseItems(courseId: number, siteId?: string) {
+    const site = await this.#site(siteId)
+    await (site.wsAvailable(itemsFunction)
+      ? this.invalidateGradeCourseItemsData(courseId, site.getId())
+      : this.invalidateGradesTableCourseData(courseId, site.getId()))
+  }
+
+  async isPluginEnabled(siteId?: string): Promise<boolean> {
+    return (await this.#site(siteId)).wsAvailable(tableFunction)
+  }
+
+  async isGradeItemsAvalaible(siteId?: string): Promise<boolean> {
+    return (await this.#site(siteId)).wsAvailable(itemsFunction)
+  }
+
+  /** Whether the course shows grades to its users. Rejects unless the user is enrolled in it. */
+  async isPluginEnabledForCourse(courseId?: number, siteId?: string): Promise<boolean> {
+    if (!courseId) return Promise.reject()
+    const { showgrades } = await this.qx.$qxCourses.getUserCourse(courseId, true, siteId)
+    return Number(showgrades ?? 1) !== 0
+  }
+
+  /** Whether the current site answers that user's report. */
+  isPluginEnabledForUser(courseid: number, userid: number): Promise<boolean> {
+    // This fills the table's cache entry, so it needs the key by which a refresh finds that.
+    const cacheKey = tableKey(courseid, userid)
+    return promiseWorks(this.qx.$qxSite.read(tableFunction, { courseid, userid }, { cacheKey }))
+  }
+
+  #site(siteId?: string): Promise<Site> {
+    return this.qx.$qxSitesManager.getSite(siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxGrades: Grades
+  }
+}

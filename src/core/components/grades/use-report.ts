@@ -1,0 +1,44 @@
+import { computed, ref } from 'vue'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useScreenData } from '@/core/ui/screen-data'
+
+interface ReportParams {
+  course?: { id: number } | null
+  courseid?: number | string | null
+  userid?: number | string | null
+}
+
+/** The grade report that a screen was opened for. */
+export function useReport() {
+  const { $qxGrades: grades, $qxLang: language, $qxSite: site } = useServices()
+  const { params } = useView<ReportParams>()
+  const courseid = Number(params.courseid || params.course?.id)
+  const userid = Number(params.userid || site.getUserId())
+  const errorText = ref<string>()
+
+  function read() {
+    return grades.getGradesTable(courseid, userid).catch((failure: unknown) => {
+      const hasText = failure && typeof failure === 'string'
+      errorText.value = hasText ? failure : language.instant('qx.core.errorloadingcontent')
+      return Promise.reject(failure)
+    })
+  }
+
+  const {
+    data: report,
+    isLoaded,
+    refresh,
+  } = useScreenData(read, {
+    invalidate: () => grades.invalidateGradesTableData(courseid, userid),
+  })
+  return {
+    courseid,
+    userid,
+    report,
+    isLoaded,
+    refresh,
+    /** Why there is no report. */
+    errorText: computed(() => (report.value ? undefined : errorText.value)),
+  }
+}

@@ -1,0 +1,104 @@
+import { ignore } from '@/kernel/log'
+import type { HandlerSource } from '@/kernel/resolve'
+import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
+import type { EntryInitialiser } from '@/core/ui/entries'
+import type { OptionMap } from '../courses/records'
+import {
+  qxUserProfileHandlersTypeNewPage,
+  type qxUserProfileHandlersTypeAction,
+  type qxUserProfileHandlersTypeCommunication,
+} from './constants'
+import type { User } from './wire'
+
+export type ProfileHandlerType =
+  | typeof qxUserProfileHandlersTypeNewPage
+  | typeof qxUserProfileHandlersTypeCommunication
+  | typeof qxUserProfileHandlersTypeAction
+
+/** What a row or button of a profile shows and does. */
+export interface ProfileEntry {
+  /** A language key. */
+  title: string
+  /** Of `ionicons/icons`. */
+  icon?: string
+  class?: string
+  /** Communication buttons ignore it. */
+  hidden?: boolean
+  /** Shows a spinner in an action button. */
+  spinner?: boolean
+  action(event: Event): unknown
+}
+
+/** Adds a row or button to the profiles of the users that it applies to. */
+export interface ProfileHandler extends Handler {
+  /** A row that opens another screen when absent. */
+  type?: ProfileHandlerType
+  /**
+   * A rejection counts as no. `courseId` is 0 outside a course; the options are then those of the
+   * site home.
+   */
+  isEnabledForUser(
+    user: User,
+    courseId: number,
+    navOptions?: OptionMap,
+    admOptions?: OptionMap,
+  ): unknown
+  getController(user: User, courseId: number): EntryInitialiser<ProfileEntry>
+}
+
+/** A handler that applies to a user. */
+export interface ProfileOffer {
+  key: string
+  type: ProfileHandlerType
+  priority: number
+  controller: EntryInitialiser<ProfileEntry>
+}
+
+/** The actions that features add to user profiles. */
+export class UserDelegate extends HandlerRegistry<ProfileHandler> {
+  protected override readonly kind = 'profile handler'
+
+  protected override featureName(key: string): string {
+    return `$qxUserDelegate_${key}`
+  }
+
+  /** Answers false, and keeps the first handler, when the key is taken. */
+  registerProfileHandler(
+    component: string,
+    handler: HandlerSource<ProfileHandler>,
+    priority?: number,
+  ): boolean {
+    return this.register(component, handler, priority)
+  }
+
+  updateProfileHandlers(): Promise<true> {
+    return this.update()
+  }
+
+  /** What applies to a user, highest priority first; nothing when the course options are unreadable. */
+  async getProfileHandlersFor(user: User, courseId = 0): Promise<ProfileOffer[]> {
+    const options = await this.#readOptions(courseId).catch(ignore('read the course options'))
+    if (!options) return []
+    const offers = this.entries.map(async ({ key, handler, priority }) => {
+      if (!(await handler.isEnabledForUser(user, courseId, options.nav, options.adm))) return []
+      const type = handler.type ?? qxUserProfileHandlersTypeNewPage
+      return [{ key, type, priority, controller: handler.getController(user, courseId) }]
+    })
+    const settled = await Promise.all(offers.map((offer) => offer.catch(ignore('ask a handler'))))
+    return settled.flatMap((offer) => offer ?? [])
+  }
+
+  async #readOptions(courseId: number): Promise<{ nav?: OptionMap; adm?: OptionMap }> {
+    const { $qxCourses: courses, $qxSitesManager: sites } = this.qx
+    const ids = (await courses.getUserCourses(true)).map(({ id }) => id)
+    const { navOptions, admOptions } = await courses.getCoursesOptions(ids)
+    const id = courseId || (await sites.getSiteHomeId())
+    return { nav: navOptions[id], adm: admOptions[id] }
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxUserDelegate: UserDelegate
+  }
+}

@@ -1,0 +1,187 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { StoreSchema } from '@/core/database'
+import type { Site } from '@/core/sites/site'
+import type { CallParams } from '@/core/sites/types'
+import { copy, uniqueArray } from '@/core/util/records'
+import type { Preference, Role, User, UserSummary } from './wire'
+
+export const qxCoreUsersStore = 'users'
+export const usersStore: StoreSchema = { name: qxCoreUsersStore, keyPath: 'id' }
+
+/** Ids come as numbers from answers, and as texts from addresses. */
+type Id = number | string
+
+/** A person as some list of the site names them. */
+export interface UserLike {
+  id?: Id
+  userid?: Id
+  fullname: string
+  profileimageurl?: string
+  profileimgurl?: string
+}
+
+const toInteger = (id: unknown) => parseInt(String(id), 10)
+const cacheKey = (userId: Id) => `qxUser:data:${userId}`
+
+/** The people of a site. Without a site id every operation works on the current site. */
+export class Users {
+  constructor(private readonly qx: Services) {}
+
+  /**
+   * Asks the site and falls back on the stored name and picture. With `forceLocal`, for callers that
+   * need no more than those, the stored record comes first.
+   */
+  getProfile(userId: Id, courseId?: Id, forceLocal = false, siteId?: string): Promise<User> {
+    const fromSite = () => this.getUserFromWS(userId, courseId, siteId)
+    const fromStore = () => this.getUserFromLocal(userId, siteId)
+    return forceLocal ? fromStore().catch(fromSite) : fromSite().catch(fromStore)
+  }
+
+  /** The profile, with roles when a course is given. Rejects with nothing for an unknown user. */
+  async getUserFromWS(userId: Id, courseId?: Id, siteId?: string): Promise<User> {
+    const site = await this.#site(siteId)
+    const [found] = await readProfiles(site, toInteger(userId), toInteger(courseId))
+    if (!found) return Promise.reject()
+    const user = copy(found)
+    user.country &&= this.qx.$qxUtil.getCountryName(user.country)
+    this.storeUsers([user], site.getId()).catch(ignore('store a user'))
+    return user
+  }
+
+  async getUserFromLocal(userId: Id, siteId?: string): Promise<UserSummary> {
+    const [site, id] = await this.#locate(userId, siteId)
+    return site.getDb().get(qxCoreUsersStore, id)
+  }
+
+  async invalidateUserCache(userId: Id, siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    await site.invalidateWsCacheForKey(cacheKey(userId))
+  }
+
+  async storeUser(userId: Id, fullname: string, avatar?: string, siteId?: string): Promise<void> {
+    const [site, id] = await this.#locate(userId, siteId)
+    await site.getDb().insert(qxCoreUsersStore, { id, fullname, profileimageurl: avatar })
+  }
+
+  /** Records without an id are skipped. */
+  async storeUsers(users: UserLike[], siteId?: string): Promise<void> {
+    const writes = users.map(({ id, userid, fullname, profileimageurl, profileimgurl }) => {
+      const userId = id || userid
+      return userId && this.storeUser(userId, fullname, profileimageurl || profileimgurl, siteId)
+    })
+    await Promise.all(writes)
+  }
+
+  async deleteStoredUser(userId: Id, siteId?: string): Promise<void> {
+    const [site, id] = await this.#locate(userId, siteId)
+    site.invalidateWsCacheForKey(cacheKey(id)).catch(ignore('invalidate a deleted user'))
+    await site.getDb().remove(qxCoreUsersStore, id)
+  }
+
+  /** Makes the profiles readable offline, and queues their pictures for download. */
+  async prefetchProfiles(userIds: Id[], courseId?: Id, siteId?: string): Promise<void> {
+    const id = (await this.#site(siteId)).getId()
+    const prefetch = async (userId: string) => {
+      const { profileimageurl: picture } = await this.getProfile(userId, courseId, false, id)
+      if (picture) this.qx.$qxFilepool.addToQueueByUrl(id, picture).catch(ignore('queue a picture'))
+    }
+    await Promise.all(uniqueArray(userIds.map(String)).map(prefetch))
+  }
+
+  formatAddress(address?: string, city?: string, country?: string): string {
+    return this.#join([address, city, country])
+  }
+
+  /** Roles that the language has no name for are left out. */
+  formatRoleList(roles: Role[] = []): string {
+    const names = roles.map(({ shortname }) => this.qx.$qxLang.instant(`qx.user.${shortname}`))
+    return this.#join(names.filter((name) => !name.includes('qx.user.')))
+  }
+
+  async updateUserPreferences(
+    preferences: Preference[],
+    disableNotifications?: boolean,
+    userId?: number,
+    siteId?: string,
+  ): Promise<void> {
+    const site = await this.#site(siteId)
+    const params = {
+      userid: userId || site.getUserId(),
+      preferences,
+      ...(disableNotifications !== undefined && { emailstop: Number(disableNotifications) }),
+    }
+    await site.write('core_user_update_user_preferences', params, { responseExpected: false })
+  }
+
+  updateUserPreference(
+    name: string,
+    value: Preference['value'],
+    userId?: number,
+    siteId?: string,
+  ): Promise<void> {
+    return this.updateUserPreferences([{ type: name, value }], undefined, userId, siteId)
+  }
+
+  /** Makes the image in a draft area the user's picture, and answers its address. */
+  async changeProfilePicture(draftItemId: number, userId: number): Promise<string> {
+    const params = { draftitemid: draftItemId, delete: 0, userid: userId }
+    const answer = await this.qx.$qxSite.write('core_user_update_picture', params)
+    return answer.success ? (answer.profileimageurl ?? '') : Promise.reject()
+  }
+
+  async isUpdatePictureDisabled(siteId?: string): Promise<boolean> {
+    return this.isUpdatePictureDisabledInSite(await this.#site(siteId))
+  }
+
+  isUpdatePictureDisabledInSite(site = this.qx.$qxSitesManager.getCurrentSite()): boolean {
+    return !!site?.isFeatureDisabled('$qxUserDelegate_picture')
+  }
+
+  #site(siteId?: string): Promise<Site> {
+    return this.qx.$qxSitesManager.getSite(siteId)
+  }
+
+  /** The site and key of a stored user; rejects with nothing when the id is no number. */
+  async #locate(userId: Id, siteId?: string): Promise<[Site, number]> {
+    const id = toInteger(userId)
+    return Number.isNaN(id) ? Promise.reject() : [await this.#site(siteId), id]
+  }
+
+  #join(parts: (string | undefined)[]): string {
+    return parts.filter(Boolean).join(`${this.qx.$qxLang.instant('qx.core.listsep')} `)
+  }
+}
+
+function readProfiles(site: Site, userid: number, courseid: number): Promise<User[]> {
+  const preSets = { cacheKey: cacheKey(userid) }
+  if (courseid > 1) {
+    const userlist = [{ userid, courseid }]
+    return site.read('core_user_get_course_user_profiles', { userlist }, preSets)
+  }
+  return site.wsAvailable('core_user_get_users_by_field')
+    ? site.read('core_user_get_users_by_field', { field: 'id', values: [userid] }, preSets)
+    : site.read('core_user_get_users_by_id', { userids: [userid] }, preSets)
+}
+
+/** The ways in which the parameters of a call name a user. */
+interface UserParams {
+  userid?: Id
+  userids?: Id[]
+  field?: string
+  values?: Id[]
+  userlist?: { userid?: Id }[]
+}
+
+/** The user that a call was about; 0 when its parameters name none. */
+export function userIdOfCall(params: CallParams): number {
+  const { userid, userids, field, values, userlist }: UserParams = params
+  const id = userid || userids?.[0] || (field === 'id' && values?.[0]) || userlist?.[0]?.userid
+  return toInteger(id) || 0
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxUser: Users
+  }
+}
