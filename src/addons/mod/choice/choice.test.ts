@@ -1,0 +1,163 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { qxaModChoiceAutomSyncedEvent } from './sync'
+
+const app = setUpActivityTests()
+
+const modules = { laboratory: 125, revision: 126, closed: 127, upcoming: 128 }
+const laboratory = { instance: 1, courseid: 2, userid: 3 }
+const [thursday, friday] = [13, 14]
+const submit = 'mod_choice_submit_choice_response'
+const waitingNotice = 'This Choice has offline data to be synchronized.'
+
+const option = (name: string) => page.getByLabelText(name, { exact: true }).visible()
+const waiting = () => app.qx.$qxaModChoiceOffline.responses.list()
+
+async function answer(...names: string[]) {
+  for (const name of names) await option(name).click()
+  await button('Save my choice').click()
+}
+
+/** The options that the site has for the student. */
+async function chosenOnSite(choiceId = laboratory.instance) {
+  const choice = (await practiceSite.state()).choices.find(({ id }) => id === choiceId)
+  return choice?.options.filter(({ userids }) => userids.includes(3)).map(({ text }) => text)
+}
+
+async function answerOffline(name: string) {
+  await app.openActivity(modules.laboratory)
+  await expect.element(option(name)).toBeVisible()
+  app.goOffline()
+  await answer(name)
+  await expect.element(shownText(waitingNotice)).toBeVisible()
+}
+
+test('an answer is sent, drawn in the chart, and can be removed', async () => {
+  await app.openActivity(modules.laboratory)
+  await expect.element(option('Monday (Full)')).toBeDisabled()
+  await expect.element(button('Save my choice')).toBeDisabled()
+  await answer('Friday')
+  await expect.element(shownText('Number of responses: 2 (28.6%)')).toBeVisible()
+  expect(await chosenOnSite()).toEqual(['Friday'])
+  expect(document.querySelector('.qx-chart-legend')?.textContent).toContain('Friday1')
+  const isDrawn = (canvas = document.querySelector('canvas')) =>
+    canvas?.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data.some(Boolean)
+  await expect.poll(isDrawn).toBe(true)
+
+  await button('Remove my choice').click()
+  await button('OK').click()
+  await expect.element(option('Friday')).not.toBeChecked()
+  expect(await chosenOnSite()).toEqual([])
+  expect(await practiceSite.requests('mod_choice_view_choice')).toHaveLength(1)
+})
+
+test('a final answer of several options is confirmed, and then shows the results', async () => {
+  await app.openActivity(modules.revision)
+  await expect.element(shownText('The results are not currently viewable.')).toBeVisible()
+  await answer('Dominant & recessive traits', 'Cell division')
+  await button('OK').click()
+  await expect.element(shownText('Responses')).toBeVisible()
+  await expect.element(option('Cell division')).toBeDisabled()
+  await expect.element(button(/my choice/)).not.toBeInTheDocument()
+  expect(await chosenOnSite(2)).toHaveLength(2)
+})
+
+test('an offline answer survives a restart, and the periodic task sends it', async () => {
+  await answerOffline('Friday')
+  await app.restart()
+  await app.openActivity(modules.laboratory)
+  await expect.element(option('Friday')).toBeChecked()
+  await expect.element(shownText(/^Results doesn't include/)).toBeVisible()
+
+  const onSynced = vi.fn()
+  app.qx.$qxEvents.on(qxaModChoiceAutomSyncedEvent, onSynced)
+  app.goOnline()
+  const siteid = app.qx.$qxSite.getId() ?? ''
+  await app.qx.$qxCronDelegate.forceSyncExecution(siteid)
+  await expect.element(button('Remove my choice')).toBeVisible()
+  await expect.element(shownText('Number of responses: 2 (28.6%)')).toBeVisible()
+  await expect.element(shownText(waitingNotice)).not.toBeInTheDocument()
+  expect(onSynced.mock.calls).toEqual([[{ siteid, choiceid: 1, userid: 3, warnings: [] }]])
+})
+
+test('"Synchronize now" reports a failure, and then a refusal', async () => {
+  await answerOffline('Friday')
+  app.goOnline()
+  await practiceSite.fault({ on: submit, status: 502, times: 1 })
+  await button('Info').click()
+  await button('Synchronize now').click()
+  await button('OK').click()
+  expect(await waiting()).toHaveLength(1)
+
+  await practiceSite.change({ choices: { 1: { options: { [friday]: { userids: [5, 6, 7] } } } } })
+  await button('Info').click()
+  await button('Synchronize now').click()
+  await expect.element(shownText(/has been deleted\. This option is full\.$/)).toBeVisible()
+  expect(await waiting()).toEqual([])
+})
+
+test.each(['online', 'offline'])(
+  'an answer changed %s while the old one is on its way is not lost',
+  async (connection) => {
+    const sync = app.qx.$qxaModChoiceSync
+    app.goOffline()
+    await sync.submitResponse(laboratory, 'Laboratory', [thursday])
+    app.goOnline()
+    await practiceSite.fault({ on: submit, delay: 300, times: 1 })
+    const sending = sync.syncAll()
+    await expect.poll(() => practiceSite.requests(submit), { interval: 10 }).toHaveLength(1)
+    if (connection === 'offline') app.goOffline()
+    await Promise.all([sync.submitResponse(laboratory, 'Laboratory', [friday]), sending])
+    app.goOnline()
+    await sync.syncAll()
+    expect(await chosenOnSite()).toEqual(['Friday'])
+    expect(await waiting()).toEqual([])
+  },
+)
+
+test('an offline removal replaces a waiting answer, and is sent', async () => {
+  const sync = app.qx.$qxaModChoiceSync
+  expect(await sync.submitResponse(laboratory, 'Laboratory', [thursday])).toBe(true)
+  app.goOffline()
+  await sync.submitResponse(laboratory, 'Laboratory', [friday])
+  expect(await sync.deleteResponses(laboratory, 'Laboratory')).toBe(false)
+  app.goOnline()
+  await sync.syncAll()
+  expect(await chosenOnSite()).toEqual([])
+  expect(await practiceSite.requests(submit)).toHaveLength(1)
+})
+
+test('a closed choice shows what the user chose, and one that opens later a preview', async () => {
+  await practiceSite.change({
+    choices: { 3: { options: { 31: { userids: [5] }, 32: { userids: [3] } } } },
+  })
+  await app.openActivity(modules.closed)
+  await expect.element(shownText('Your selection: Pickle')).toBeVisible()
+  await expect.element(button(/my choice/)).not.toBeInTheDocument()
+
+  await app.openActivity(modules.upcoming)
+  await expect.element(shownText(/^This is just a preview/)).toBeVisible()
+  await expect.element(option('The salt marshes')).toBeDisabled()
+  expect(await practiceSite.requests('mod_choice_get_choice_results')).toHaveLength(1)
+  const module = await app.findModule(modules.upcoming)
+  expect(await app.qx.$qxCoursePrefetchDelegate.getModuleStatus(module, 2)).toBe('notdownloadable')
+})
+
+test('a downloaded choice is read offline, and outdated without the update check', async () => {
+  const downloads = app.qx.$qxCoursePrefetchDelegate
+  const module = await app.findModule(modules.laboratory)
+  await downloads.prefetchModule(module, 2)
+  expect(downloads.determineModuleStatus(module, 'downloaded', false)).toBe('outdated')
+  app.goOffline()
+  await app.openActivity(modules.laboratory)
+  await expect.element(shownText('Number of responses: 3 (50.0%)')).toBeVisible()
+  await expect(app.qx.$qxUser.getProfile(6, 2)).resolves.toMatchObject({ id: 6 })
+})
+
+test('a link opens the choice', async () => {
+  await app.qx.$qxContentLinksHelper.handleLink(`${practiceSite.url}/mod/choice/view.php?id=125`)
+  await waitForState(app.qx, 'site.mod_choice')
+})

@@ -1,0 +1,97 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { refuseWrite } from '@/core/util/failures'
+import type { ChoiceOption, ChoiceRecord, ChoiceResult } from './wire'
+
+export const qxaModChoiceComponent = 'qxaModChoice'
+
+const cacheKeys = {
+  choices: (courseId: number) => `qxaModChoice:choice:${courseId}`,
+  options: (choiceId: number) => `qxaModChoice:options:${choiceId}`,
+  results: (choiceId: number) => `qxaModChoice:results:${choiceId}`,
+}
+
+/** Talks to the site about choices. Screens save through `$qxaModChoiceSync`, which can wait. */
+export class Choice extends ActivityService<ChoiceRecord> {
+  readonly component = qxaModChoiceComponent
+  protected override readonly needs = [
+    'mod_choice_get_choice_options',
+    'mod_choice_get_choice_results',
+    'mod_choice_get_choices_by_courses',
+    'mod_choice_submit_choice_response',
+  ]
+
+  isDeleteResponsesEnabled(): boolean {
+    return this.qx.$qxSite.wsAvailable('mod_choice_delete_choice_responses')
+  }
+
+  getChoice(courseId: number, moduleId: number, how?: Reading): Promise<ChoiceRecord> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  getChoiceById(courseId: number, choiceId: number, how?: Reading): Promise<ChoiceRecord> {
+    return this.find(courseId, 'id', choiceId, how)
+  }
+
+  async getOptions(choiceid: number, how?: Reading): Promise<ChoiceOption[]> {
+    const key = cacheKeys.options(choiceid)
+    const { options } = await this.read('mod_choice_get_choice_options', { choiceid }, key, how)
+    return options ?? Promise.reject()
+  }
+
+  async getResults(choiceid: number, how?: Reading): Promise<ChoiceResult[]> {
+    const key = cacheKeys.results(choiceid)
+    const { options } = await this.read('mod_choice_get_choice_results', { choiceid }, key, how)
+    return options ?? Promise.reject()
+  }
+
+  /** `responses` are option ids. */
+  async submitResponseOnline(choiceid: number, responses: number[], siteId?: string) {
+    await this.write('mod_choice_submit_choice_response', { choiceid, responses }, siteId)
+    await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
+  }
+
+  /** No `responses` stands for all of the user's. */
+  async deleteResponsesOnline(choiceid: number, responses: number[], siteId?: string) {
+    const data = { choiceid, responses }
+    const answer = await this.write('mod_choice_delete_choice_responses', data, siteId)
+    if (!answer?.status) return refuseWrite()
+    await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
+  }
+
+  async logView(choiceid: number): Promise<void> {
+    await this.write('mod_choice_view_choice', { choiceid })
+  }
+
+  invalidateChoiceData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.choices(courseId)], siteId)
+  }
+
+  /** The options and the results. */
+  invalidateResponses(choiceId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.options(choiceId), cacheKeys.results(choiceId)], siteId)
+  }
+
+  /** The course's choices and, given its id, the responses of one. */
+  async invalidateChoice(courseId: number, choiceId?: number, siteId?: string): Promise<void> {
+    await this.invalidateChoiceData(courseId, siteId)
+    if (choiceId) await this.invalidateResponses(choiceId, siteId)
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getChoice(courseId, moduleId, { siteId })
+    await this.invalidateChoice(courseId, id, siteId)
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    const key = cacheKeys.choices(courseId)
+    return (await this.read('mod_choice_get_choices_by_courses', data, key, how)).choices
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModChoice: Choice
+  }
+}

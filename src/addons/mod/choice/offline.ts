@@ -1,0 +1,44 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+
+export const qxaModChoiceOfflineResponsesStore = 'qxa_mod_choice_offline_responses'
+
+export const responsesSchema: StoreSchema = {
+  name: qxaModChoiceOfflineResponsesStore,
+  keyPath: ['choiceid', 'userid'],
+  indexes: [
+    { name: 'choiceid' },
+    { name: 'courseid' },
+    { name: 'userid' },
+    { name: 'timecreated' },
+  ],
+}
+
+/** A user's last answer to a choice, or the removal of one, that has not been sent yet. */
+export interface WaitingResponse {
+  choiceid: number
+  /** The choice's, for warnings. */
+  name: string
+  courseid: number
+  userid: number
+  /** Option ids. In a removal an empty list stands for all. */
+  responses: number[]
+  deleting: boolean
+  /** Milliseconds. */
+  timecreated: number
+}
+
+export class ChoiceOffline {
+  readonly responses: WaitingStore<WaitingResponse>
+
+  constructor(qx: Services) {
+    this.responses = new WaitingStore(qx, responsesSchema)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModChoiceOffline: ChoiceOffline
+  }
+}

@@ -1,0 +1,31 @@
+import type { Services } from '@/kernel/services'
+import { timestamp } from '@/core/util/times'
+import { applyResponse, canStudentSeeResults, phaseOf } from './rules'
+import type { ChoiceRecord } from './wire'
+
+/** What a choice's screen shows. The options include a waiting response; the results never do. */
+export async function readChoice(qx: Services, choice: ChoiceRecord, userid: number) {
+  const { $qxaModChoice: choices, $qxaModChoiceOffline: offline } = qx
+  const phase = phaseOf(choice, timestamp())
+  const [siteOptions, results, waiting] = await Promise.all([
+    choices.getOptions(choice.id),
+    phase === 'upcoming' ? undefined : choices.getResults(choice.id),
+    offline.responses.find({ choiceid: choice.id, userid }),
+  ])
+  const options = waiting ? applyResponse(siteOptions, waiting) : siteOptions
+  const hasAnswered = options.some(({ checked }) => checked)
+  const hasAnsweredOnline = siteOptions.some(({ checked }) => checked)
+  // Counts arrive only for those who may see them, such as teachers.
+  const canSeeResults =
+    results?.some(({ numberofuser }) => numberofuser > 0) ||
+    canStudentSeeResults(choice.showresults, phase, hasAnsweredOnline)
+  const canUpdate = phase === 'open' && choice.allowupdate
+  return {
+    choice,
+    phase,
+    options,
+    results: canSeeResults ? results : undefined,
+    canEdit: canUpdate || (phase === 'open' && !hasAnswered),
+    canDelete: canUpdate && hasAnswered && choices.isDeleteResponsesEnabled(),
+  }
+}

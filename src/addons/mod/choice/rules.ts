@@ -1,0 +1,44 @@
+import type { WaitingResponse } from './offline'
+import {
+  qxaModChoiceResultsAfterAnswer,
+  qxaModChoiceResultsAfterClose,
+  qxaModChoiceResultsAlways,
+  type ChoiceOption,
+  type ChoiceRecord,
+} from './wire'
+
+export type Phase = 'upcoming' | 'open' | 'closed'
+
+/** `now` is in seconds. */
+export function phaseOf(choice: Pick<ChoiceRecord, 'timeopen' | 'timeclose'>, now: number): Phase {
+  if (choice.timeopen > now) return 'upcoming'
+  return choice.timeclose && choice.timeclose <= now ? 'closed' : 'open'
+}
+
+/** `hasAnswered` counts only an answer that the site has. */
+export function canStudentSeeResults(showresults: number, phase: Phase, hasAnswered: boolean) {
+  if (showresults === qxaModChoiceResultsAfterAnswer) return hasAnswered
+  if (showresults === qxaModChoiceResultsAfterClose) return phase === 'closed'
+  return showresults === qxaModChoiceResultsAlways
+}
+
+/** The options as they will be once the site has the waiting response. */
+export function applyResponse(
+  options: ChoiceOption[],
+  { responses, deleting }: Pick<WaitingResponse, 'responses' | 'deleting'>,
+): ChoiceOption[] {
+  const isChecked = ({ id, checked }: ChoiceOption) =>
+    deleting ? checked && responses.length > 0 && !responses.includes(id) : responses.includes(id)
+  return options
+    .map((option) => {
+      const checked = isChecked(option)
+      const countanswers = option.countanswers + Number(checked) - Number(option.checked)
+      return { ...option, checked, countanswers }
+    })
+    .sort((a, b) => a.id - b.id)
+}
+
+/** What the user chose in a closed choice. Some sites then list only that option, unchecked. */
+export function finalSelection(options: ChoiceOption[]): ChoiceOption[] {
+  return options.length === 1 ? options : options.filter(({ checked }) => checked)
+}

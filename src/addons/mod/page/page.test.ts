@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import '@/theme/theme.css'
+import type { Services } from '@/kernel/services'
+import {
+  historyId,
+  mapsId,
+  rewritePage,
+  signInForCourses,
+  sourcesId,
+} from '@/core/components/course/testing'
+import { openApplication } from '@/testing/application'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { forgetSites } from '@/testing/signed-in'
+import { mapPaths } from './files'
+
+let qx: Services
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+
+async function openRow() {
+  await signInForCourses(qx)
+  await qx.$qxNavigation.go('site.qx_course-section', { cid: historyId, sectionid: sourcesId })
+  await expect.element(button('How to read an old map')).toBeVisible()
+  return page.elementLocator(document.querySelector(`#qx-course-module-${mapsId}`)!)
+}
+
+async function openPage() {
+  await openRow()
+  await button('How to read an old map').click()
+}
+
+beforeEach(async () => {
+  await page.viewport(400, 800)
+  qx = bootForTest()
+  await openApplication(qx)
+  await qx.$qxApp.ready()
+})
+
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await forgetSites(qx)
+})
+
+test('files go by their relative paths, and only one "index.html" is the page itself', () => {
+  const file = (filepath: string, filename: string, fileurl: string) => ({
+    type: 'file',
+    filepath,
+    filename,
+    fileurl,
+  })
+  const paths = mapPaths([
+    file('/', 'index.html', 'a/mod_page/content/index.html'),
+    file('/', 'index.html', 'a?file=%2Fmod_page%2Fcontent%2Findex.html'),
+    file('/old/', 'index.html', 'a/mod_page/content/4/old/index.html'),
+    file('/', 'a%20b.png', 'first'),
+    file('/', '100%.png', 'second'),
+  ])
+  expect(paths).toEqual({
+    'old/index.html': 'a/mod_page/content/4/old/index.html',
+    'a b.png': 'first',
+    '100%.png': 'second',
+  })
+})
+
+test('the row gets its button back after a failed download, and loses it after a good one', async () => {
+  await practiceSite.fault({ on: 'old%20map.jpg', status: 404 })
+  const row = await openRow()
+  await row.getByLabelText('Download').click()
+  await expect.element(page.getByText('Error downloading file.')).toBeVisible()
+  await button('OK').click()
+  await practiceSite.clearFaults()
+  await row.getByLabelText('Download').click()
+  await expect.element(row.getByLabelText(/Download|Loading/)).not.toBeInTheDocument()
+  expect(qx.$qxNavigation.current?.state.name).toBe('site.qx_course-section')
+})
+
+test('a failed status request stops the spinner of the row', async () => {
+  vi.spyOn(qx.$qxCoursePrefetchDelegate, 'getModuleStatus').mockRejectedValue('Gone')
+  await expect.element((await openRow()).getByLabelText('Loading')).not.toBeInTheDocument()
+})
+
+test('a refresh shows the new text, also one that looks like JSON, and reports no second view', async () => {
+  await openPage()
+  await expect.element(page.getByText(/^Begin at the edges/)).toBeVisible()
+  await rewritePage(mapsId, '[1789]')
+  await button('Info').click()
+  await expect.element(button(/^Last modified: /)).toBeVisible()
+  await button('Refresh').click()
+  await expect.element(page.getByText('[1789]')).toBeVisible()
+  expect(await practiceSite.requests('mod_page_view_page')).toHaveLength(1)
+})
+
+test.each([
+  ['old%20map.jpg', /^Error downloading module files/, 1],
+  ['index.html', 'The page could not be loaded.', 0],
+])('without %s it says %s', async (on, message, views) => {
+  await practiceSite.fault({ on, status: 404 })
+  await openPage()
+  await expect.element(page.getByText(message)).toBeVisible()
+  await expect.poll(() => practiceSite.requests('mod_page_view_page')).toHaveLength(views)
+})

@@ -1,0 +1,122 @@
+import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreDownloaded,
+  qxCoreDownloading,
+  qxCoreNotDownloadable,
+  qxCoreOutdated,
+  type PackageStatus,
+} from '@/core/constants'
+import { qxCoreEventPackageStatusChanged } from '@/core/events'
+import { promiseWorks } from '@/core/util/promises'
+import type { CourseModule, Place } from '../types'
+import { componentOf } from './names'
+
+export interface DownloadOptions {
+  /** When an outdated download is invalidated: before the question (the default), or after it. */
+  invalidates?: 'first' | 'confirmed' | 'never'
+  /** Replaces the question about the size, and rejects when the user declines. `false` asks nothing. */
+  confirm?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<unknown>)
+  /** The language key of the message for a failure that has no text of its own. */
+  failure?: string
+}
+
+export type ModuleDownload = ReturnType<typeof useModuleDownload>
+
+/** Follows and starts the download of one module, for as long as the calling row or screen lives. */
+export function useModuleDownload(
+  qx: Services,
+  module: CourseModule,
+  courseId: number,
+  { invalidates = 'first', confirm, failure = 'qx.core.errordownloading' }: DownloadOptions = {},
+) {
+  const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxUtil: util } = qx
+  const status = ref<PackageStatus>()
+  const pending = ref(0)
+  let isDisposed = false
+
+  const observer = qx.$qxEvents.on(qxCoreEventPackageStatusChanged, (change) => {
+    if (change.siteid !== qx.$qxSite.getId() || change.componentId !== module.id) return
+    if (change.component !== componentOf(module.modname) || !change.status) return
+    status.value = registry.determineModuleStatus(module, change.status)
+  })
+  onScopeDispose(() => {
+    isDisposed = true
+    observer.off()
+  })
+  // An event that arrives meanwhile is newer than this answer.
+  const firstStatus = whileBusy(registry.getModuleStatus(module, courseId)).then(
+    (found) => (status.value ??= found),
+    ignore('read the status of a download'),
+  )
+
+  function whileBusy<T>(work: Promise<T>): Promise<T> {
+    pending.value++
+    return work.finally(() => pending.value--)
+  }
+
+  async function locate() {
+    const at: Place = { module, courseId, site: await qx.$qxSitesManager.getSite() }
+    const handler = registry.getPrefetchHandlerFor(module.modname)
+    return handler ? { at, handler } : Promise.reject()
+  }
+
+  /** Resolves to false when the user declines. */
+  async function confirmAndDownload(): Promise<boolean> {
+    const { at, handler } = await locate()
+    const isOutdated = status.value === qxCoreOutdated
+    const invalidate = () => handler.invalidateContent(at).catch(ignore('invalidate the module'))
+    if (isOutdated && invalidates === 'first') await invalidate()
+    if (confirm !== false) {
+      const question = confirm
+        ? confirm(qx, at, isOutdated)
+        : util.confirmDownloadSize(await handler.getDownloadSize(at))
+      if (!(await promiseWorks(question))) return false
+    }
+    if (isOutdated && invalidates === 'confirmed') await invalidate()
+    await handler.prefetch(at, true)
+    return true
+  }
+
+  /** Downloads at the user's request, shows a failure, and resolves to whether it succeeded. */
+  function start(): Promise<boolean> {
+    return whileBusy(confirmAndDownload()).catch((error) => {
+      if (!isDisposed) util.showErrorModalDefault(error, failure)
+      return false
+    })
+  }
+
+  /** Downloads without asking and then reads the module's contents; after a failure, what is there. */
+  async function forReading<T>(read: () => Promise<T>): Promise<T> {
+    const isComplete = await promiseWorks(locate().then(({ at, handler }) => handler.download(at)))
+    await qx.$qxCourse.loadModuleContents(module, courseId)
+    const content = await read()
+    if (!isComplete && app.isOnline() && !isDisposed) {
+      util.showErrorModal('qx.core.errordownloadingsomefiles', true)
+    }
+    return content
+  }
+
+  /**
+   * Brings the download up to date and resolves to whether the player may open. An outdated download
+   * will do while offline, and no failure keeps the user from work that waits on the device.
+   */
+  async function beforePlaying(hasWaiting = false): Promise<boolean> {
+    await firstStatus
+    if (status.value === qxCoreDownloaded || status.value === qxCoreNotDownloadable) return true
+    if (!app.isOnline() && (hasWaiting || status.value === qxCoreOutdated)) return true
+    if (!hasWaiting) return start()
+    return (await whileBusy(confirmAndDownload()).catch(ignore('update the download'))) ?? true
+  }
+
+  return reactive({
+    /** Undefined until it is known. */
+    status,
+    /** Whether a spinner is due. */
+    isBusy: computed(() => pending.value > 0 || status.value === qxCoreDownloading),
+    start,
+    forReading,
+    beforePlaying,
+  })
+}

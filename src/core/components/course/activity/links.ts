@@ -1,0 +1,103 @@
+import type { Target } from '@/kernel/navigation/states'
+import type { Services } from '@/kernel/services'
+import type { LinkParams } from '@/core/components/contentlinks/handler'
+import { findCourse } from '@/core/components/contentlinks/helper'
+import type { Site } from '@/core/sites/site'
+import { componentOf } from './names'
+
+export interface Link {
+  url: string
+  params: LinkParams
+  /** The account that the link opens in, which need not be the current one. */
+  site: Site
+  courseId?: number
+}
+
+/** Finds the screen that a link leads to; nothing when it has opened the link by itself. */
+export type OpenLink = (qx: Services, link: Link) => Promise<Target | void> | Target
+
+export interface ActivityLink {
+  pattern: RegExp
+  open: OpenLink
+  /** A condition besides the activity being enabled. */
+  isEnabled?(qx: Services, link: Link): unknown
+}
+
+export interface LinkOptions {
+  /** Links besides the one to the activity's page. One named `index` replaces that. */
+  links?: Record<string, ActivityLink>
+  /** Handles "grade.php". Another user's grade opens with the function, or else in the browser. */
+  gradeLink?: true | OpenLink
+}
+
+type IsEnabled = (siteId?: string) => unknown
+
+export function registerLinks(
+  qx: Services,
+  type: string,
+  isPluginEnabled: IsEnabled,
+  { links = {}, gradeLink }: LinkOptions,
+) {
+  const { $qxContentLinksDelegate: registry, $qxContentLinksHelper: helper } = qx
+  const component = componentOf(type)
+  if (!links.index) {
+    registry.registerLinkHandler(`${component}:index`, () =>
+      helper.createModuleIndexLinkHandler(component, type, { isPluginEnabled }),
+    )
+  }
+  if (gradeLink) {
+    const review = gradeLink === true ? undefined : follow.bind(null, qx, gradeLink)
+    registry.registerLinkHandler(`${component}:grade`, () =>
+      helper.createModuleGradeLinkHandler(component, type, { isPluginEnabled }, review),
+    )
+  }
+  for (const [name, link] of Object.entries(links)) {
+    registry.registerLinkHandler(`${component}:${name}`, () =>
+      createHandler(qx, component, isPluginEnabled, link),
+    )
+  }
+}
+
+function createHandler(
+  qx: Services,
+  component: string,
+  isPluginEnabled: IsEnabled,
+  { pattern, open, isEnabled = () => true }: ActivityLink,
+) {
+  const feature = `$qxCourseDelegate_${component}`
+  return qx.$qxContentLinkHandlerFactory.createChild(pattern, feature, false, {
+    isEnabled: async (siteId, url, params, courseId) =>
+      (await isPluginEnabled(siteId)) &&
+      isEnabled(qx, await toLink(qx, url, params, courseId, siteId)),
+    getActions: (_siteIds, url, params, courseId) => [
+      { action: (siteId) => follow(qx, open, url, params, courseId, siteId) },
+    ],
+  })
+}
+
+async function follow(
+  qx: Services,
+  open: OpenLink,
+  url: string,
+  params: LinkParams,
+  courseId?: number,
+  siteId?: string,
+) {
+  let target: Target | undefined
+  await qx.$qxUtil.perform(async () => {
+    target = (await open(qx, await toLink(qx, url, params, courseId, siteId))) ?? undefined
+  }, 'qx.course.errorgetmodule')
+  // After the overlay has gone: an open editor may ask whether to leave.
+  if (target) await qx.$qxContentLinksHelper.goInSite(target.state, target.params, siteId)
+}
+
+async function toLink(
+  qx: Services,
+  url: string,
+  params: LinkParams,
+  courseId?: number,
+  siteId?: string,
+): Promise<Link> {
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  return { url, params, site, courseId: findCourse(params, courseId) }
+}

@@ -1,0 +1,177 @@
+import { expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import QxPage from '@/core/ui/QxPage.vue'
+import { promiseWorks } from '@/core/util/promises'
+import { setUpActivityTests } from '@/testing/activity'
+import { pickedFile } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { mapsId } from '../testing'
+import { useModuleDownload, type DownloadOptions } from './download'
+import { essay, handInFunction, type EssaySync } from './testing'
+import { useActivity } from './use-activity'
+import { useEditing } from './use-editing'
+
+const app = setUpActivityTests([essay])
+
+const item = { instance: 1 }
+const sync = () => app.qx.$qxInjector.get('$qxaModEssaySync') as EssaySync
+const keep = async () => sync().handIn([await pickedFile(app.qx, 'a.essay')], 'always')
+const exists = (path: string) => promiseWorks(app.qx.$qxFS.getFile(path))
+
+/** Opens a screen that calls a composable, and resolves with its result. */
+async function openScreen<T>(use: () => T, name = 'site.test'): Promise<T> {
+  const { promise, resolve } = Promise.withResolvers<T>()
+  const screen = defineComponent(() => {
+    resolve(use())
+    return () => h(QxPage)
+  })
+  app.qx.$qxNavigation.states.add({
+    name,
+    path: `/${name}`,
+    screen: async () => ({ default: screen }),
+  })
+  await app.qx.$qxNavigation.go(name)
+  return promise
+}
+
+async function openIndex(changes: Partial<Parameters<typeof useActivity>[0]> = {}) {
+  const calls = {
+    find: vi.fn(async () => ({ id: 1 })),
+    read: vi.fn(async () => 'data'),
+    invalidate: vi.fn(async () => {}),
+    logView: vi.fn(async () => {}),
+  }
+  const options = { module: await app.findModule(mapsId), courseId: 3, failure: 'Failed', ...calls }
+  const activity = await openScreen(() =>
+    useActivity({ ...options, sync: { service: sync(), item: () => item }, ...changes }),
+  )
+  await expect.poll(() => activity.isLoaded).toBe(true)
+  return { activity, ...calls }
+}
+
+test('opening sends what waits, finds the record again, and reports one view', async () => {
+  await keep()
+  const { activity, find, read, logView } = await openIndex()
+  expect([find.mock.calls.length, read.mock.calls.length]).toEqual([2, 1])
+  expect(activity.hasWaiting).toBe(false)
+  await activity.refresh?.()
+  expect(logView).toHaveBeenCalledOnce()
+})
+
+test('a screen shows the warnings of an earlier run, and reloads after a run of somebody else', async () => {
+  await sync().setSyncWarnings(1, ['First warning', 'Second warning'])
+  const { read } = await openIndex()
+  await expect.element(shownText('Second warning')).toBeVisible()
+  await keep()
+  await sync().sync(item)
+  await expect.poll(() => read).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  ['always', 'read', 1],
+  ['unfound', 'find', 1],
+  ['unfound', 'read', 0],
+  ['never', 'find', 0],
+] as const)('retry "%s" after a failed %s: %i more', async (retry, step, retries) => {
+  const failing = vi.fn().mockRejectedValueOnce('Gone').mockResolvedValue({ id: 1 })
+  const { activity, invalidate, logView } = await openIndex({ retry, [step]: failing })
+  expect(invalidate).toHaveBeenCalledTimes(retries)
+  expect(logView).toHaveBeenCalledTimes(retries)
+  expect(!activity.retry).toBe(!!retries)
+})
+
+test('coming back from the player reloads', async () => {
+  const { read } = await openIndex({ reloadsAfter: 'site.player' })
+  await openScreen(() => {}, 'site.player')
+  await app.qx.$qxNavigation.back()
+  await expect.poll(() => read).toHaveBeenCalledTimes(2)
+})
+
+test('hold waits for a running synchronisation, and blocks others until the screen goes', async () => {
+  await keep()
+  const editing = await openScreen(() => useEditing())
+  await practiceSite.fault({ on: handInFunction, delay: 200 })
+  void sync().sync(item)
+  await expect.poll(() => practiceSite.requests('upload.php')).toHaveLength(1)
+  const release = await editing.hold(sync(), item)
+  expect(await sync().essays.list()).toEqual([])
+  await editing.hold(sync(), item)
+  release()
+  await expect(sync().sync(item)).rejects.toMatch(/cannot be synchronized right now/)
+  await editing.leave()
+  await expect.poll(() => promiseWorks(sync().sync(item))).toBe(true)
+})
+
+test.each([
+  ['has changed', () => true],
+  ['cannot be compared', () => Promise.reject()],
+])('leaving a form that %s asks, and only then clears its files', async (_, hasChanged) => {
+  const file = await pickedFile(app.qx, 'a.essay')
+  await openScreen(() => useEditing({ hasChanged, files: () => [file] }))
+  const staying = app.qx.$qxNavigation.back()
+  await button('Cancel').click()
+  expect([await staying, await exists(file.fullPath)]).toEqual([false, true])
+  void app.qx.$qxNavigation.back()
+  await button('OK').click()
+  await expect.poll(() => exists(file.fullPath)).toBe(false)
+})
+
+test('a save ignores a second tap, and clears the picked files only when it succeeds', async () => {
+  const file = await pickedFile(app.qx, 'a.essay')
+  const editing = await openScreen(() =>
+    useEditing({ hasChanged: () => true, files: () => [file] }),
+  )
+  const save = () => editing.save(() => sync().handIn([file]), 'Failed')
+  const refuse = { errorcode: 'closed', message: 'Too late.' }
+  await practiceSite.fault({ on: handInFunction, refuse, times: 1 })
+  expect(await save()).toBe(false)
+  await expect.element(shownText('Too late.')).toBeVisible()
+  await button('OK').click()
+  expect(await Promise.all([save(), save()])).toEqual([true, false])
+  expect(await practiceSite.requests(handInFunction)).toHaveLength(2)
+  await expect.poll(() => exists(file.fullPath)).toBe(false)
+})
+
+async function openOutdated(options?: DownloadOptions) {
+  const { qx } = app
+  const module = await app.findModule(mapsId)
+  await qx.$qxFilepool.storePackageStatus(qx.$qxSite.getId()!, 'qxaModPage', mapsId, 'outdated')
+  const download = await openScreen(() => useModuleDownload(qx, module, 3, options))
+  await expect.poll(() => download.status).toBe('outdated')
+  return download
+}
+
+test.each([
+  ['first', 1, 2],
+  ['confirmed', 0, 1],
+  ['never', 0, 0],
+] as const)('an outdated download invalidates "%s"', async (invalidates, declined, agreed) => {
+  const confirm = vi.fn().mockRejectedValueOnce(undefined).mockResolvedValue(undefined)
+  const download = await openOutdated({ invalidates, confirm })
+  const invalidate = vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'invalidateContent')
+  expect(await download.start()).toBe(false)
+  expect(invalidate).toHaveBeenCalledTimes(declined)
+  expect(await download.start()).toBe(true)
+  expect(invalidate).toHaveBeenCalledTimes(agreed)
+  expect([download.status, download.isBusy]).toEqual(['downloaded', false])
+})
+
+test('a player opens on an outdated download only offline, or for waiting work', async () => {
+  const download = await openOutdated({ confirm: false })
+  await practiceSite.fault({ on: 'pluginfile', status: 404 })
+  expect(await download.beforePlaying(true)).toBe(true)
+  expect(await download.beforePlaying()).toBe(false)
+  app.goOffline()
+  expect(await download.beforePlaying()).toBe(true)
+})
+
+test("an activity's own link goes to its target, or shows why it cannot", async () => {
+  const follow = (query: string) =>
+    app.qx.$qxContentLinksHelper.handleLink(`${practiceSite.url}/mod/essay/draft.php?${query}`)
+  await follow('user=5&cid=2')
+  await waitForState(app.qx, 'site.qx_user-profile')
+  expect(app.qx.$qxNavigation.current?.params).toMatchObject({ userid: 5, courseid: 2 })
+  await follow('cid=2')
+  await expect.element(shownText('No such draft.')).toBeVisible()
+})

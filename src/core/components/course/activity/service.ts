@@ -1,0 +1,88 @@
+import type { Services } from '@/kernel/services'
+import type { ModuleService } from '@/core/components/contentlinks/helper'
+import type { Site } from '@/core/sites/site'
+import type { CallParams, PreSets } from '@/core/sites/types'
+import type { Answer } from '@/core/sites/wire'
+import { failWrite } from '@/core/util/failures'
+import { allPromises } from '@/core/util/promises'
+
+export interface Reading {
+  /** The current site when absent. */
+  siteId?: string
+  /** Use "never" for every read whose answer may make us delete the user's work. */
+  cache?: 'any-age' | 'never'
+}
+
+const cachePreSets = {
+  'any-age': { omitExpires: true },
+  never: { getFromCache: false, emergencyCache: false },
+} satisfies Record<string, PreSets>
+
+/** The base of the service that talks to the site for one type of activity, whose record is `T`. */
+export abstract class ActivityService<T extends object> implements ModuleService {
+  abstract readonly component: string
+  /** The functions that a site has to offer. */
+  protected readonly needs: string[] = []
+
+  constructor(protected readonly qx: Services) {}
+
+  /** Reads the activities of this type in a course. */
+  protected abstract list(courseId: number, how?: Reading): Promise<T[] | undefined>
+
+  /** Invalidates every cached answer about one module. */
+  protected abstract invalidateAnswers(
+    moduleId: number,
+    courseId: number,
+    siteId: string,
+  ): Promise<unknown>
+
+  async isPluginEnabled(siteId?: string): Promise<boolean> {
+    const site = await this.site(siteId)
+    return this.needs.every((name) => site.wsAvailable(name))
+  }
+
+  /** Invalidates a module's cached answers and its downloaded files. */
+  async invalidateContent(moduleId: number, courseId: number, siteId?: string): Promise<void> {
+    const id = (await this.site(siteId)).getId()
+    await allPromises([
+      this.invalidateAnswers(moduleId, courseId, id),
+      this.qx.$qxFilepool.invalidateFilesByComponent(id, this.component, moduleId),
+    ])
+  }
+
+  /** The course's first activity with this id in a field. Rejects with nothing when there is none. */
+  protected async find(courseId: number, field: keyof T, id: number, how?: Reading): Promise<T> {
+    const activities = await this.list(courseId, how)
+    return activities?.find((each) => Number(each[field]) === Number(id)) ?? Promise.reject()
+  }
+
+  protected async read<Name extends string>(
+    method: Name,
+    data: CallParams,
+    cacheKey: string,
+    { siteId, cache }: Reading = {},
+    preSets?: PreSets,
+  ): Promise<Answer<Name>> {
+    const site = await this.site(siteId)
+    return site.read(method, data, { cacheKey, ...preSets, ...(cache && cachePreSets[cache]) })
+  }
+
+  /** Fails with a `WriteFailure`, which tells a refusal from every other failure. */
+  protected write<Name extends string>(
+    method: Name,
+    data: CallParams,
+    siteId?: string,
+  ): Promise<Answer<Name>> {
+    return this.site(siteId)
+      .then((site) => site.write(method, data))
+      .catch(failWrite)
+  }
+
+  protected async invalidate(cacheKeys: string[], siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidateMultipleWsCacheForKey(cacheKeys)
+  }
+
+  protected site(siteId?: string): Promise<Site> {
+    return this.qx.$qxSitesManager.getSite(siteId)
+  }
+}

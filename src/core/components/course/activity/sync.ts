@@ -1,0 +1,108 @@
+import { notifyAll } from '@/kernel/listeners'
+import { ignore } from '@/kernel/log'
+import type { SyncRun } from '@/core/background/sync-run'
+import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/background/synchroniser'
+import { allPromises } from '@/core/util/promises'
+import { sendOrKeep, type Save, type SaveResult } from './save'
+import { WaitingFiles } from './waiting-files'
+
+/** What is synchronised as one: an activity, or a part of it such as one discussion. */
+export interface SyncItem {
+  /** The activity's own id. */
+  instance: number
+}
+
+export interface SyncRequest {
+  siteId?: string
+  /** Whether a user is there to answer a question, such as for a password. */
+  mayAsk?: boolean
+  /** For the screen that holds the item. */
+  ignoreBlock?: boolean
+}
+
+/** A run that sent or gave up something. `Extra` is missing when the run then failed. */
+export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: string }
+
+/**
+ * Sends what waits on the device for one type of activity. A subclass names its `component` and
+ * `moduleName`, and tells what waits and how it is sent; `work` may add `Extra` to the result.
+ */
+export abstract class ActivitySync<Item extends SyncItem, Extra = object> extends Synchroniser {
+  readonly #listeners = new Set<(change: { item: Item; synced: Synced<Extra> }) => void>()
+
+  abstract idOf(item: Item): SyncItemId
+
+  /** The items of a site that have waiting work. It may name an item twice. */
+  protected abstract waitingItems(siteId: string): Promise<Item[]>
+
+  /** Sends an item's work, usually with `run.send`. It runs also when nothing waits. */
+  protected abstract work(item: Item, run: SyncRun, mayAsk: boolean): Promise<Extra | void>
+
+  /** Invalidates the cached answers that sent work has made stale. */
+  protected abstract invalidate(item: Item, siteId: string): Promise<unknown>
+
+  /** Triggers the activity's own event for a scheduled synchronisation. */
+  protected abstract announce(item: Item, synced: Synced<Extra>): void
+
+  /** Synchronises one item now, or joins its running synchronisation. */
+  sync(item: Item, request: SyncRequest = {}): Promise<SyncResult & Partial<Extra>> {
+    return this.#sync(item, request, false)
+  }
+
+  /** The periodic task: every item that is due, on one site or on all. */
+  syncAll(onlySiteId?: string): Promise<void> {
+    return this.onEachSite(onlySiteId, async (siteId) => {
+      const syncIfDue = (item: Item) =>
+        this.ifNeeded(this.idOf(item), siteId, () => this.#sync(item, { siteId }, true))
+      await allPromises((await this.listWaiting(siteId)).map(syncIfDue))
+    })
+  }
+
+  /** The items that have waiting work, each once. */
+  async listWaiting(siteId = this.#currentSiteId): Promise<Item[]> {
+    const items = await this.waitingItems(siteId)
+    return [...new Map(items.map((item) => [this.idOf(item), item])).values()]
+  }
+
+  /** Listens to every run that sent or gave up something. Returns the way to stop. */
+  onSynced(listener: (change: { item: Item; synced: Synced<Extra> }) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /**
+   * Saves the user's work: sends it, or keeps it on the device when the site cannot be reached. It
+   * takes turns with the item's synchronisation. A refusal rejects with the site's message.
+   */
+  sendOrKeep<R extends object, A>(
+    item: Item,
+    save: Save<R, A>,
+    siteId = this.#currentSiteId,
+  ): Promise<SaveResult<A>> {
+    const context = { qx: this.qx, siteId, files: this.files(siteId) }
+    return this.inTurn(this.idOf(item), siteId, () => sendOrKeep(context, save))
+  }
+
+  /** The attachments of waiting records: `work` uploads them, an editor restores them. */
+  files(siteId = this.#currentSiteId): WaitingFiles {
+    return new WaitingFiles(this.qx, this.component, siteId)
+  }
+
+  async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {
+    const { siteId = this.#currentSiteId, mayAsk = false, ignoreBlock } = request
+    let extra: Partial<Extra> = {}
+    const work = async (run: SyncRun) => (extra = (await this.work(item, run, mayAsk)) ?? {})
+    const onUpdated = async (result: SyncResult) => {
+      await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
+      const synced = { ...extra, ...result, siteId }
+      notifyAll(this.#listeners, { item, synced })
+      if (isScheduled) this.announce(item, synced)
+    }
+    const result = await this.synchronise(this.idOf(item), siteId, work, { ignoreBlock, onUpdated })
+    return result as SyncResult & Partial<Extra>
+  }
+
+  get #currentSiteId(): string {
+    return this.qx.$qxSite.getId() ?? ''
+  }
+}

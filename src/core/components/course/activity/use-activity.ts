@@ -1,0 +1,165 @@
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useScreenData } from '@/core/ui/screen-data'
+import type { CourseModule } from '../types'
+import { componentOf } from './names'
+import type { ActivitySync, SyncItem } from './sync'
+import { useScreenSync, type ScreenSyncOptions } from './use-screen-sync'
+
+/** The parameters of an activity's index screen. */
+export interface ActivityParams {
+  module: CourseModule
+  courseid: number
+}
+
+interface ActivityRecord {
+  id: number
+  name?: string
+  intro?: string
+}
+
+interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
+  module: CourseModule
+  courseId: number
+  /** Reads the activity's record. */
+  find(): Promise<T>
+  /** Reads all else that the screen shows. */
+  read(instance: T): Promise<D>
+  /** Invalidates what `find` and `read` have cached; `instance` is missing until it was found. */
+  invalidate(instance?: T): Promise<unknown>
+  /** The language key of the message for a failed load that has no text of its own. */
+  failure: string
+  /** Whether a failed first load is repeated after invalidating; "unfound": only when `find` failed. */
+  retry?: 'always' | 'unfound' | 'never'
+  /** For activities with waiting work. The screen synchronises `item`, and all that waits in the activity. */
+  sync?: Pick<ScreenSyncOptions<Item, Extra>, 'failure' | 'onSynced'> & {
+    service: ActivitySync<Item, Extra>
+    item(instance: T): Item
+  }
+  /** Runs after the first good load. For any other moment leave it out, and call `reportView`. */
+  logView?(instance: T, data: D): Promise<unknown>
+  /** `false` when a view cannot complete the activity. */
+  checksCompletion?: boolean
+  /** The state of a player or editor. Coming back from it reloads the screen. */
+  reloadsAfter?: string
+}
+
+interface Load {
+  invalidate?: boolean
+  sync?: boolean
+  showsSyncFailure?: boolean
+}
+
+/** What the kit's components need of `useActivity`'s result. */
+export type ActivityScreen = Omit<ReturnType<typeof useActivity>, 'instance'>
+
+/**
+ * The state of an activity's index screen. A load finds the record, synchronises, finds the record
+ * again if that changed anything, and reads the rest. Only the newest load counts, and none rejects.
+ */
+export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, Extra>(
+  options: ActivityOptions<T, D, Item, Extra>,
+) {
+  const { $qxCourse: course } = useServices()
+  const { module, courseId, failure, retry = 'always', sync, reloadsAfter } = options
+  const instance = shallowRef<T>()
+  const hasWaiting = ref(false)
+  const latest = new Latest()
+  let hasLoaded = false
+
+  const waiting =
+    sync &&
+    useScreenSync(sync.service, {
+      ...sync,
+      shows: (item) => item.instance === instance.value?.id,
+      onChanged: () => reload({ invalidate: true }),
+    })
+
+  // `useScreenData` calls this synchronously, so each load gets the one that was set for it.
+  let fetchNext = fetchFirst
+  const screen = useScreenData(() => fetchNext(), { failure })
+
+  function fetchFirst(): Promise<D> {
+    return fetchData({ sync: true }).catch((error) => {
+      const retries = retry === 'always' || (retry === 'unfound' && !instance.value)
+      const isSuperseded = fetchNext !== fetchFirst
+      if (!retries || isSuperseded) throw error
+      return fetchData({ invalidate: true, sync: true })
+    })
+  }
+
+  async function fetchData(how: Load): Promise<D> {
+    const isLatest = latest.begin()
+    const find = async () => {
+      const found = await options.find()
+      if (isLatest()) instance.value = found
+      return found
+    }
+    if (how.invalidate) await options.invalidate(instance.value).catch(ignore('invalidate'))
+    let found = await find()
+    if (how.sync && sync && (await waiting?.sync(sync.item(found), how.showsSyncFailure))) {
+      found = await find()
+    }
+    const [data, waits = false] = await Promise.all([options.read(found), waiting?.hasWaiting()])
+    if (!isLatest()) return data
+    hasWaiting.value = waits
+    if (!hasLoaded && options.logView) reportView(options.logView(found, data))
+    hasLoaded = true
+    return data
+  }
+
+  function load(how: Load = {}): Promise<boolean> {
+    fetchNext = () => fetchData(how)
+    return screen.load()
+  }
+
+  function reload(how: Load = {}): Promise<boolean> {
+    fetchNext = () => fetchData(how)
+    return screen.reload()
+  }
+
+  function checkCompletion() {
+    course.checkModuleCompletion(courseId, module.completionstatus)
+  }
+
+  function reportView(logging: Promise<unknown>, checks = options.checksCompletion ?? true) {
+    logging.then(() => checks && checkCompletion(), ignore('log the view'))
+  }
+
+  const refresh = () => load({ invalidate: true, sync: true })
+  const tryAgain = () => reload({ invalidate: true, sync: true })
+
+  useView().onEntered(({ back, other }) => {
+    if (!back || !reloadsAfter || other?.state !== reloadsAfter) return
+    checkCompletion()
+    void tryAgain()
+  })
+
+  return reactive({
+    module,
+    courseId,
+    component: componentOf(module.modname),
+    instance,
+    data: screen.data,
+    title: computed(() => instance.value?.name || module.name),
+    description: computed(() => instance.value?.intro || module.description),
+    canSync: !!sync,
+    hasWaiting,
+    isLoaded: screen.isLoaded,
+    isLoading: screen.isLoading,
+    /** For `QxPage`. */
+    refresh: computed(() => screen.refresh.value && refresh),
+    /** For `QxLoading`. */
+    retry: computed(() => screen.retry.value && tryAgain),
+    /** Loads again while the content stays visible, such as after a save. */
+    load,
+    /** Loads again behind the spinner, such as for another group. */
+    reload,
+    /** Checks completion once the given report of a view has succeeded. */
+    reportView,
+    checkCompletion,
+  })
+}

@@ -1,0 +1,76 @@
+import { useView } from '@/kernel/navigation/view'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import type { Attachment } from '@/core/files/attachments'
+import type { ActivitySync, SyncItem } from './sync'
+
+export interface EditedForm {
+  /** Whether leaving would lose anything. A failure counts as yes. */
+  hasChanged(): boolean | Promise<boolean>
+  files?(): Attachment[]
+}
+
+/** What every screen needs that saves a user's work. With a `form` it guards that against leaving. */
+export function useEditing(form?: EditedForm) {
+  const qx = useServices()
+  const { $qxUtil: util, $qxSyncBlock: blocks } = qx
+  const view = useView()
+  const siteId = qx.$qxSite.getId()
+  const releases: (() => void)[] = []
+  const guard = form && util.blockLeaveView(view, confirmLeaving)
+  let saving: Promise<boolean> | undefined
+  let isDestroyed = false
+
+  view.onDestroyed(async () => {
+    isDestroyed = true
+    const files = listFiles()
+    // A save that is under way still needs its files, and its item to itself.
+    if (saving) await saving
+    for (const release of releases) release()
+    qx.$qxFileUploaderHelper.clearTmpFiles(files)
+  })
+
+  function listFiles(): Attachment[] {
+    return [...(form?.files?.() ?? [])]
+  }
+
+  async function confirmLeaving() {
+    const hasChanged = async () => form?.hasChanged()
+    if ((await hasChanged().catch(ignore('compare the form'))) === false) return
+    await util.showConfirm(qx.$qxLang.instant('qx.core.confirmcanceledit'))
+  }
+
+  /**
+   * Keeps synchronisations away from an item until the returned function is called or the screen goes.
+   * Read the waiting record only after this: a running synchronisation may still send it.
+   */
+  async function hold<Item extends SyncItem, Extra>(sync: ActivitySync<Item, Extra>, item: Item) {
+    const block = [sync.component, sync.idOf(item), crypto.randomUUID(), siteId] as const
+    const release = () => blocks.unblockOperation(...block)
+    if (!isDestroyed) blocks.blockOperation(...block)
+    releases.push(release)
+    await sync.waitForSync(sync.idOf(item), siteId)
+    return release
+  }
+
+  /**
+   * Runs a save behind "Sending", and shows its error, or else the language key `failure`. Resolves to
+   * whether it succeeded; a second tap meanwhile does nothing and resolves to false.
+   */
+  async function save(work: () => Promise<unknown>, failure: string): Promise<boolean> {
+    if (saving) return false
+    const files = listFiles()
+    saving = util.perform(work, failure, 'qx.core.sending')
+    const isSaved = await saving
+    saving = undefined
+    if (isSaved) qx.$qxFileUploaderHelper.clearTmpFiles(files)
+    return isSaved
+  }
+
+  /** Goes back without the question, as after a save. Resolves to false in a detail pane, which stays. */
+  async function leave(): Promise<boolean> {
+    return guard ? guard.back() : !view.visit.outer && qx.$qxNavigation.back()
+  }
+
+  return { hold, save, leave }
+}

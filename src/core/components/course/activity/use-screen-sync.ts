@@ -1,0 +1,75 @@
+import { onUnmounted } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import { buildMessage } from '@/core/text/markup'
+import type { ActivitySync, Synced, SyncItem } from './sync'
+
+export interface ScreenSyncOptions<Item extends SyncItem, Extra> {
+  /** Whether the screen shows this item. */
+  shows(item: Item): boolean
+  /** Somebody else has sent or given up work that the screen shows. */
+  onChanged(): unknown
+  /** Hears of every change to what the screen shows, whoever made it, before the screen reloads. */
+  onSynced?(synced: Synced<Extra>, item: Item): void
+  /** The language key of the message for a failure that has no text of its own. */
+  failure?: string
+}
+
+/**
+ * Synchronises for a screen, and shows the warnings. `useActivity` does this for an index screen;
+ * other screens that show waiting work, such as a discussion, use it directly.
+ */
+export function useScreenSync<Item extends SyncItem, Extra>(
+  service: ActivitySync<Item, Extra>,
+  { shows, onChanged, onSynced, failure = 'qx.core.errorsync' }: ScreenSyncOptions<Item, Extra>,
+) {
+  const { $qxSite: site, $qxUtil: util } = useServices()
+  const siteId = site.getId()
+  let running = 0
+  let changes = 0
+
+  const stop = service.onSynced(({ item, synced }) => {
+    if (synced.siteId !== siteId || !shows(item)) return
+    changes++
+    onSynced?.(synced, item)
+    void showWarnings([item])
+    // A screen that is synchronising reads its data afterwards anyway.
+    if (!running) onChanged()
+  })
+  onUnmounted(stop)
+
+  async function listWaiting(): Promise<Item[]> {
+    return (await service.listWaiting(siteId)).filter(shows)
+  }
+
+  async function showWarnings(items: Item[]) {
+    const taken = items.map((item) => service.takeSyncWarnings(service.idOf(item), siteId))
+    const warnings = (await Promise.all(taken)).flat()
+    if (warnings.length) util.showErrorModal(buildMessage(warnings))
+  }
+
+  async function syncWithWaiting(own: Item) {
+    const others = (await listWaiting()).filter((item) => service.idOf(item) !== service.idOf(own))
+    const runs = [own, ...others].map((item) => service.sync(item, { siteId, mayAsk: true }))
+    await Promise.allSettled(runs)
+    await Promise.all(runs)
+  }
+
+  /**
+   * Synchronises the screen's own item and every other one of it that waits. Never rejects; resolves
+   * to whether anything was sent or given up.
+   */
+  async function sync(own: Item, showsFailure = false): Promise<boolean> {
+    const before = changes
+    running++
+    await syncWithWaiting(own).catch((error) =>
+      showsFailure ? util.showErrorModalDefault(error, failure) : ignore('synchronise')(error),
+    )
+    // Those of earlier runs in the background.
+    await showWarnings([own])
+    running--
+    return changes > before
+  }
+
+  return { sync, hasWaiting: async () => (await listWaiting()).length > 0 }
+}
