@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { appFiles } from './build-tools/app-files.ts'
+import { contentSecurityPolicy } from './build-tools/content-security-policy.ts'
 import { offeredModules } from './build-tools/offered-modules.ts'
 import { pageCopy } from './build-tools/page-copy.ts'
 
@@ -17,12 +18,19 @@ export default defineConfig({
   root,
   // The same files work under any address, also from the desktop program's own server.
   base: './',
-  plugins: [vue(), appFiles(root), offeredModules(root, offered), pageCopy(root)],
+  plugins: [
+    vue(),
+    appFiles(root),
+    offeredModules(root, offered),
+    contentSecurityPolicy(),
+    pageCopy(root),
+  ],
   resolve: { alias: { '@': `${root}src` } },
   // Found late, a package would have the page load anew in the middle of a test.
   optimizeDeps: {
     include: [
       '@ionic/vue',
+      'chart.js',
       'dayjs',
       'dayjs/plugin/duration',
       'dayjs/plugin/localizedFormat',
@@ -31,6 +39,16 @@ export default defineConfig({
       'fflate',
       'idb',
       'ionicons/icons',
+      'jodit/esm/jodit.js',
+      'jodit/esm/plugins/backspace/backspace.js',
+      'jodit/esm/plugins/bold/bold.js',
+      'jodit/esm/plugins/delete/delete.js',
+      'jodit/esm/plugins/enter/enter.js',
+      'jodit/esm/plugins/format-block/format-block.js',
+      'jodit/esm/plugins/hotkeys/hotkeys.js',
+      'jodit/esm/plugins/ordered-list/ordered-list.js',
+      'jodit/esm/plugins/redo-undo/redo-undo.js',
+      'jodit/esm/plugins/wrap-nodes/wrap-nodes.js',
       'js-md5',
       'vue',
     ],
@@ -42,6 +60,20 @@ export default defineConfig({
     rolldownOptions: {
       // Else every component of the library is part of the page, whether or not a screen shows it.
       treeshake: { moduleSideEffects: [{ test: /@ionic\/core\/components/, sideEffects: false }] },
+      output: {
+        codeSplitting: {
+          // Without groups, start-up makes a hundred requests, most of them for a few hundred bytes.
+          groups: [
+            // Not main.ts: its top-level await waits for screens that import from this chunk.
+            {
+              name: 'application',
+              tags: ['$initial'],
+              test: (id) => !/(main\.ts|\.html)/.test(id),
+            },
+            { name: 'kit', test: /src[\\/]core[\\/]ui[\\/]|@ionic[\\/]/, minShareCount: 4 },
+          ],
+        },
+      },
     },
   },
 })

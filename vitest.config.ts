@@ -3,12 +3,16 @@ import { defineConfig, mergeConfig } from 'vitest/config'
 import { findBrowser } from './scripts/browser.mjs'
 import viteConfig from './vite.config.ts'
 
+const fakeCamera = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
     test: {
       globalSetup: ['practice-site/testing/global-setup.ts'],
       silent: 'passed-only',
+      // The default of one second is too short on a loaded machine.
+      expect: { poll: { timeout: 10_000 } },
       projects: [
         {
           extends: true,
@@ -24,7 +28,9 @@ export default mergeConfig(
               enabled: true,
               headless: true,
               screenshotFailures: false,
-              provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+              provider: playwright({
+                launchOptions: { executablePath: findBrowser(), args: fakeCamera },
+              }),
               instances: [{ browser: 'chromium' }],
             },
           },
@@ -34,7 +40,7 @@ export default mergeConfig(
           test: {
             name: 'node',
             environment: 'node',
-            include: ['{desktop,practice-site,scripts,build-tools}/**/*.test.ts'],
+            include: ['{desktop,practice-site,scripts,build-tools,tour}/**/*.test.ts'],
           },
         },
       ],

@@ -1,12 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ignore } from './log.ts'
 
 /** What the main process needs of the build configuration. */
 export interface Configuration {
   appId: string
-  /** The program's name as people see it. */
+  /** The program's display name. */
   name: string
-  /** Addresses that begin with it open this program. */
+  /** The custom URL scheme that launches the program. */
   scheme: string
   /** Root address of the documentation, with "/" at the end; empty when the build names none. */
   documentation: string
@@ -19,7 +20,7 @@ const defaults: Configuration = {
   documentation: '',
 }
 
-/** Reads the configuration beside the start page; what it lacks keeps its default. */
+/** Reads `config.json` of the built page; missing values keep their defaults. */
 export async function readConfiguration(pageFolder: string): Promise<Configuration> {
   const values = await readJson(join(pageFolder, 'config.json'))
   return {
@@ -33,7 +34,7 @@ export async function readConfiguration(pageFolder: string): Promise<Configurati
 async function readJson(file: string): Promise<Record<string, string> | undefined> {
   try {
     return JSON.parse(await readFile(file, 'utf8'))
-  } catch {
-    return undefined
+  } catch (error) {
+    return ignore('read the configuration')(error)
   }
 }

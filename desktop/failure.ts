@@ -1,6 +1,6 @@
 import type { HostError } from './host-api.ts'
 
-/** A failure that the page hears as a `HostError`. */
+/** An error that reaches the page as a `HostError`. */
 export class Failure extends Error {
   constructor(readonly record: HostError) {
     super(record.message)

@@ -1,82 +1,85 @@
 /**
- * Everything that the desktop program's main process offers to the application's page. Types only:
- * the page reads them, `src/core/host.ts` carries the calls.
+ * The API that the desktop program's main process offers to the page. Types only; `src/core/host.ts`
+ * makes the calls.
  *
- * Files are named by their full path, or by their path below the application's folder; both use "/".
- * A path that leaves that folder, also over a link, is refused with the code "EACCES".
+ * Paths are absolute or relative to the application's folder, and use "/". A path that leaves that
+ * folder, also through a symlink, is refused with "EACCES".
  */
 export interface HostOperations {
   /**
-   * Opens a file with the system's program for it, else shows it in its folder. Takes a path or a
-   * "file://" address; answers whether either of them worked.
+   * Opens a document or media file with its default application; shows any other file in the file
+   * manager. Takes a path or a file: URL, and returns whether either worked.
    */
   openItem(path: string): boolean
   showInFolder(path: string): boolean
   /**
-   * Opens an address with the system's browser, mail or telephone program. Takes http, https, mailto,
-   * tel, geo and the application's own scheme; answers whether the system took it.
+   * Opens a URL with the system's default handler, and returns whether that worked. Takes http,
+   * https, mailto, tel, geo and the custom URL scheme.
    */
   openExternal(url: string): boolean
   /** Closes every window but the main one. */
   closeSecondaryWindows(): void
   /** Brings the main window to the front, also when it is minimised. */
   focusApp(): void
-  /** Shows a number on the application's icon; answers whether the system can. */
+  /** Sets the badge on the application's icon; returns false where that is unsupported. */
   setBadge(count: number): boolean
   /**
-   * 32 random bytes in Base64, made once for this user of this machine and kept outside the page's own
-   * storage. The page encrypts with them what nobody else may read.
+   * 32 random bytes in Base64, generated once per user and kept outside the browser profile. The
+   * page encrypts tokens with them.
    */
   secretKey(): string
 
   stat(path: string): HostEntry
-  /** The files and folders right below a folder. */
+  /** A folder's direct children. */
   list(path: string): HostEntry[]
-  /** Makes the missing folders on the way too. An existing one fails only with `failIfExists`. */
+  /** Like `mkdir -p`. An existing folder is an error only with `failIfExists`. */
   createFolder(input: NewItem): HostEntry
   /** An empty file; an existing one keeps its content. */
   createFile(input: NewItem): HostEntry
-  /** The call's `body` replaces the whole content; a reader never sees half of it. */
+  /** Replaces the content atomically with the call's `body`. */
   writeFile(input: NewItem): HostEntry
   /** The bytes from `start` up to and without `end`, in `body`. */
   readFile(input: { path: string; start?: number; end?: number }): HostEntry & { body: ArrayBuffer }
   /** A file, or an empty folder. */
   remove(path: string): void
-  /** A folder with everything in it. Links go, what they lead to stays. */
+  /** Recursive. Symlinks are removed, not followed. */
   removeTree(path: string): void
-  /** Files and whole folders; makes the missing folders on the way, replaces an existing file. */
+  /** Files and whole folders. Creates missing parent folders and overwrites an existing file. */
   copy(input: { from: string; to: string }): HostEntry
   move(input: { from: string; to: string }): HostEntry
-  /** Bytes that the user can still store. */
+  /** Free disk space in bytes. */
   freeSpace(): number
   /**
-   * Takes the entries of a ZIP archive out into a folder. An entry that would leave the folder makes
-   * it fail before anything is written. Progress counts entries.
+   * Extracts a ZIP archive. An entry that would leave the folder (zip slip) fails it before anything
+   * is written. Progress counts entries.
    */
   unzip(input: { archive: string; folder: string }): void
 
-  /** Sends a request with the call's `body` and answers whatever the status is. */
+  /**
+   * Sends a request with the call's `body`; resolves for any HTTP status. A POST follows no redirect
+   * out of its site.
+   */
   http(request: HostRequest): HostAnswer & { body: ArrayBuffer }
   /**
-   * Writes an answer straight to a file. Every status outside 200 to 299 fails with the code "HTTP"
-   * and leaves the file as it was. Progress counts bytes.
+   * Streams a response to a file. A status outside 2xx fails with "HTTP", and a captive portal's
+   * page with "CONNECTION"; both leave the file as it was. Progress counts bytes.
    */
   download(input: { url: string; path: string; headers?: Record<string, string> }): HostAnswer & {
     entry: HostEntry
   }
-  /** Sends a file as part of a multipart form; answers whatever the status is. */
+  /** Uploads a file as multipart/form-data; resolves for any HTTP status. */
   upload(input: HostUpload): HostAnswer & { text: string; bytesSent: number }
 
   /**
-   * The address of a folder whose pages may run scripts but reach neither the application nor each
-   * other's folders: an origin of its own for every folder, for use in frames. Ends with "/" and stays
-   * the same over restarts, but has to be asked for once in each run before it works.
+   * The base URL, ending in "/", at which a folder is served from an origin of its own, isolated
+   * from the application and from other folders. It is stable across restarts, but must be requested
+   * once per run.
    */
   contentAddress(folder: string): string
 
-  /** Opens a window on a page of the web; `id` is any name that is not in use. */
+  /** Opens a secondary window on an http or https URL; `id` is any unused name. */
   openWindow(input: { id: string; url: string; title?: string; userAgent?: string }): void
-  /** Runs a script in a window's page and answers what its last expression gives, as plain data. */
+  /** Evaluates a script in a window's page and returns its result as plain data. */
   runScript(input: { id: string; code: string }): unknown
   insertStyle(input: { id: string; code: string }): void
   showWindow(id: string): void
@@ -84,17 +87,17 @@ export interface HostOperations {
   closeWindow(id: string): void
 }
 
-/** What the main process tells the page without being asked. */
+/** Messages that the main process pushes to the page. */
 export interface HostChannels {
-  /** An address of the application's own scheme that was opened; it may carry a login token. */
+  /** A custom-scheme URL that launched the program; it may carry a login token. */
   qxAppLaunched: string
-  /** The user is back in the main window after another window or program. */
+  /** The main window has regained the focus. */
   resume: null
-  /** What happens in the windows of `openWindow`; also tells of addresses of the own scheme. */
+  /** Events of `openWindow`'s windows, including navigations to the custom URL scheme. */
   window: HostWindowEvent
 }
 
-/** What never changes while the program runs; there without a call. */
+/** Constant facts about the machine, available without a call. */
 export interface HostFacts {
   /** "linux", "darwin" or "win32". */
   platform: string
@@ -109,9 +112,9 @@ export interface HostFacts {
   folder: string
 }
 
-/** Rejections of calls. `code` is the system's own name for it, such as "ENOENT" or "EEXIST". */
+/** What calls reject with. `code` is the errno name, such as "ENOENT" or "EEXIST". */
 export interface HostError {
-  /** Also "ABORT", "CONNECTION" (no answer came) and "HTTP" (an answer with an error status). */
+  /** Also "ABORT", "CONNECTION" (no response) and "HTTP" (an error status). */
   code: string
   message: string
   status?: number
@@ -136,7 +139,7 @@ export interface NewItem {
 
 export interface HostProgress {
   loaded: number
-  /** 0 when nobody knows. */
+  /** 0 when unknown. */
   total: number
 }
 
@@ -165,7 +168,7 @@ export interface HostUpload {
   params?: Record<string, string>
   /** The file's field, "file" when missing. */
   field?: string
-  /** The name that the site hears, the file's own when missing. */
+  /** The file name in the form; by default the file's own. */
   name?: string
   type?: string
 }

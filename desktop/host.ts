@@ -8,10 +8,12 @@ import { Files } from './files/files.ts'
 import { Folder } from './files/folder.ts'
 import type { HostFacts } from './host-api.ts'
 import { introduce } from './window/introduction.ts'
+import { ignore } from './log.ts'
 import { makeOperations } from './operations.ts'
 import { filesFolder } from './system/places.ts'
 import { launch } from './system/programs.ts'
 import { readSecretKey } from './system/secret-key.ts'
+import { PageFiles, type ConfigOverrides } from './server/page-files.ts'
 import { HostServer, filesCookie } from './server/server.ts'
 import type { Shell } from './window/shell.ts'
 import { System } from './system/system.ts'
@@ -19,16 +21,17 @@ import { System } from './system/system.ts'
 interface HostOptions {
   configuration: Configuration
   pageFolder: string
-  /** The program's own folder. */
+  configOverrides?: ConfigOverrides
+  /** Holds the browser profile and the secret key. */
   dataFolder: string
   channels: Channels
-  /** The windows; there as soon as a page can call. */
+  /** Available by the time the page can make a call. */
   shell(): Promise<Shell>
 }
 
 export type Host = Awaited<ReturnType<typeof startHost>>
 
-/** Starts everything that the page asks the main process for. */
+/** Starts the loopback server and the services behind it. */
 export async function startHost(options: HostOptions) {
   const { configuration, pageFolder, dataFolder, channels, shell } = options
   const { appId, scheme } = configuration
@@ -38,10 +41,12 @@ export async function startHost(options: HostOptions) {
     locale: new Intl.DateTimeFormat().resolvedOptions().locale,
     folder: filesFolder(appId),
   }
-  // Without a place for files the page reports that it has none, and never asks for one.
+  // Without a home folder the page reports that it has no file system, and never uses this fallback.
   const folder = new Folder(facts.folder || join(dataFolder, 'files/'))
-  // Sites give these files to the user alone. Where the folder cannot be made, the page finds out.
-  await mkdir(folder.path, { recursive: true, mode: 0o700 }).catch(() => {})
+  // Owner-only, because these files are private. If this fails, the page's first call reports it.
+  await mkdir(folder.path, { recursive: true, mode: 0o700 }).catch(
+    ignore('create the files folder'),
+  )
   const files = new Files(folder)
   await files.cleanUp()
   const secretKey = await readSecretKey(dataFolder)
@@ -58,7 +63,8 @@ export async function startHost(options: HostOptions) {
     shell,
   })
   const frameScript = await readFile(join(pageFolder, 'frame-script.js'), 'utf8')
-  const server = new HostServer({ pageFolder, files: folder, content, channels, operations })
+  const page = new PageFiles(pageFolder, options.configOverrides)
+  const server = new HostServer({ page, files: folder, content, channels, operations })
   return {
     port: await server.listen(),
     cookie: { name: filesCookie, value: server.cookie },

@@ -1,17 +1,19 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
-import { mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type BrowserContext } from 'playwright-core'
+import { chromium } from 'playwright-core'
 import { build } from 'vite'
-import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { startPracticeSite } from '../practice-site/server.ts'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild, pageFolder } from '../scripts/build.mjs'
 import { pageOrigin } from './server/addresses.ts'
-import { startProgram } from './main.ts'
+import type { ProgramOptions } from './main.ts'
 import { servePage } from './server/page-server.ts'
+import { startHeadless, useHomeFolder } from './testing/program.ts'
 import { serve } from './testing/serve.ts'
 import { temporaryFolder } from './testing/temporary-folder.ts'
 
@@ -41,53 +43,40 @@ beforeAll(async () => {
 /** A user who has never started the program. */
 async function newUser(): Promise<string> {
   const home = await temporaryFolder()
-  mkdirSync(`${home}Documents`)
-  for (const name of ['HOME', 'USERPROFILE', 'LOCALAPPDATA']) vi.stubEnv(name, home)
-  for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME']) vi.stubEnv(name, '')
-  onTestFinished(() => void vi.unstubAllEnvs())
+  onTestFinished(useHomeFolder(home))
   return home
 }
 
 /** The real program in the real browser, without a display. */
-async function start(folder: string, args: string[] = []) {
+async function start(pageFolder: string, options: Partial<ProgramOptions> = {}) {
   const complaints: string[] = []
-  let context!: BrowserContext
-  const launch = chromium.launchPersistentContext.bind(chromium)
-  const spy = vi.spyOn(chromium, 'launchPersistentContext').mockImplementation(async (...input) => {
-    context = await launch(...input)
+  const program = await startHeadless({ pageFolder, ...options }, (context) => {
     context.on('weberror', (error) => complaints.push(String(error.error())))
     context.on('console', (message) => {
       if (['error', 'warning'].includes(message.type())) complaints.push(message.text())
     })
-    return context
   })
-  const browser = findBrowser()!
-  const starter = { command: ['kelvra'], icon: '' }
-  const program = await startProgram({
-    pageFolder: folder,
-    browser,
-    isHeadless: true,
-    args,
-    ...starter,
-  }).finally(() => spy.mockRestore())
   if (!program) return undefined
-
-  const close = async () => {
-    await program.close()
-    await program.closed
-  }
-  onTestFinished(close)
-  const page = context.pages()[0]
-  await page.waitForLoadState()
-  const run = <T = unknown>(script: string) => page.evaluate<T>(script)
-  return { context, page, run, complaints, close }
+  onTestFinished(program.close)
+  await program.page.waitForLoadState()
+  const run = <T = unknown>(script: string) => program.page.evaluate<T>(script)
+  return { ...program, run, complaints }
 }
 
-async function startRunning(folder: string) {
-  const program = await start(folder)
+async function startRunning(folder: string, options?: Partial<ProgramOptions>) {
+  const program = await start(folder, options)
   if (!program) throw new Error('Another instance runs.')
   return program
 }
+
+async function listFiles(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  return entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+}
+
+const slow = { timeout: 20_000 }
 
 test('the application opens without complaints and keeps its data over a restart', async () => {
   ensureBuild()
@@ -95,6 +84,7 @@ test('the application opens without complaints and keeps its data over a restart
   const first = await startRunning(pageFolder)
   await first.page.getByRole('textbox').first().waitFor()
   expect(first.complaints).toEqual([])
+  await expect.poll(() => first.run('navigator.storage.persisted()')).toBe(true)
   const databases = 'indexedDB.databases().then((list) => list.map(({ name }) => name))'
   expect(await first.run(databases)).toContain('VariruZududa')
   await first.run(`new Promise((resolve) => {
@@ -116,10 +106,10 @@ test('a start that fails stands in no later one’s way', async () => {
 
 test('the page reads, writes and asks sites through the main process', async () => {
   await newUser()
-  const site = await serve((request, answer) => {
-    if (request.url === '/slow') return answer.writeHead(200).flushHeaders()
-    answer.setHeader('Content-Type', 'text/plain; charset=iso-8859-1')
-    answer.end(Buffer.from([0xfc, 0x0a, 0x00, 0xff]))
+  const site = await serve((request, response) => {
+    if (request.url === '/slow') return response.writeHead(200).flushHeaders()
+    response.setHeader('Content-Type', 'text/plain; charset=iso-8859-1')
+    response.end(Buffer.from([0xfc, 0x0a, 0x00, 0xff]))
   })
   const { run, complaints } = await startRunning(barePage)
 
@@ -158,9 +148,10 @@ test('the page reads, writes and asks sites through the main process', async () 
 
 test('a later start hands its address over, and other windows and frames get nothing', async () => {
   await newUser()
-  const site = await serve((request, answer) => {
-    if (request.url === '/end') answer.writeHead(302, { Location: 'variruzududa://token=1' }).end()
-    else answer.setHeader('Content-Type', 'text/html').end('<title>A site</title>')
+  const site = await serve((request, response) => {
+    if (request.url === '/end')
+      response.writeHead(302, { Location: 'variruzududa://token=1' }).end()
+    else response.setHeader('Content-Type', 'text/html').end('<title>A site</title>')
   })
   const { run, context, page: window } = await startRunning(barePage)
   // Another program that listens under the page's own name would get its cookies.
@@ -172,7 +163,7 @@ test('a later start hands its address over, and other windows and frames get not
     host.on('window', ({ name, url }) => heard.push(name + ' ' + url.replace('${site}', '')))`)
   const heard = () => run<string[]>('heard.splice(0)')
 
-  expect(await start(barePage, ['variruzududa://token=2'])).toBeUndefined()
+  expect(await start(barePage, { args: ['variruzududa://token=2'] })).toBeUndefined()
   await vi.waitFor(async () => expect(await heard()).toEqual(['variruzududa://token=2']))
 
   await run(`host.call('openWindow', { id: 'w', url: '${site}/page' })`)
@@ -207,7 +198,7 @@ test('a later start hands its address over, and other windows and frames get not
 
 test('a site cannot lead its window into a second copy of the application', async () => {
   await newUser()
-  const site = await serve((_, answer) => answer.writeHead(302, { Location: pageOrigin }).end())
+  const site = await serve((_, response) => response.writeHead(302, { Location: pageOrigin }).end())
   const { run, context } = await startRunning(barePage)
   await run(`host.call('openWindow', { id: 'w', url: '${site}' })`)
   const [, other] = context.pages()
@@ -237,12 +228,15 @@ test('files lie in the user’s folder and show on the page after a restart', as
   expect(await second.run(width)).toBe(64)
 })
 
-test('the address of a picture or a window, with the token in it, does not stay on the disk', async () => {
+test('the address of a picture, a window or a download, with the token in it, does not stay on the disk', async () => {
   const home = await newUser()
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" />'
-  const site = await serve((_, answer) => {
-    answer.writeHead(200, { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'max-age=600' })
-    answer.end(picture)
+  const site = await serve((request, response) => {
+    if (request.url?.startsWith('/c.docx')) {
+      return response.setHeader('Content-Type', 'application/octet-stream').end('An essay')
+    }
+    response.writeHead(200, { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'max-age=600' })
+    response.end(picture)
   })
   const { run, close } = await startRunning(barePage)
   await run(`Object.assign(new Image(), { src: '${site}/a.svg?token=q1w2e3r4' }).decode()`)
@@ -251,11 +245,11 @@ test('the address of a picture or a window, with the token in it, does not stay 
     host.call('openWindow', { id: 'w', url: '${site}/b.svg?token=q1w2e3r4' })
   })`)
   await run(`host.call('closeWindow', 'w')`)
+  await run(`host.call('openWindow', { id: 'x', url: '${site}/c.docx?token=q1w2e3r4' })`)
+  await expect.poll(() => listFiles(home), slow).toContainEqual(expect.stringMatching(/c\.docx$/))
   await close()
-  const entries = await readdir(home, { recursive: true, withFileTypes: true })
-  const files = entries.filter((entry) => entry.isFile())
-  const texts = files.map(({ parentPath, name }) => readFile(join(parentPath, name), 'latin1'))
-  expect((await Promise.all(texts)).some((text) => text.includes('q1w2e3r4'))).toBe(false)
+  const hasToken = (file: string) => readFileSync(file, 'latin1').includes('q1w2e3r4')
+  expect((await listFiles(home)).filter(hasToken)).toEqual([])
 })
 
 test('a plain browser opens the page and each of its screens without the server', async () => {
@@ -269,7 +263,7 @@ test('a plain browser opens the page and each of its screens without the server'
   await page.route('**/config.json', (route) => route.abort(), { times: 1 })
   await page.goto(`http://localhost:${port}`)
   await page.getByRole('button', { name: 'Try again' }).click()
-  await page.waitForFunction('!!navigator.serviceWorker.controller')
+  await expect.poll(() => page.evaluate('!!navigator.serviceWorker.controller'), slow).toBe(true)
 
   // From here on the server takes requests, and never answers.
   server.removeAllListeners('request')
@@ -279,4 +273,111 @@ test('a plain browser opens the page and each of its screens without the server'
   server.close()
   await page.evaluate(`location.hash = '#/qx_login/cred?siteurl=http%3A%2F%2F127.0.0.1%3A9'`)
   await page.getByRole('textbox', { name: 'Password' }).waitFor()
+})
+
+test('a window opens only http and https', async () => {
+  await newUser()
+  const { run, context } = await startRunning(barePage)
+  for (const url of ['file:///etc/hostname', 'chrome://version', 'data:text/html,1']) {
+    const open = `host.call('openWindow', { id: 'w', url: '${url}' }).catch(({ code }) => code)`
+    expect(await run(open)).toBe('EACCES')
+  }
+  expect(context.pages()).toHaveLength(1)
+})
+
+test('a frame opens no window without a click', async () => {
+  await newUser()
+  let report: string | undefined
+  const site = await serve((request, response) => {
+    if (request.url?.startsWith('/opened')) report = request.url
+    response.setHeader('Content-Type', 'text/html')
+    response.end(`<script>fetch('/opened?' + !!open('about:blank'))</script>`)
+  })
+  const { run } = await startRunning(barePage)
+  await run(`document.body.innerHTML = '<iframe src="${site}"></iframe>'`)
+  await expect.poll(() => report, slow).toBe('/opened?false')
+})
+
+test('the browser’s own shortcuts and menu are disabled, except for editing', async () => {
+  await newUser()
+  const { run, page } = await startRunning(barePage)
+  await run(`document.body.innerHTML = '<p>Text</p><input>', window.passed = []
+    const note = ({ defaultPrevented, key, target }) =>
+      defaultPrevented || /^(Control|Meta|Shift)$/.test(key) || passed.push(key ?? target.localName)
+    for (const type of ['keydown', 'contextmenu']) addEventListener(type, note)`)
+  for (const key of ['t', 'n', 'Shift+Delete', 'c'])
+    await page.keyboard.press(`ControlOrMeta+${key}`)
+  await page.keyboard.press('F1')
+  for (const name of ['p', 'input']) await page.locator(name).click({ button: 'right' })
+  expect(await run('passed')).toEqual(['c', 'input'])
+})
+
+/** The built application with the practice site's student as a demo account. */
+async function openBuilt(form: string) {
+  ensureBuild()
+  const site = await startPracticeSite()
+  onTestFinished(site.close)
+  const student = { url: site.url, username: 'student', password: 'practice' }
+  const configOverrides = { demo_sites: { student } }
+  if (form === 'the desktop program') {
+    await newUser()
+    return (await startRunning(pageFolder, { configOverrides })).page
+  }
+  const server = await servePage(pageFolder, 0, configOverrides)
+  onTestFinished(() => server.close().closeAllConnections())
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage({ serviceWorkers: 'block' })
+  await page.goto(`http://localhost:${(server.address() as AddressInfo).port}`)
+  return page
+}
+
+describe.each(['the desktop program', 'a plain browser'])('in %s', (form) => {
+  test('a demo account signs in by its name, and the site’s add-on runs', async () => {
+    const page = await openBuilt(form)
+    await page.getByText('type “student”').waitFor()
+    await page.getByRole('textbox').fill('student')
+    await page.keyboard.press('Enter')
+    await page.getByText('Pond watch').first().waitFor({ state: 'attached' })
+  })
+
+  test('markup that gets past the sanitiser runs no script', async () => {
+    const page = await openBuilt(form)
+    const site = await serve((_, response) => response.end('top.ran = true'))
+    await page.getByRole('textbox').waitFor()
+    const markup = `<img src="data:," onerror="ran = true"><script>ran = true</script>
+      <script src="${site}"></script><object data="${site}"></object><base href="${site}">`
+    await page.evaluate(`window.blocked = []
+      addEventListener('securitypolicyviolation', (event) => blocked.push(event.effectiveDirective))
+      document.body.append(document.createRange().createContextualFragment(${JSON.stringify(markup)}))`)
+    await expect
+      .poll(() => page.evaluate('blocked.toSorted().join(" ")'), { timeout: 10_000 })
+      .toBe('base-uri object-src script-src-attr script-src-elem script-src-elem')
+    expect(await page.evaluate('window.ran')).toBeUndefined()
+  })
+
+  test('a frame that redirects to the application gets no second copy', async () => {
+    const page = await openBuilt(form)
+    await page.getByRole('textbox').waitFor()
+    const site = await serve((_, response) =>
+      response.writeHead(302, { Location: page.url() }).end(),
+    )
+    const framed = `new Promise((resolve) => {
+      const frame = Object.assign(document.createElement('iframe'), { src: '${site}' })
+      frame.onload = () => resolve(frame.contentDocument?.title)
+      document.body.append(frame)
+    })`
+    expect(await page.evaluate(framed)).toBeUndefined()
+  })
+})
+
+test('the application does not start in a frame when its server sends no frame-ancestors', async () => {
+  const page = await openBuilt('a plain browser')
+  await page.route('**/?framed', async (route) => {
+    await route.fulfill({ contentType: 'text/html', path: join(pageFolder, 'index.html') })
+  })
+  await page.goto(new URL('blank.html', page.url()).href)
+  const refusal = page.waitForEvent('pageerror')
+  await page.evaluate(`document.body.innerHTML = '<iframe src="/?framed"></iframe>'`)
+  expect((await refusal).message).toContain('does not start in a frame')
 })

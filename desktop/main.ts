@@ -2,18 +2,21 @@ import { mkdir } from 'node:fs/promises'
 import { Channels } from './server/channels.ts'
 import { readConfiguration } from './configuration.ts'
 import type { Host } from './host.ts'
+import { ignore } from './log.ts'
+import type { ConfigOverrides } from './server/page-files.ts'
 import { dataFolder, profileFolder } from './system/places.ts'
 import { launch } from './system/programs.ts'
-import { registerScheme, type Starter } from './system/scheme.ts'
+import { registerScheme, type Launcher } from './system/scheme.ts'
 import type { Shell } from './window/shell.ts'
-import { becomeOnlyInstance, tellRunningInstance } from './system/single-instance.ts'
+import { becomeOnlyInstance, notifyRunningInstance } from './system/single-instance.ts'
 
-export interface ProgramOptions extends Starter {
+export interface ProgramOptions extends Launcher {
   /** The built page. */
   pageFolder: string
+  configOverrides?: ConfigOverrides
   browser: string
   isHeadless: boolean
-  /** What this start was given; for a later one an address of the application's own scheme. */
+  /** Command-line arguments; for a second instance, a custom-scheme URL. */
   args: string[]
 }
 
@@ -23,13 +26,13 @@ export interface Program {
   close(): Promise<void>
 }
 
-/** Brings the application to the front and hands it the arguments; answers whether it runs. */
+/** Focuses a running instance and passes it the arguments; returns whether there is one. */
 export async function callRunningProgram(pageFolder: string, args: string[]): Promise<boolean> {
   const { appId } = await readConfiguration(pageFolder)
-  return tellRunningInstance(dataFolder(appId), args)
+  return notifyRunningInstance(dataFolder(appId), args)
 }
 
-/** Opens the application. Where it runs already, that instance comes to the front instead. */
+/** Starts the program. If an instance is running, focuses that instead and returns nothing. */
 export async function startProgram(options: ProgramOptions): Promise<Program | undefined> {
   const { pageFolder, browser, isHeadless, args } = options
   const configuration = await readConfiguration(pageFolder)
@@ -40,8 +43,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
   const channels = new Channels()
   let shell: Promise<Shell> | undefined
   const instance = await becomeOnlyInstance(data, args, async ([url]) => {
-    // It fails only when no window can open, or the program ends at this moment.
-    await shell?.then((shell) => shell.showMainWindow()).catch(() => {})
+    // Fails only when no window can open or the program is quitting.
+    await shell?.then((shell) => shell.showMainWindow()).catch(ignore('show the main window'))
     if (url) channels.send('qxAppLaunched', url)
   })
   if (!instance) return undefined
@@ -52,12 +55,13 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
     await host?.close()
   }
   try {
-    // They take long to load, and a later start, such as by a link, needs neither.
+    // Imported lazily: Playwright is slow to load, and a second instance needs neither module.
     const { startHost } = await import('./host.ts')
     const { ChromiumShell } = await import('./window/chromium-shell.ts')
     host = await startHost({
       configuration,
       pageFolder,
+      configOverrides: options.configOverrides,
       channels,
       dataFolder: data,
       shell: async () => shell!,

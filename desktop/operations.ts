@@ -20,7 +20,7 @@ interface Parts {
   shell(): Promise<Shell>
 }
 
-/** What each call of the page does. */
+/** Maps each operation of the host API to its implementation. */
 export function makeOperations(parts: Parts): Operations {
   const { appId, folder, files, content, secretKey, system, launch, shell } = parts
   const transfers = new Transfers(folder, files)

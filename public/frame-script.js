@@ -1,9 +1,9 @@
 /**
- * Runs in the downloaded pages that a frame shows, before their own scripts. They reach nothing outside
- * their package; what leads there is told to the application, which decides how to open it.
+ * Runs in downloaded pages before their own scripts. It intercepts links and window.open, and posts
+ * whatever leaves the page to the application, which decides how to open it.
  */
 {
-  // A page that the application has put together is told its place; any other has an address.
+  // An assembled blob: page is told its path in the package; a served page has a real URL.
   const place = document.currentScript?.dataset.place
   const home = place === undefined ? location.origin : 'https://package.invalid'
   const isOwn = (url) => url.origin === home
@@ -15,19 +15,19 @@
       return undefined
     }
   }
-  // A page does not know how deep in other pages it lies.
-  const tell = (message, above = parent) => {
-    above.postMessage({ qxFrame: message }, '*')
-    if (above !== top) tell(message, above.parent)
+  // The page may be nested at any depth, so post to every ancestor.
+  const post = (message, ancestor = parent) => {
+    ancestor.postMessage({ qxFrame: message }, '*')
+    if (ancestor !== top) post(message, ancestor.parent)
   }
 
   const open = (url, target) => {
     const [file, rest] = [url.pathname.slice(1), url.search + url.hash]
-    if (isOwn(url)) tell({ file, rest, target })
-    else tell({ link: url.href })
+    if (isOwn(url)) post({ file, rest, target })
+    else post({ link: url.href })
   }
 
-  // The browser runs the scripts of links only in pages that have an origin.
+  // Chromium does not run javascript: links in a page with an opaque origin.
   const run = (url, event) => {
     if (place === undefined) return
     event.preventDefault()
@@ -52,9 +52,9 @@
     if (url.protocol === 'javascript:') return run(url, event)
     const wanted = link.target || document.querySelector('base[target]')?.target || ''
     const target = wanted === window.name || /^_self$/i.test(wanted) ? '' : wanted
-    // The browser follows these by itself, but shows no such documents to pages without rights.
-    const isEasy = place === undefined ? isOwn(url) : address.startsWith('#')
-    if (isEasy && !target && !/\.pdf$/i.test(url.pathname)) return
+    // The browser can follow these itself, except to a PDF, which it does not show in a sandbox.
+    const isNative = place === undefined ? isOwn(url) : address.startsWith('#')
+    if (isNative && !target && !/\.pdf$/i.test(url.pathname)) return
     event.preventDefault()
     open(url, target)
   })

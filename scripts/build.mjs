@@ -1,8 +1,8 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { giveUp, root, run } from './setup.mjs'
+import { exitWithError, root, run } from './setup.mjs'
 
-/** What the built page is made of. */
+/** The inputs of the build. */
 const sources = [
   'src',
   'lang',
@@ -14,24 +14,26 @@ const sources = [
   'vite.config.ts',
 ]
 
-/** Where the built page lies. */
+/** The build's output folder. */
 export const pageFolder = join(root, 'dist')
 
-/** Builds the page when something changed since the last time. */
+/** Builds the page if any input is newer than the last build. */
 export function ensureBuild() {
-  if (newest(sources.map((name) => join(root, name))) < lastChange(join(pageFolder, 'index.html')))
+  if (
+    newest(sources.map((name) => join(root, name))) < modifiedTime(join(pageFolder, 'index.html'))
+  )
     return
   console.log('Building the application ...')
-  // Tests run in an environment of their own, but what they build is kept for everybody.
+  // Vitest sets NODE_ENV to "test", but `npm start` uses the same build.
   const env = { ...process.env, NODE_ENV: 'production' }
   if (!run('npx', ['vite', 'build', '--logLevel', 'error'], { env })) {
-    giveUp('The application could not be built; the lines above tell why.')
+    exitWithError('The application could not be built; the lines above tell why.')
   }
 }
 
-/** When any of these files or folders was changed last; a deleted file changes its folder. */
+/** The latest mtime in these trees; deleting a file changes its folder's. */
 function newest(paths) {
-  return Math.max(0, ...paths.map((path) => Math.max(lastChange(path), newest(children(path)))))
+  return Math.max(0, ...paths.map((path) => Math.max(modifiedTime(path), newest(children(path)))))
 }
 
 function children(path) {
@@ -39,6 +41,6 @@ function children(path) {
   return readdirSync(path).map((name) => join(path, name))
 }
 
-function lastChange(path) {
+function modifiedTime(path) {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { chromium } from 'playwright-core'
 import { preview } from 'vite'
@@ -5,12 +7,23 @@ import { findBrowser } from './browser.mjs'
 import { root } from './setup.mjs'
 
 /*
- * Opens the built page as a new user does, and prints what its first screen has the browser load. Every
- * feature adds to that unless its screens, and whatever else is large, come with `import()`.
+ * Opens the built page as a new user and checks how much script the first screen loads. Every
+ * feature adds to that unless its screens and large packages come by `import()`.
  */
 
-/** Kilobytes of compressed script. */
+/** Kilobytes of gzipped script. */
 const limit = 500
+
+/** Packages that only their screens may load, each with a string of its own that survives minifying. */
+const lazyPackages = [
+  { file: 'jodit/esm/jodit.js', marker: 'jodit-workplace' },
+  { file: 'chart.js/dist/chart.js', marker: 'Canvas is already in use' },
+]
+
+for (const { file, marker } of lazyPackages) {
+  const source = readFileSync(join(root, 'node_modules', file), 'utf8')
+  if (!source.includes(marker)) throw new Error(`${file} no longer contains "${marker}".`)
+}
 
 const executablePath = findBrowser()
 if (!executablePath) {
@@ -22,18 +35,24 @@ const server = await preview({ root, logLevel: 'error', preview: { port: 0 } })
 const browser = await chromium.launch({ executablePath })
 try {
   const page = await browser.newPage()
-  const sizes = []
+  const bodies = []
   page.on('response', (response) => {
     if (!response.headers()['content-type']?.includes('javascript')) return
-    sizes.push(response.body().then((body) => gzipSync(body).length))
+    bodies.push(response.body())
   })
   await page.goto(server.resolvedUrls.local[0])
   await page.getByRole('textbox').first().waitFor()
   await page.waitForLoadState('networkidle')
-  const sum = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
+  const scripts = await Promise.all(bodies)
+  const sum = scripts.reduce((sum, script) => sum + gzipSync(script).length, 0)
   const size = Math.round(sum / 1000)
   console.log(`The first screen loads ${size} kB of compressed script (at most ${limit}).`)
   if (size > limit) process.exitCode = 1
+  for (const { file, marker } of lazyPackages) {
+    if (!scripts.some((script) => script.includes(marker))) continue
+    console.error(`The first screen loads ${file}, which must come with import().`)
+    process.exitCode = 1
+  }
 } finally {
   await browser.close()
   await server.close()

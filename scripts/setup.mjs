@@ -6,8 +6,8 @@ import { findBrowser } from './browser.mjs'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** Ends the program with a sentence that says what is missing. */
-export function giveUp(why) {
+/** Exits with an explanation. */
+export function exitWithError(why) {
   console.error(`\n${why}\n`)
   process.exit(1)
 }
@@ -20,16 +20,16 @@ export function run(command, args, options = {}) {
   )
 }
 
-/** The first release of each version that has what the packages need; newer versions all do. */
-const leastNode = { 20: 19, 22: 12 }
+/** The minimum minor version for each major version of Node.js; later major versions all work. */
+const minNodeVersions = { 20: 19, 22: 12 }
 
 function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major > 22 || minor >= leastNode[major]) return
-  giveUp(`Node.js 20.19, 22.12 or newer is needed; this is ${process.version}.`)
+  if (major > 22 || minor >= minNodeVersions[major]) return
+  exitWithError(`Node.js 20.19, 22.12 or newer is needed; this is ${process.version}.`)
 }
 
-/** Installs the packages that the lock file names, unless they are there already. */
+/** Runs `npm ci` if the lock file has changed since the last install. */
 export function ensurePackages() {
   checkNode()
   const lock = createHash('sha256')
@@ -38,9 +38,9 @@ export function ensurePackages() {
   const mark = `${root}node_modules/.installed`
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return
   console.log('Installing packages ...')
-  // An environment for production would leave out what builds the page.
+  // With NODE_ENV=production npm would omit the build tools.
   if (!run('npm', ['ci', '--include', 'dev', '--loglevel', 'error'])) {
-    giveUp('The packages could not be installed. Is the package registry reachable?')
+    exitWithError('The packages could not be installed. Is the package registry reachable?')
   }
   writeFileSync(mark, lock)
 }

@@ -2,26 +2,30 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { ensureBuild, pageFolder } from './build.mjs'
-import { ensureBrowser, ensurePackages, giveUp, root } from './setup.mjs'
+import { ensureBrowser, ensurePackages, exitWithError, root } from './setup.mjs'
 
-/** The page's stored data belongs to its address, which therefore stays the same. */
+/** Fixed, because the browser's storage belongs to the origin. */
 const pagePort = Number(process.env.KELVRA_PORT) || 8101
+
+const practiceUrl = `http://127.0.0.1:${Number(process.env.PRACTICE_PORT) || 8100}/oakfield`
 
 let stop = () => process.exit()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => stop())
 
 ensurePackages()
-// From here on the program's own modules, which are TypeScript.
+// The modules imported from here on are TypeScript.
 const { register } = await import('tsx/esm/api')
 register()
 const { callRunningProgram, startProgram } = await import('../desktop/main.ts')
 
-// Before the build, which would take its files away from a window that is open.
-if (hasDisplay() && (await callRunningProgram(pageFolder, process.argv.slice(2)))) giveWay()
+// Before the build, which would delete chunks that an open window still needs.
+if (hasDisplay() && (await callRunningProgram(pageFolder, process.argv.slice(2))))
+  exitAsSecondInstance()
 ensureBuild()
 
-const program = await openWindow()
+const configOverrides = { demo_sites: await demoSites() }
 startPracticeSite()
+const program = await openWindow()
 if (program) {
   stop = program.close
   await program.closed
@@ -29,7 +33,7 @@ if (program) {
 }
 await serveForBrowsers()
 
-/** Answers nothing where no window can be opened. */
+/** Returns nothing when no window can be opened. */
 async function openWindow() {
   if (!hasDisplay()) return undefined
   const browser = ensureBrowser()
@@ -40,6 +44,7 @@ async function openWindow() {
   try {
     const program = await startProgram({
       pageFolder,
+      configOverrides,
       browser,
       isHeadless: false,
       args: process.argv.slice(2),
@@ -52,16 +57,23 @@ async function openWindow() {
     console.error(`The browser cannot open a window here. (${reason})`)
     return undefined
   }
-  giveWay()
+  exitAsSecondInstance()
 }
 
-function giveWay() {
+function exitAsSecondInstance() {
   console.log('The application is open already; its window comes to the front.')
   process.exit()
 }
 
 function hasDisplay() {
   return process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}
+
+/** The practice accounts exist for this run only; the build's own `config.json` has none. */
+async function demoSites() {
+  const { password } = await import('../practice-site/content/people.ts')
+  const account = (username) => ({ url: practiceUrl, username, password })
+  return { student: account('student'), teacher: account('teacher') }
 }
 
 function startPracticeSite() {
@@ -72,9 +84,9 @@ function startPracticeSite() {
 
 async function serveForBrowsers() {
   const { servePage } = await import('../desktop/server/page-server.ts')
-  await servePage(pageFolder, pagePort).catch(({ code, message }) => {
+  await servePage(pageFolder, pagePort, configOverrides).catch(({ code, message }) => {
     const isBusy = code === 'EADDRINUSE'
-    giveUp(isBusy ? `Port ${pagePort} is taken. KELVRA_PORT chooses another.` : message)
+    exitWithError(isBusy ? `Port ${pagePort} is taken. KELVRA_PORT chooses another.` : message)
   })
   console.log(`Open http://localhost:${pagePort} in Chromium, Chrome or Edge.`)
 }

@@ -1,12 +1,14 @@
 import { spawn } from 'node:child_process'
-import { ensureBrowser, ensurePackages, giveUp, root } from './setup.mjs'
+import { ensureBrowser, ensurePackages, exitWithError, root } from './setup.mjs'
 
 ensurePackages()
 if (!ensureBrowser()) {
-  giveUp('The tests need Chromium, Chrome or Edge. Install one, or name it in KELVRA_BROWSER.')
+  exitWithError(
+    'The tests need Chromium, Chrome or Edge. Install one, or name it in KELVRA_BROWSER.',
+  )
 }
 
-/** Runs one of the package's scripts and prints what it says when it ends. */
+/** Runs an npm script and prints its buffered output when it ends. */
 function check(name) {
   const started = Date.now()
   return new Promise((resolve) => {
@@ -24,5 +26,5 @@ function check(name) {
 }
 
 const early = await Promise.all(['typecheck', 'lint', 'build'].map(check))
-const good = [...early, await check('unit')].every(Boolean)
+const good = [...early, await check('unit'), await check('tour:check')].every(Boolean)
 process.exit(good ? 0 : 1)

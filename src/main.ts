@@ -1,13 +1,19 @@
 import '@/theme/theme.css'
+import { ignore } from '@/kernel/log'
 import { boot } from '@/kernel/module'
 import { loadConfiguration } from '@/core/configuration'
+import { waitForHost } from '@/core/host-ready'
 import { mount } from './application'
 import { modules } from './modules'
 
-const qx = boot(modules, { qxCoreConfigConstants: await loadConfiguration() })
+// For web servers that send no `frame-ancestors`: a site's text could embed a real password screen.
+if (window !== top) throw new Error('The application does not start in a frame.')
+
+const [qxCoreConfigConstants] = await Promise.all([loadConfiguration(), waitForHost()])
+const qx = boot(modules, { qxCoreConfigConstants })
 await mount(qx, '#app')
 
 // The desktop program always has its page; a browser may lose the way to where it is served.
 if (import.meta.env.PROD && !qx.$qxHost.isAvailable) {
-  navigator.serviceWorker?.register('page-copy.js').catch(() => {})
+  navigator.serviceWorker?.register('page-copy.js').catch(ignore('register the service worker'))
 }

@@ -1,13 +1,40 @@
 import type { Module } from '@/kernel/module'
+import { badges } from '@/addons/badges'
+import { calendar } from '@/addons/calendar'
+import { competency } from '@/addons/competency'
+import { courseCompletion } from '@/addons/coursecompletion'
+import { files } from '@/addons/files'
+import { frontpage } from '@/addons/frontpage'
+import { gradesAddon } from '@/addons/grades'
+import { messages } from '@/addons/messages'
+import { myOverview } from '@/addons/myoverview'
+import { messageOutputs } from '@/addons/messageoutput'
+import { notifications } from '@/addons/notifications'
+import { notes } from '@/addons/notes'
+import { participants } from '@/addons/participants'
+import { userProfileFields } from '@/addons/userprofilefield'
+import { choice } from '@/addons/mod/choice'
+import { page } from '@/addons/mod/page'
+import { pushNotifications } from '@/addons/pushnotifications'
+import { questionBehaviours } from '@/addons/qbehaviour'
+import { questionTypes } from '@/addons/qtype'
 import { remoteStyles } from '@/addons/remotestyles'
 import { core } from '@/core'
 import { remoteAddons } from '@/core/remote-addons'
+import { comments } from '@/core/components/comments'
 import { contentLinks } from '@/core/components/contentlinks'
+import { course } from '@/core/components/course'
+import { courses } from '@/core/components/courses'
 import { emulator } from '@/core/components/emulator'
+import { fileUploader } from '@/core/components/fileuploader'
+import { grades } from '@/core/components/grades'
 import { login } from '@/core/components/login'
+import { question } from '@/core/components/question'
 import { settings } from '@/core/components/settings'
+import { sharedFiles } from '@/core/components/sharedfiles'
 import { sideMenu } from '@/core/components/sidemenu'
 import { textViewer } from '@/core/components/textviewer'
+import { user } from '@/core/components/user'
 
 /** Everything that the application is made of. */
 export const modules: Module[] = [
@@ -18,6 +45,33 @@ export const modules: Module[] = [
   sideMenu,
   settings,
   textViewer,
+  fileUploader,
+  sharedFiles,
+  user,
+  course,
+  courses,
+  frontpage,
+  myOverview,
+  calendar,
+  files,
+  grades,
+  comments,
+  gradesAddon,
+  participants,
+  notes,
+  courseCompletion,
+  badges,
+  competency,
+  pushNotifications,
+  messages,
+  notifications,
+  ...messageOutputs,
+  ...userProfileFields,
+  question,
+  ...questionTypes,
+  ...questionBehaviours,
+  choice,
+  page,
   remoteAddons,
   remoteStyles,
 ]

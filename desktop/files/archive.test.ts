@@ -7,7 +7,7 @@ import { Files } from './files.ts'
 import { Folder } from './folder.ts'
 import { temporaryFolder } from '../testing/temporary-folder.ts'
 
-async function unpack(archive: Uint8Array) {
+async function inflate(archive: Uint8Array) {
   const root = await temporaryFolder()
   writeFileSync(`${root}package.zip`, archive)
   const folder = new Folder(root)
@@ -25,7 +25,7 @@ test('takes out folders and files and counts them', async () => {
     // Some programs write the separators of their own system.
     'a\\über\\c.txt': strToU8('second'),
   }
-  const { root, report, done } = await unpack(zipSync(entries))
+  const { root, report, done } = await inflate(zipSync(entries))
   await done
   expect(readFileSync(`${root}out/a/b.txt`, 'utf8')).toBe('first')
   expect(readFileSync(`${root}out/a/über/c.txt`, 'utf8')).toBe('second')
@@ -36,14 +36,14 @@ test.each(['../x.txt', 'a/../../x.txt', '..\\x.txt', '/x.txt', '\\x.txt', 'C:\\x
   'writes nothing when an entry leaves the folder: %s',
   async (name) => {
     const archive = zipSync({ 'good.txt': strToU8('good'), [name]: strToU8('bad') })
-    const { root, done } = await unpack(archive)
+    const { root, done } = await inflate(archive)
     await expect(done).rejects.toMatchObject({ record: { code: 'EACCES' } })
     expect(readdirSync(root)).toEqual(['package.zip'])
   },
 )
 
 test('fails for what is no archive', async () => {
-  const { root, done } = await unpack(strToU8('no archive at all, just some text'))
+  const { root, done } = await inflate(strToU8('no archive at all, just some text'))
   await expect(done).rejects.toThrow()
   expect(existsSync(`${root}out`)).toBe(false)
 })

@@ -6,13 +6,13 @@ import { Failure } from '../failure.ts'
 import type { Files } from './files.ts'
 import type { Folder } from './folder.ts'
 
-/** Bytes that are unpacked at a time. */
+/** Uncompressed bytes held in memory at a time. */
 const batchSize = 32 << 20
 
-/** Files that are written at the same time. */
+/** The number of concurrent file writes. */
 const writers = 16
 
-/** Takes the entries of a ZIP archive out into a folder. */
+/** Extracts a ZIP archive into a folder. */
 export async function extract(
   input: { archive: string; folder: string },
   { folder, files }: { folder: Folder; files: Files },
@@ -20,7 +20,7 @@ export async function extract(
 ): Promise<void> {
   const archive = await readFile(await folder.locate(input.archive))
   const entries: UnzipFileInfo[] = []
-  await unpack(archive, (entry) => {
+  await inflate(archive, (entry) => {
     entries.push(entry)
     return false
   })
@@ -34,17 +34,17 @@ export async function extract(
     const path = posix.join(input.folder, name.replaceAll('\\', '/'))
     await (path.endsWith('/')
       ? files.createFolder({ path })
-      : files.writeFile({ path }, toBytes(bytes)))
+      : files.writeFile({ path }, toBytes(bytes), { flush: false }))
     call.report({ loaded: ++loaded, total: entries.length })
   }
   for (const batch of batches(entries)) {
     let index = 0
-    const contents = await unpack(archive, () => batch.has(index++))
+    const contents = await inflate(archive, () => batch.has(index++))
     await forAll(Object.entries(contents), write)
   }
 }
 
-/** Some at a time, which take turns; the first failure keeps the others from going on. */
+/** A pool of workers over one shared generator; the first failure closes it and stops the others. */
 async function forAll<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
   const rest = (function* () {
     yield* items
@@ -59,7 +59,7 @@ function leavesFolder(name: string): boolean {
   return /^[\\/]|^[a-z]:/i.test(name) || name.split(/[\\/]/).includes('..')
 }
 
-/** Sets of positions in the archive, each small enough to be held unpacked. */
+/** Sets of entry indexes, each small enough to be inflated in memory. */
 function* batches(entries: UnzipFileInfo[]): Generator<Set<number>> {
   let batch = new Set<number>()
   let size = 0
@@ -74,7 +74,7 @@ function* batches(entries: UnzipFileInfo[]): Generator<Set<number>> {
   if (batch.size) yield batch
 }
 
-function unpack(archive: Uint8Array, filter: (entry: UnzipFileInfo) => boolean) {
+function inflate(archive: Uint8Array, filter: (entry: UnzipFileInfo) => boolean) {
   return new Promise<Record<string, Uint8Array>>((resolve, reject) => {
     unzip(archive, { filter }, (error, contents) => (error ? reject(error) : resolve(contents)))
   })

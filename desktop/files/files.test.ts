@@ -6,7 +6,8 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { expect, test } from 'vitest'
+import { open } from 'node:fs/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Files } from './files.ts'
 import { Folder } from './folder.ts'
 import { temporaryFolder } from '../testing/temporary-folder.ts'
@@ -117,4 +118,20 @@ test('copies and moves files and folders', async () => {
   expect(readdirSync(`${root}backup/course`)).toEqual(['notes.txt'])
   expect(readdirSync(`${root}moved/here`)).toEqual(['notes.txt'])
   expect(existsSync(`${root}course`)).toBe(false)
+})
+
+test('a written or copied file is flushed before it gets its name', async () => {
+  const { files, root } = await setUp()
+  const handle = await open(`${root}course/notes.txt`)
+  const existedAtFlush: boolean[] = []
+  let target = 'essay.txt'
+  const sync = vi.spyOn(Object.getPrototypeOf(handle), 'sync').mockImplementation(async () => {
+    existedAtFlush.push(existsSync(root + target))
+  })
+  onTestFinished(() => sync.mockRestore())
+  await handle.close()
+  await files.writeFile({ path: target }, content('My essay'))
+  target = 'copy.txt'
+  await files.copy({ from: 'essay.txt', to: target })
+  expect(existedAtFlush).toEqual([false, false])
 })

@@ -8,75 +8,84 @@ import type { Bytes } from '../server/calls.ts'
 import { refuse } from '../failure.ts'
 import type { Folder } from './folder.ts'
 import type { HostEntry, NewItem } from '../host-api.ts'
+import { ignore } from '../log.ts'
 
-/** Holds files until they are complete. */
+/** Temporary files, renamed into resolved when complete. */
 const partialFolder = '.partial'
 
-/** The application's files, as the page may use them. */
+/** The page's file operations, confined to the application's folder. */
 export class Files {
   constructor(private readonly folder: Folder) {}
 
-  /** Throws away what an earlier run left half written. */
+  /** Deletes the temporary files that an earlier run left. */
   async cleanUp(): Promise<void> {
     await fs.rm(await this.#partials(), { recursive: true, force: true })
   }
 
   async stat(path: string): Promise<HostEntry> {
-    return this.#look(path, await this.folder.locate(path))
+    return this.#entry(path, await this.folder.locate(path))
   }
 
   async list(path: string): Promise<HostEntry[]> {
     const names = await fs.readdir(await this.folder.locate(path))
-    // An item that vanished meanwhile, or leads out of the folder, is not part of it.
-    const look = (name: string) => this.stat(join(path, name)).catch(() => undefined)
+    // Skip entries that were deleted meanwhile, and symlinks that leave the folder.
+    const look = (name: string) => this.stat(join(path, name)).catch(ignore('list an entry'))
     const entries = await Promise.all(names.filter((name) => name !== partialFolder).map(look))
     return entries.filter((entry) => entry !== undefined)
   }
 
   async createFolder({ path, failIfExists }: NewItem): Promise<HostEntry> {
-    const place = await this.folder.locate(path)
-    await inFolder(place, () => fs.mkdir(place)).catch(allowExisting(failIfExists))
-    return this.#look(path, place)
+    const resolved = await this.folder.locate(path)
+    await withParentFolder(resolved, () => fs.mkdir(resolved)).catch(allowExisting(failIfExists))
+    return this.#entry(path, resolved)
   }
 
   async createFile({ path, failIfExists }: NewItem): Promise<HostEntry> {
-    const place = await this.folder.locate(path)
-    const create = () => fs.writeFile(place, '', { flag: 'wx' })
-    await inFolder(place, create).catch(allowExisting(failIfExists))
-    return this.#look(path, place)
+    const resolved = await this.folder.locate(path)
+    const create = () => fs.writeFile(resolved, '', { flag: 'wx' })
+    await withParentFolder(resolved, create).catch(allowExisting(failIfExists))
+    return this.#entry(path, resolved)
   }
 
-  /** Replaces a file once its new content is complete, so that no failure leaves half of it. */
-  async writeFile({ path, failIfExists }: NewItem, content: Bytes): Promise<HostEntry> {
-    const place = await this.folder.locate(path)
+  /**
+   * Writes to a temporary file and renames it, so that no failure leaves half a file. The content is
+   * flushed first, or a power cut could leave an empty attachment; what can be fetched again skips that.
+   */
+  async writeFile(
+    { path, failIfExists }: NewItem,
+    content: Bytes,
+    { flush = true } = {},
+  ): Promise<HostEntry> {
+    const resolved = await this.folder.locate(path)
     const partial = join(await this.#partials(), randomUUID())
-    const file = await inFolder(partial, () => fs.open(partial, 'wx'))
+    const file = await withParentFolder(partial, () => fs.open(partial, 'wx'))
     try {
-      await pipeline(content, file.createWriteStream())
-      if (failIfExists) await inFolder(place, () => fs.writeFile(place, '', { flag: 'wx' }))
-      await inFolder(place, () => fs.rename(partial, place))
+      await pipeline(content, file.createWriteStream({ flush }))
+      if (failIfExists)
+        await withParentFolder(resolved, () => fs.writeFile(resolved, '', { flag: 'wx' }))
+      await withParentFolder(resolved, () => fs.rename(partial, resolved))
     } catch (error) {
       await fs.rm(partial, { force: true })
       throw error
     }
-    return this.#look(path, place)
+    return this.#entry(path, resolved)
   }
 
   async readFile(input: { path: string; start?: number; end?: number }) {
     const { path, start = 0, end = Infinity } = input
-    const place = await this.folder.locate(path)
-    const entry = await this.#look(path, place)
+    const resolved = await this.folder.locate(path)
+    const entry = await this.#entry(path, resolved)
     const isEmpty = end <= start
     return {
       ...entry,
-      body: isEmpty ? Readable.from([]) : createReadStream(place, { start, end: end - 1 }),
+      body: isEmpty ? Readable.from([]) : createReadStream(resolved, { start, end: end - 1 }),
     }
   }
 
   async remove(path: string): Promise<void> {
-    const place = await this.folder.locateItem(path)
-    const isFolder = (await fs.lstat(place)).isDirectory()
-    await (isFolder ? fs.rmdir(place) : fs.unlink(place))
+    const resolved = await this.folder.locateItem(path)
+    const isFolder = (await fs.lstat(resolved)).isDirectory()
+    await (isFolder ? fs.rmdir(resolved) : fs.unlink(resolved))
   }
 
   async removeTree(path: string): Promise<void> {
@@ -98,7 +107,7 @@ export class Files {
   async move({ from, to }: { from: string; to: string }): Promise<HostEntry> {
     const source = await this.folder.locateItem(from)
     const target = await this.folder.locateItem(to)
-    await inFolder(target, () => fs.rename(source, target))
+    await withParentFolder(target, () => fs.rename(source, target))
     return this.stat(to)
   }
 
@@ -111,9 +120,9 @@ export class Files {
     return this.folder.locateItem(partialFolder)
   }
 
-  /** What lies at the place that was found for a path. */
-  async #look(path: string, place: string): Promise<HostEntry> {
-    const stats = await fs.stat(place)
+  /** The entry for a path, given its resolved location. */
+  async #entry(path: string, resolved: string): Promise<HostEntry> {
+    const stats = await fs.stat(resolved)
     const kind = stats.isDirectory() ? 'folder' : stats.isFile() ? 'file' : undefined
     if (!kind) throw refuse(`${path} is neither a file nor a folder.`)
     const name = this.folder.name(path)
@@ -127,13 +136,13 @@ export class Files {
   }
 }
 
-/** Most items have their folder already, so it is made only when the first attempt misses it. */
-async function inFolder<T>(place: string, make: () => Promise<T>): Promise<T> {
+/** The parent folder usually exists, so it is created only after an ENOENT. */
+async function withParentFolder<T>(resolved: string, make: () => Promise<T>): Promise<T> {
   try {
     return await make()
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    await fs.mkdir(dirname(place), { recursive: true })
+    await fs.mkdir(dirname(resolved), { recursive: true })
     return make()
   }
 }

@@ -1,13 +1,14 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { refuse } from '../failure.ts'
+import { ignore } from '../log.ts'
 
-/** The one folder in which the page may do anything. */
+/** A root folder that no path may leave, by ".." or through a symlink. */
 export class Folder {
   /** With "/" at the end, as the page knows it. */
   readonly path: string
   readonly #root: string
-  /** Where that really is, once it exists. */
+  /** The root with symlinks resolved, once it exists. */
   #realRoot: string | undefined
 
   constructor(path: string) {
@@ -15,32 +16,33 @@ export class Folder {
     this.#root = resolve(path)
   }
 
-  /** The real place behind a path, which may not exist yet. */
+  /** Resolves a path and its symlinks. The file need not exist. */
   async locate(path: string): Promise<string> {
-    return this.#check(path, await realPlace(this.#resolve(path)))
+    return this.#check(path, await resolveSymlinks(this.#resolve(path)))
   }
 
-  /** The same for an item itself: a link is not followed, and the folder's own root is refused. */
+  /** Like `locate`, but a final symlink is not followed, and the root itself is refused. */
   async locateItem(path: string): Promise<string> {
-    const place = this.#resolve(path)
-    if (place === this.#root) throw refuse('The application’s own folder stays.')
-    return this.#check(path, join(await realPlace(dirname(place)), basename(place)))
+    const resolved = this.#resolve(path)
+    if (resolved === this.#root) throw refuse('The application’s own folder stays.')
+    return this.#check(path, join(await resolveSymlinks(dirname(resolved)), basename(resolved)))
   }
 
-  /** How the page names an item. */
+  /** The full path as the page sees it, with forward slashes. */
   name(path: string): string {
     return this.path + relative(this.#root, this.#resolve(path)).replaceAll(sep, '/')
   }
 
   #resolve(path: string): string {
-    const place = resolve(this.#root, path)
-    if (!isInside(this.#root, place)) throw refuse(`${path} lies outside the application’s folder.`)
-    return place
+    const resolved = resolve(this.#root, path)
+    if (!isInside(this.#root, resolved))
+      throw refuse(`${path} lies outside the application’s folder.`)
+    return resolved
   }
 
-  async #check(path: string, place: string): Promise<string> {
-    this.#realRoot ??= await realpath(this.#root).catch(() => undefined)
-    if (isInside(this.#realRoot ?? (await realPlace(this.#root)), place)) return place
+  async #check(path: string, resolved: string): Promise<string> {
+    this.#realRoot ??= await realpath(this.#root).catch(ignore('resolve the root folder'))
+    if (isInside(this.#realRoot ?? (await resolveSymlinks(this.#root)), resolved)) return resolved
     throw refuse(`${path} leads outside the application’s folder.`)
   }
 }
@@ -50,18 +52,18 @@ function isInside(folder: string, path: string): boolean {
   return !isAbsolute(steps) && !/^\.\.(?=[\\/]|$)/.test(steps)
 }
 
-/** Follows every link on the way; what is missing at the end of the path is taken as it stands. */
-async function realPlace(path: string): Promise<string> {
+/** `realpath` that tolerates missing segments at the end of the path. */
+async function resolveSymlinks(path: string): Promise<string> {
   try {
     return await realpath(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(path) === path) throw error
-    // Anything else that is there now has just been made by another call.
+    // If it exists now and is no symlink, a concurrent call has just created it.
     const isBrokenLink = await lstat(path).then(
       (stats) => stats.isSymbolicLink(),
       () => false,
     )
     if (isBrokenLink) throw refuse(`${path} leads nowhere.`)
-    return join(await realPlace(dirname(path)), basename(path))
+    return join(await resolveSymlinks(dirname(path)), basename(path))
   }
 }

@@ -1,21 +1,57 @@
 import { Headers, fetch, type RequestInit, type Response } from 'undici'
+import { siteOrigins } from '../../src/core/util/redirects.ts'
 import type { Bytes, Call } from '../server/calls.ts'
 import { Failure } from '../failure.ts'
 import type { HostAnswer } from '../host-api.ts'
-import { findRoute } from './site-route.ts'
+import { createDispatcher } from './site-route.ts'
 
-const route = findRoute()
+const dispatcher = createDispatcher()
 
-/** Sends a request; only an answer of the site counts as success, whatever its status. */
+/** Resolves for any HTTP status; rejects with a `Failure` when there is no response. */
 export async function send(url: string, call: Call, options: RequestInit): Promise<Response> {
   try {
-    return await fetch(url, { dispatcher: route, signal: call.signal, ...options })
+    return await fetch(url, { dispatcher, signal: call.signal, ...options })
   } catch (error) {
     throw toFailure(error, call)
   }
 }
 
-/** The body of an answer; a connection that breaks on the way is a failure, not its end. */
+const maxRedirects = 5
+
+/**
+ * Sends a request with a body, which holds the token or a password. Redirects are followed only within
+ * the site; any other comes back as the response. `body` is called again for each hop.
+ */
+export async function sendWithinSite(
+  url: string,
+  call: Call,
+  { body, ...options }: Omit<RequestInit, 'body'> & { body(): RequestInit['body'] },
+): Promise<Response> {
+  let request: RequestInit = { ...options, body: body(), redirect: 'manual' }
+  for (let hops = 0; ; hops++) {
+    const response = await send(url, call, request)
+    const next = redirectTarget(response)
+    if (!next || hops === maxRedirects || !siteOrigins(url).includes(next.origin)) return response
+    await response.body?.cancel()
+    url = next.href
+    const keepsBody = response.status >= 307 && request.method !== 'GET'
+    request = keepsBody ? { ...request, body: body() } : toGet(request)
+  }
+}
+
+function redirectTarget({ status, headers, url }: Response): URL | undefined {
+  const location = [301, 302, 303, 307, 308].includes(status) && headers.get('location')
+  return location && URL.canParse(location, url) ? new URL(location, url) : undefined
+}
+
+/** What browsers make of a POST after a 301, 302 or 303. */
+function toGet(request: RequestInit): RequestInit {
+  const headers = new Headers(request.headers)
+  for (const name of ['content-length', 'content-type']) headers.delete(name)
+  return { ...request, method: 'GET', headers, body: undefined }
+}
+
+/** Streams a response body. A broken connection is a failure, not the end of the stream. */
 export async function* receive(response: Response, call: Call): Bytes {
   try {
     yield* response.body ?? []
@@ -26,7 +62,7 @@ export async function* receive(response: Response, call: Call): Bytes {
 
 function toFailure(error: unknown, { signal }: Call): Failure {
   if (signal.aborted) return new Failure({ code: 'ABORT', message: 'The request was ended.' })
-  // The reason, never the address: it may carry a token.
+  // Only the error code: the message may quote a URL with a token.
   const reason = ((error as Error).cause as NodeJS.ErrnoException | undefined)?.code
   return new Failure({ code: 'CONNECTION', message: reason ?? 'The site does not answer.' })
 }
@@ -39,7 +75,8 @@ export function describe({ status, statusText, headers }: Response): HostAnswer 
 export function joinHeaders(...records: (Record<string, string> | undefined)[]): Headers {
   const headers = new Headers()
   for (const [name, value] of records.flatMap((record) => Object.entries(record ?? {}))) {
-    // The connection is this program's own matter. Headers carry bytes, so other letters go as UTF-8.
+    // undici manages Connection itself. Header values are Latin-1, so send other text as UTF-8
+    // bytes.
     if (name.toLowerCase() !== 'connection') {
       headers.set(name, /[^\0-\xff]/.test(value) ? Buffer.from(value).toString('latin1') : value)
     }
@@ -47,11 +84,11 @@ export function joinHeaders(...records: (Record<string, string> | undefined)[]):
   return headers
 }
 
-/** Milliseconds between two reports: more would slow the transfer, and nobody sees more. */
+/** Throttles progress reports, in milliseconds. */
 const reportInterval = 50
 
-/** Reports how much of something has passed. */
-export async function* count(content: Bytes, total: number, call: Call): Bytes {
+/** Passes a stream through and reports its progress. */
+export async function* withProgress(content: Bytes, total: number, call: Call): Bytes {
   let loaded = 0
   let reported = 0
   for await (const chunk of content) {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Bytes } from '../server/calls.ts'
 
 interface FormFile {
-  /** The name of its field. */
+  /** The form field's name. */
   field: string
   name: string
   type: string
@@ -11,7 +11,7 @@ interface FormFile {
   read(): Bytes
 }
 
-/** A form with some text fields and, after them, one file, as browsers send it. */
+/** A streamed multipart/form-data body: the text fields, then one file. */
 export function makeFileForm(fields: Record<string, string>, file: FormFile) {
   const boundary = `----${randomUUID()}`
   const texts = Object.entries(fields).map(([name, value]) => `${describe(name)}\r\n\r\n${value}`)

@@ -1,22 +1,22 @@
 import { EnvHttpProxyAgent } from 'undici'
 
-/** What browsers reach without a proxy, too. */
-const thisMachine = ['localhost', '127.0.0.1', '[::1]']
+/** Loopback hosts bypass the proxy, as in browsers. */
+const loopbackHosts = ['localhost', '127.0.0.1', '[::1]']
 
-/** The way to sites: through the network's proxy where the environment names one. */
-export function findRoute(environment = process.env): EnvHttpProxyAgent {
+/** The undici dispatcher for site requests; it honours HTTP_PROXY, HTTPS_PROXY and NO_PROXY. */
+export function createDispatcher(environment = process.env): EnvHttpProxyAgent {
   const read = (name: string) => environment[name] || environment[name.toUpperCase()]
   const noProxy = read('no_proxy')
   return new EnvHttpProxyAgent({
     httpProxy: toAddress(read('http_proxy')),
     httpsProxy: toAddress(read('https_proxy')),
-    // Proxies open tunnels for secure connections only.
+    // Most proxies allow CONNECT only for https.
     proxyTunnel: false,
-    noProxy: noProxy === '*' ? noProxy : [noProxy, ...thisMachine].join(','),
+    noProxy: noProxy === '*' ? noProxy : [noProxy, ...loopbackHosts].join(','),
   })
 }
 
-/** Many systems name the proxy by its host and port alone. */
+/** The variable often holds just "host:port". */
 function toAddress(proxy: string | undefined): string | undefined {
   return proxy && !proxy.includes('://') ? `http://${proxy}` : proxy
 }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
+import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import type { Call } from '../server/calls.ts'
@@ -25,9 +26,9 @@ function makeCall(options: Partial<Call> = {}) {
 }
 
 test('a download goes to its file and tells how far it is', async () => {
-  const { root, url, transfers } = await setUp((request, answer) => {
-    answer.setHeader('Content-Length', 6)
-    answer.end(request.headers.authorization)
+  const { root, url, transfers } = await setUp((request, response) => {
+    response.setHeader('Content-Length', 6)
+    response.end(request.headers.authorization)
   })
   const call = makeCall()
   const headers = { Authorization: 'secret' }
@@ -37,9 +38,9 @@ test('a download goes to its file and tells how far it is', async () => {
 })
 
 test('a download that fails leaves the file as it was', async () => {
-  const { root, url, transfers } = await setUp((request, answer) => {
-    if (request.url === '/refused') return answer.writeHead(404, 'Not here').end('an error page')
-    answer.writeHead(200, { 'Content-Length': 100 }).write('half', () => answer.destroy())
+  const { root, url, transfers } = await setUp((request, response) => {
+    if (request.url === '/refused') return response.writeHead(404, 'Not here').end('an error page')
+    response.writeHead(200, { 'Content-Length': 100 }).write('half', () => response.destroy())
   })
   writeFileSync(`${root}file.txt`, 'old')
   const download = (path: string) =>
@@ -52,7 +53,7 @@ test('a download that fails leaves the file as it was', async () => {
 })
 
 test('a download ends when the page no longer waits', async () => {
-  const { root, url, transfers } = await setUp((_, answer) => answer.write('a beginning'))
+  const { root, url, transfers } = await setUp((_, response) => response.write('a beginning'))
   const page = new AbortController()
   const call = makeCall({ signal: page.signal })
   call.report.mockImplementation(() => page.abort())
@@ -63,7 +64,7 @@ test('a download ends when the page no longer waits', async () => {
 
 test('an upload is a form that any site can read', async () => {
   let length: string | undefined
-  const { root, url, transfers } = await setUp(async (request, answer) => {
+  const { root, url, transfers } = await setUp(async (request, response) => {
     length = request.headers['content-length']
     const { headers, method } = request
     const form = await new Response(await text(request), {
@@ -71,11 +72,11 @@ test('an upload is a form that any site can read', async () => {
     }).formData()
     const file = form.get('photo') as File
     const content = [file.name, file.type, await file.text()]
-    answer.writeHead(500).end(JSON.stringify([method, form.get('token'), ...content]))
+    response.writeHead(500).end(JSON.stringify([method, form.get('token'), ...content]))
   })
   writeFileSync(`${root}local.png`, 'a picture')
   const call = makeCall()
-  const answer = await transfers.upload(
+  const response = await transfers.upload(
     {
       url,
       path: 'local.png',
@@ -87,30 +88,64 @@ test('an upload is a form that any site can read', async () => {
     },
     call,
   )
-  expect(answer).toMatchObject({ status: 500, bytesSent: 9 })
+  expect(response).toMatchObject({ status: 500, bytesSent: 9 })
   const sent = ['PUT', 'abc', 'Žluťoučký "kůň".png', 'image/png', 'a picture']
-  expect(JSON.parse(answer.text)).toEqual(sent)
+  expect(JSON.parse(response.text)).toEqual(sent)
   expect(Number(length)).toBeGreaterThan(9)
   expect(call.report).toHaveBeenLastCalledWith({ loaded: 9, total: 9 })
 })
 
-test('a request carries the page’s body, and every answer counts', async () => {
-  const { url, transfers } = await setUp(async (request, answer) => {
+test('a request carries the page’s body, and every response counts', async () => {
+  const { url, transfers } = await setUp(async (request, response) => {
     const { 'user-agent': agent, 'content-type': type } = request.headers
-    answer.writeHead(429, { 'X-Site': 'yes' }).end(`${agent} ${type} ${await text(request)}`)
+    response.writeHead(429, { 'X-Site': 'yes' }).end(`${agent} ${type} ${await text(request)}`)
   })
   async function* content() {
     yield Buffer.from('a=1')
   }
   const call = makeCall({ content: content() })
   const headers = { 'Content-Type': 'application/x-form' }
-  const answer = await transfers.http({ method: 'POST', url, headers }, call)
-  expect(answer).toMatchObject({ status: 429, headers: { 'x-site': 'yes' } })
-  expect((await readAll(answer.body)).toString()).toBe('Window application/x-form a=1')
+  const response = await transfers.http({ method: 'POST', url, headers }, call)
+  expect(response).toMatchObject({ status: 429, headers: { 'x-site': 'yes' } })
+  expect((await readAll(response.body)).toString()).toBe('Window application/x-form a=1')
 })
 
-test('a site that does not answer is a lost connection', async () => {
+test('a site that does not response is a lost connection', async () => {
   const { url, transfers } = await setUp(() => {})
   const request = transfers.http({ method: 'GET', url, timeout: 20 }, makeCall())
   await expect(request).rejects.toMatchObject({ record: { code: 'CONNECTION' } })
+})
+
+test.each([301, 302, 303, 307, 308])('a POST follows a %i only within its site', async (status) => {
+  const foreignHost = vi.fn<RequestListener>((_, response) => response.end())
+  const foreign = await serve(foreignHost)
+  const { root, url, transfers } = await setUp(async (request, response) => {
+    const body = await text(request)
+    if (request.url === '/here') return response.end(`${request.method} ${body.includes('secret')}`)
+    response.writeHead(status, { Location: request.url === '/away' ? foreign : '/here' }).end()
+  })
+  writeFileSync(`${root}a.txt`, 'essay')
+  const post = (path: string) => {
+    const content = Readable.from([Buffer.from('wstoken=secret')])
+    return transfers.http({ method: 'POST', url: url + path }, makeCall({ content }))
+  }
+  const upload = (path: string) =>
+    transfers.upload({ url: url + path, path: 'a.txt', params: { token: 'secret' } }, makeCall())
+
+  expect([await post('/away'), await upload('/away')]).toMatchObject([{ status }, { status }])
+  expect(foreignHost).not.toHaveBeenCalled()
+  const arrived = status >= 307 ? 'POST true' : 'GET false'
+  expect(await text((await post('/moved')).body)).toBe(arrived)
+  expect((await upload('/moved')).text).toBe(arrived)
+})
+
+test('a captive portal’s page is not stored in place of a file', async () => {
+  const { root, url, transfers } = await setUp((request, response) => {
+    if (request.url !== '/portal') return response.writeHead(302, { Location: '/portal' }).end()
+    response.setHeader('Content-Type', 'text/html; charset=utf-8').end('Accept our terms')
+  })
+  const download = (path: string) => transfers.download({ url: `${url}/${path}`, path }, makeCall())
+  await expect(download('notes.pdf')).rejects.toMatchObject({ record: { code: 'CONNECTION' } })
+  expect(existsSync(`${root}notes.pdf`)).toBe(false)
+  await download('notes.html')
 })

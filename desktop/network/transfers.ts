@@ -1,8 +1,17 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { isPortalPage } from '../../src/core/util/redirects.ts'
 import type { Call } from '../server/calls.ts'
-import { count, describe, joinHeaders, readAll, receive, send } from './exchange.ts'
+import {
+  withProgress,
+  describe,
+  joinHeaders,
+  readAll,
+  receive,
+  send,
+  sendWithinSite,
+} from './exchange.ts'
 import { Failure } from '../failure.ts'
 import { makeFileForm } from './file-form.ts'
 import type { Files } from '../files/files.ts'
@@ -12,7 +21,7 @@ import { mimeType } from '../server/mime-types.ts'
 
 type OwnHeaders = Record<string, string> | undefined
 
-/** Talks to sites in the page's place, which may not read the answers of other origins itself. */
+/** Makes HTTP requests for the page, which CORS would keep from reading the responses. */
 export class Transfers {
   constructor(
     private readonly folder: Folder,
@@ -21,18 +30,21 @@ export class Transfers {
 
   async http({ method, url, headers, timeout }: HostRequest, call: Call) {
     const signals = timeout ? [call.signal, AbortSignal.timeout(timeout)] : [call.signal]
-    const response = await send(url, call, {
+    const options = {
       method,
       headers: joinHeaders(call.headers, headers),
       signal: AbortSignal.any(signals),
-      body: ['GET', 'HEAD'].includes(method) ? undefined : await readAll(call.content),
-    })
+    }
+    const body = ['GET', 'HEAD'].includes(method) ? undefined : await readAll(call.content)
+    const response = await (body
+      ? sendWithinSite(url, call, { ...options, body: () => body })
+      : send(url, call, options))
     return { ...describe(response), body: receive(response, call) }
   }
 
   async download(input: { url: string; path: string; headers?: OwnHeaders }, call: Call) {
     const response = await send(input.url, call, {
-      // A packed answer would hide how much is still to come.
+      // With compression, Content-Length would not be the total for progress.
       headers: joinHeaders({ ...call.headers, 'accept-encoding': 'identity' }, input.headers),
     })
     if (!response.ok) {
@@ -40,10 +52,17 @@ export class Transfers {
       const { status, statusText } = response
       throw new Failure({ code: 'HTTP', message: `${status} ${statusText}`, status, statusText })
     }
-    const isPacked = response.headers.has('content-encoding')
-    const total = isPacked ? 0 : Number(response.headers.get('content-length'))
-    const content = count(receive(response, call), total, call)
-    return { ...describe(response), entry: await this.files.writeFile(input, content) }
+    if (isPortalPage(input.url, response)) {
+      await response.body?.cancel()
+      throw new Failure({ code: 'CONNECTION', message: 'A web page came in place of the file.' })
+    }
+    const isCompressed = response.headers.has('content-encoding')
+    const total = isCompressed ? 0 : Number(response.headers.get('content-length'))
+    const content = withProgress(receive(response, call), total, call)
+    return {
+      ...describe(response),
+      entry: await this.files.writeFile(input, content, { flush: false }),
+    }
   }
 
   async upload(input: HostUpload, call: Call) {
@@ -51,17 +70,17 @@ export class Transfers {
     const path = await this.folder.locate(input.path)
     const { size } = await stat(path)
     const { name = basename(path), type = mimeType(path) } = input
-    const read = () => count(createReadStream(path), size, call)
+    const read = () => withProgress(createReadStream(path), size, call)
     const form = makeFileForm(params, { field, name, type, size, read })
-    const response = await send(url, call, {
+    const response = await sendWithinSite(url, call, {
       method,
       headers: joinHeaders(call.headers, {
         ...headers,
         'content-type': form.type,
-        // Many sites refuse a form whose length they do not hear beforehand.
+        // Many servers refuse a chunked upload.
         'content-length': String(form.size),
       }),
-      body: form.read(),
+      body: form.read,
       duplex: 'half',
     })
     const text = (await readAll(receive(response, call))).toString()

@@ -1,15 +1,15 @@
 /**
- * The browser maps these names to the main process's own server, whose port changes with every start.
- * The page's origin, and so everything it stores, stays the same.
+ * Chromium's host resolver rules map these names to the main process's server, whose port changes at
+ * every start. So the page's origin, and with it its storage, stays the same.
  */
 export const pageHost = 'variruzududa.localhost'
 export const pageOrigin = `http://${pageHost}`
 
-/** Another site in the browser's eyes: its pages run in a process of their own and share no cookies. */
+/** Cross-site to the page, so downloaded pages get their own renderer process and no cookies. */
 export const contentHost = 'variruzududa-content.localhost'
 
 export function resolverRules(port: number): string {
-  // Cookies go to every port of a host, and on this machine somebody else may listen there.
+  // Cookies ignore the port, and another local program could listen on any other one.
   return [pageHost, `*.${pageHost}`, `*.${contentHost}`]
     .flatMap((name) => [`MAP ${name}:80 127.0.0.1:${port}`, `MAP ${name} ~NOTFOUND`])
     .join(', ')
@@ -21,10 +21,7 @@ export function contentOrigin(label: string): string {
 
 type Destination = { kind: 'page' | 'calls' } | { kind: 'content'; label: string }
 
-/**
- * What a request is for. Any other name is refused, so that no page of the web can reach the server by
- * pointing its own name at this machine.
- */
+/** Routes by the Host header. Unknown names are refused, which prevents DNS rebinding. */
 export function readHost(host: string | undefined): Destination | undefined {
   if (host === pageHost) return { kind: 'page' }
   const [, label, rest] = host?.match(/^([\w-]+)\.(.+)$/) ?? []

@@ -6,17 +6,17 @@ import { toHostError } from '../failure.ts'
 type Operation = (input: unknown, call: Call) => unknown
 
 /**
- * Runs one call of the page. The answer is a line of JSON for every progress and one for the result or
- * the error; bytes that belong to the result follow it.
+ * Runs one call of the page. The response is newline-delimited JSON: a line per progress report,
+ * then one with the result or error. A binary result follows as raw bytes.
  */
 export async function answerCall(
   request: IncomingMessage,
-  answer: ServerResponse,
+  response: ServerResponse,
   operation: Operations[keyof Operations],
 ): Promise<void> {
   const waiting = new AbortController()
-  answer.on('close', () => waiting.abort())
-  const write = (line: object) => answer.write(`${JSON.stringify(line)}\n`)
+  response.on('close', () => waiting.abort())
+  const write = (line: object) => response.write(`${JSON.stringify(line)}\n`)
   try {
     const result = await (operation as Operation)(readInput(request), {
       content: request,
@@ -27,15 +27,15 @@ export async function answerCall(
     const { body, ...record } = (result ?? {}) as { body?: Bytes }
     if (!body) {
       write({ result })
-      answer.end()
+      response.end()
       return
     }
     write({ result: record, hasBody: true })
-    await pipeline(body, answer)
+    await pipeline(body, response)
   } catch (error) {
-    if (answer.destroyed) return
+    if (response.destroyed) return
     write({ error: toHostError(error) })
-    answer.end()
+    response.end()
   }
 }
 

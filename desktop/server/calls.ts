@@ -2,18 +2,18 @@ import type { HostOperations, HostProgress } from '../host-api.ts'
 
 export type Bytes = AsyncIterable<Uint8Array>
 
-/** What an operation knows of the call besides its input. */
+/** The context that an operation gets besides its input. */
 export interface Call {
-  /** What the page sent along. */
+  /** The request body. */
   content: Bytes
-  /** Headers with which a site hears the window's browser and language. */
+  /** The window's User-Agent, Accept-Language and Content-Type, to forward to sites. */
   headers: Record<string, string>
-  /** Aborts when the page no longer waits. */
+  /** Aborts when the page disconnects. */
   signal: AbortSignal
   report(progress: HostProgress): void
 }
 
-/** What an operation gives back: bytes travel as a stream. */
+/** An operation's result, with a binary body as a stream. */
 type Answer<T> = T extends { body: ArrayBuffer } ? Omit<T, 'body'> & { body: Bytes } : T
 
 export type Operations = {

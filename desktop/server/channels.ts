@@ -1,19 +1,19 @@
 import type { ServerResponse } from 'node:http'
 import type { HostChannels } from '../host-api.ts'
 
-/** Tells the page what happens; a page that does not listen misses it. */
+/** Pushes messages to the page. They are not buffered while it is disconnected. */
 export class Channels {
   readonly #listeners = new Set<ServerResponse>()
 
-  /** Keeps an answer open and writes a line into it for every message. */
-  connect(answer: ServerResponse) {
-    this.#listeners.add(answer)
-    answer.on('close', () => this.#listeners.delete(answer))
-    answer.flushHeaders()
+  /** Keeps the response open and writes a JSON line per message. */
+  connect(response: ServerResponse) {
+    this.#listeners.add(response)
+    response.on('close', () => this.#listeners.delete(response))
+    response.flushHeaders()
   }
 
   send<K extends keyof HostChannels>(channel: K, message: HostChannels[K]) {
     const line = `${JSON.stringify({ progress: { channel, message } })}\n`
-    for (const answer of this.#listeners) answer.write(line)
+    for (const response of this.#listeners) response.write(line)
   }
 }

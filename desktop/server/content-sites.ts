@@ -3,8 +3,9 @@ import { contentOrigin } from './addresses.ts'
 import { Folder } from '../files/folder.ts'
 
 /**
- * Gives every folder of downloaded pages an origin of its own, so that their scripts reach neither the
- * application nor each other. Its name cannot be guessed and stays the same over restarts.
+ * Gives each folder of downloaded pages its own origin, which isolates its scripts from the
+ * application and from other folders. The host name is an HMAC of the path: unguessable, and stable
+ * across restarts.
  */
 export class ContentSites {
   readonly #folders = new Map<string, Folder>()

@@ -1,17 +1,21 @@
 import { createServer, type Server } from 'node:http'
-import { Folder } from '../files/folder.ts'
-import { sendFile } from './send-file.ts'
+import { ignore } from '../log.ts'
+import { PageFiles, type ConfigOverrides } from './page-files.ts'
 
 /** Serves the page to any browser of this machine, without the main process's services. */
-export function servePage(pageFolder: string, port: number): Promise<Server> {
-  const folder = new Folder(pageFolder)
-  const server = createServer(async (request, answer) => {
+export function servePage(
+  pageFolder: string,
+  port: number,
+  overrides?: ConfigOverrides,
+): Promise<Server> {
+  const page = new PageFiles(pageFolder, overrides)
+  const server = createServer(async (request, response) => {
     try {
-      const path = decodeURIComponent((request.url ?? '/').split(/[?#]/)[0])
-      await sendFile(request, answer, await folder.locate(path === '/' ? 'index.html' : `.${path}`))
-    } catch {
-      if (answer.headersSent) answer.destroy()
-      else answer.writeHead(404).end()
+      await page.send(request, response, decodeURIComponent((request.url ?? '/').split(/[?#]/)[0]))
+    } catch (error) {
+      ignore('serve a file of the page')(error)
+      if (response.headersSent) response.destroy()
+      else response.writeHead(404).end()
     }
   })
   return new Promise((resolve, reject) => {

@@ -7,6 +7,7 @@ import { Channels } from './channels.ts'
 import { ContentSites } from './content-sites.ts'
 import { Failure } from '../failure.ts'
 import { Folder } from '../files/folder.ts'
+import { PageFiles } from './page-files.ts'
 import { HostServer, filesCookie } from './server.ts'
 import { temporaryFolder } from '../testing/temporary-folder.ts'
 
@@ -28,7 +29,7 @@ beforeEach(async () => {
   content = new ContentSites(folder, 'key')
   const operations = { stat } as unknown as Operations
   server = new HostServer({
-    pageFolder,
+    page: new PageFiles(pageFolder),
     files: folder,
     content,
     channels: new Channels(),
@@ -42,10 +43,10 @@ beforeEach(async () => {
 async function ask(host: string, path: string, headers: IncomingHttpHeaders = {}, method = 'GET') {
   const call = request({ port, path, method, headers: { host, ...headers } })
   call.end()
-  const answer = await new Promise<IncomingMessage>((resolve, reject) =>
+  const response = await new Promise<IncomingMessage>((resolve, reject) =>
     call.on('response', resolve).on('error', reject),
   )
-  return { status: answer.statusCode, headers: answer.headers, body: await text(answer) }
+  return { status: response.statusCode, headers: response.headers, body: await text(response) }
 }
 
 const ours = () => ({ cookie: `${filesCookie}=${server.cookie}`, 'sec-fetch-site': 'same-origin' })
@@ -54,8 +55,8 @@ const call = () => ({ origin, 'x-host-secret': server.secret })
 test('a call needs the secret and the page’s own origin', async () => {
   stat.mockImplementation((path: string) => ({ name: path }))
   const input = { 'x-host-input': encodeURIComponent('"übung"') }
-  const answer = await ask(page, '/host/stat', { ...call(), ...input }, 'POST')
-  expect(answer).toMatchObject({ status: 200, body: '{"result":{"name":"übung"}}\n' })
+  const response = await ask(page, '/host/stat', { ...call(), ...input }, 'POST')
+  expect(response).toMatchObject({ status: 200, body: '{"result":{"name":"übung"}}\n' })
 
   stat.mockClear()
   const strangers = [
@@ -89,6 +90,7 @@ test('files are for the page’s own requests', async () => {
     { ...ours(), cookie: `${filesCookie}=wrong` },
     { ...ours(), 'sec-fetch-site': 'same-site' },
     { ...ours(), 'sec-fetch-site': 'cross-site' },
+    { ...ours(), 'sec-fetch-dest': 'script' },
   ]
   for (const headers of strangers) {
     expect(await ask(page, '/files/film.mp4', headers)).toMatchObject({ status: 403, body: '' })
@@ -128,18 +130,16 @@ test.each([
   ['bytes=10-', 416, '', 'bytes */10'],
   ['lines=1-2', 200, '0123456789', undefined],
 ])('players ask for parts of a file: %s', async (range, status, body, told) => {
-  const answer = await ask(page, '/files/film.mp4', { ...ours(), range })
-  expect(answer).toMatchObject({ status, body })
-  expect(answer.headers['content-range']).toBe(told)
+  const response = await ask(page, '/files/film.mp4', { ...ours(), range })
+  expect(response).toMatchObject({ status, body })
+  expect(response.headers['content-range']).toBe(told)
 })
 
-test('the page is served, with an empty one until the window has its secrets', async () => {
-  for (const path of ['/', '/index.html', '/index.html/']) {
-    expect((await ask(page, path)).body).not.toContain('application')
-  }
-  const answer = await ask(page, '/', ours())
-  expect(answer).toMatchObject({ status: 200, body: 'the application' })
-  const again = await ask(page, '/', { ...ours(), 'if-none-match': answer.headers.etag })
+test('the page is served, but into no frame', async () => {
+  const response = await ask(page, '/', ours())
+  expect(response).toMatchObject({ status: 200, body: 'the application' })
+  expect(response.headers['content-security-policy']).toBe("frame-ancestors 'none'")
+  const again = await ask(page, '/', { ...ours(), 'if-none-match': response.headers.etag })
   expect(again).toMatchObject({ status: 304 })
   expect(await ask(page, '/..%2f..%2fetc/hostname', ours())).toMatchObject({ status: 403 })
 })

@@ -7,19 +7,18 @@ import type { Operations } from './calls.ts'
 import type { Channels } from './channels.ts'
 import type { ContentSites } from './content-sites.ts'
 import { toHostError } from '../failure.ts'
-import { Folder } from '../files/folder.ts'
-import { contentType } from './mime-types.ts'
+import type { Folder } from '../files/folder.ts'
+import { contentType, mimeType } from './mime-types.ts'
+import type { PageFiles } from './page-files.ts'
 import { sendFile } from './send-file.ts'
 
 export const filesCookie = 'qx-files'
 
-/** Documents that could run scripts in the application's name. */
-const isActive = /\.(x?html?|xht|svg|xml)$/i
-
-const emptyPage = '<!doctype html><title>Kelvra</title><link rel="icon" href="data:,">'
+/** MIME types of documents that could run scripts on the application's origin. */
+const activeType = /html|xml|xsl|multipart/
 
 interface Parts {
-  pageFolder: string
+  page: PageFiles
   files: Folder
   content: ContentSites
   channels: Channels
@@ -27,23 +26,21 @@ interface Parts {
 }
 
 /**
- * Serves the page, the application's files, downloaded pages and the page's calls.
+ * Serves the page, the application's files, downloaded pages and the host API on loopback.
  *
- * Two secrets of this run keep everybody else out. Calls need `secret`, which only the document of the
- * main window knows. Files are fetched by the browser itself, for images and players, and need the
- * cookie `filesCookie`, which it sends for the page's own requests only.
+ * Two secrets per run keep everybody else out. API calls need `secret`, which only the main window's
+ * document knows. Files are loaded by the browser itself, for images and media, and need the
+ * SameSite cookie `filesCookie`.
  */
 export class HostServer {
   readonly secret = randomBytes(32).toString('base64url')
   readonly cookie = randomBytes(32).toString('base64url')
-  readonly #page: Folder
   readonly #server: Server
 
   constructor(private readonly parts: Parts) {
-    this.#page = new Folder(parts.pageFolder)
-    // Inputs of calls travel in a header.
-    this.#server = createServer({ maxHeaderSize: 1 << 20 }, (request, answer) => {
-      this.#answer(request, answer).catch((error) => fail(answer, error))
+    // A call's input travels in a header.
+    this.#server = createServer({ maxHeaderSize: 1 << 20 }, (request, response) => {
+      this.#handle(request, response).catch((error) => fail(response, error))
     })
     this.#server.keepAliveTimeout = 10 * 60_000
   }
@@ -61,62 +58,55 @@ export class HostServer {
     await isClosed
   }
 
-  async #answer(request: IncomingMessage, answer: ServerResponse): Promise<void> {
+  async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const destination = readHost(request.headers.host)
-    if (!destination) return end(answer, 421)
+    if (!destination) return end(response, 421)
     const path = decodeURIComponent((request.url ?? '/').split(/[?#]/)[0])
 
     if (destination.kind === 'content') {
       const folder = this.parts.content.find(destination.label)
-      if (!folder) return end(answer, 404)
-      answer.setHeader('Content-Security-Policy', `frame-ancestors 'self' ${pageOrigin}`)
-      const place = await folder.locate(`.${path}`)
-      return sendFile(request, answer, place, await contentType(place))
+      if (!folder) return end(response, 404)
+      response.setHeader('Content-Security-Policy', `frame-ancestors 'self' ${pageOrigin}`)
+      const resolved = await folder.locate(`.${path}`)
+      return sendFile(request, response, resolved, await contentType(resolved))
     }
-    if (path.startsWith('/host/')) return this.#answerCall(request, answer, path.slice(6))
-    if (destination.kind === 'calls') return end(answer, 404)
-    if (path.startsWith('/files/')) return this.#sendOwnFile(request, answer, path.slice(7))
-    return this.#sendPage(request, answer, path)
+    if (path.startsWith('/host/')) return this.#handleCall(request, response, path.slice(6))
+    if (destination.kind === 'calls') return end(response, 404)
+    if (path.startsWith('/files/')) return this.#sendOwnFile(request, response, path.slice(7))
+    return this.parts.page.send(request, response, path)
   }
 
-  /**
-   * The window opens before its secrets are in place and shows an empty page until then. So does every
-   * window that a page of the web opens here: without this server the application would find no account.
-   */
-  async #sendPage(request: IncomingMessage, answer: ServerResponse, path: string): Promise<void> {
-    answer.setHeader('Content-Security-Policy', "frame-ancestors 'self'")
-    const place = await this.#page.locate(path === '/' ? 'index.html' : `.${path}`)
-    const isDocument = /\.html$/i.test(place)
-    if (!isDocument || this.#hasCookie(request)) return sendFile(request, answer, place)
-    answer.setHeader('Cache-Control', 'no-store')
-    answer.setHeader('Content-Type', 'text/html').end(emptyPage)
-  }
-
-  async #sendOwnFile(request: IncomingMessage, answer: ServerResponse, path: string) {
+  async #sendOwnFile(request: IncomingMessage, response: ServerResponse, path: string) {
     const from = request.headers['sec-fetch-site']
     const isOurs = (from === 'same-origin' || from === 'none') && this.#hasCookie(request)
-    if (!isOurs) return end(answer, 403)
-    const place = await this.parts.files.locate(path)
-    if (isActive.test(place)) answer.setHeader('Content-Security-Policy', 'sandbox')
-    return sendFile(request, answer, place)
+    // The page's policy trusts scripts of its own origin, which must not include downloaded ones.
+    const isScript = /script|worker|worklet/.test(request.headers['sec-fetch-dest'] ?? '')
+    if (!isOurs || isScript) return end(response, 403)
+    const resolved = await this.parts.files.locate(path)
+    if (activeType.test(mimeType(resolved)))
+      response.setHeader('Content-Security-Policy', 'sandbox')
+    return sendFile(request, response, resolved)
   }
 
-  async #answerCall(request: IncomingMessage, answer: ServerResponse, operation: string) {
-    if (request.headers.origin !== pageOrigin) return end(answer, 403)
-    answer.setHeader('Access-Control-Allow-Origin', pageOrigin)
+  async #handleCall(request: IncomingMessage, response: ServerResponse, operation: string) {
+    if (request.headers.origin !== pageOrigin) return end(response, 403)
+    response.setHeader('Access-Control-Allow-Origin', pageOrigin)
     if (request.method === 'OPTIONS') {
-      answer.setHeader('Access-Control-Allow-Headers', 'content-type, x-host-secret, x-host-input')
-      answer.setHeader('Access-Control-Max-Age', '7200')
-      return end(answer, 204)
+      response.setHeader(
+        'Access-Control-Allow-Headers',
+        'content-type, x-host-secret, x-host-input',
+      )
+      response.setHeader('Access-Control-Max-Age', '7200')
+      return end(response, 204)
     }
     const secret = request.headers['x-host-secret']
-    if (request.method !== 'POST' || !isSame(secret, this.secret)) return end(answer, 403)
+    if (request.method !== 'POST' || !isSame(secret, this.secret)) return end(response, 403)
 
-    answer.setHeader('Cache-Control', 'no-store')
-    answer.setHeader('Content-Type', 'text/plain; charset=utf-8')
-    if (operation === 'listen') return this.parts.channels.connect(answer)
-    if (!Object.hasOwn(this.parts.operations, operation)) return end(answer, 404)
-    return answerCall(request, answer, this.parts.operations[operation as keyof Operations])
+    response.setHeader('Cache-Control', 'no-store')
+    response.setHeader('Content-Type', 'text/plain; charset=utf-8')
+    if (operation === 'listen') return this.parts.channels.connect(response)
+    if (!Object.hasOwn(this.parts.operations, operation)) return end(response, 404)
+    return answerCall(request, response, this.parts.operations[operation as keyof Operations])
   }
 
   #hasCookie(request: IncomingMessage): boolean {
@@ -134,13 +124,13 @@ function isSame(given: unknown, secret: string): boolean {
   )
 }
 
-function end(answer: ServerResponse, status: number) {
-  answer.writeHead(status).end()
+function end(response: ServerResponse, status: number) {
+  response.writeHead(status).end()
 }
 
 const statuses: Record<string, number> = { ENOENT: 404, ENOTDIR: 404, EISDIR: 404, EACCES: 403 }
 
-function fail(answer: ServerResponse, error: unknown) {
-  if (answer.headersSent) answer.destroy()
-  else end(answer, error instanceof URIError ? 400 : (statuses[toHostError(error).code] ?? 500))
+function fail(response: ServerResponse, error: unknown) {
+  if (response.headersSent) response.destroy()
+  else end(response, error instanceof URIError ? 400 : (statuses[toHostError(error).code] ?? 500))
 }

@@ -1,6 +1,6 @@
 import type { Launch } from './programs.ts'
 
-/** Shows a number on the application's icon. Only docks of Linux take one from outside a window. */
+/** Sets the icon's badge through the Unity launcher's D-Bus API, which only Linux docks have. */
 export async function setBadge(launch: Launch, appId: string, count: number): Promise<boolean> {
   if (process.platform !== 'linux') return false
   const values = `{'count': <int64 ${count}>, 'count-visible': <${count > 0}>}`

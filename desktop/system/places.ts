@@ -2,7 +2,7 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
-/** Where the program keeps what belongs to itself: the browser's profile and the user's key. */
+/** The program's data folder, for the browser profile and the secret key. */
 export function dataFolder(appId: string): string {
   return join(dataFolders[process.platform]?.() ?? linuxDataFolder(), appId)
 }
@@ -12,9 +12,9 @@ const dataFolders: Partial<Record<NodeJS.Platform, () => string>> = {
   darwin: () => join(homedir(), 'Library/Application Support'),
 }
 
-/** Where the browser keeps the page's storage. */
+/** The browser profile, which holds the page's IndexedDB. */
 export function profileFolder(appId: string, browser: string): string {
-  // Ubuntu's Chromium may write only into a folder of its own.
+  // Ubuntu's Chromium is a snap, confined to its own folder.
   if (isSnap(browser)) return join(homedir(), 'snap/chromium/common', appId)
   return join(dataFolder(appId), 'browser')
 }
@@ -25,7 +25,7 @@ function isSnap(browser: string): boolean {
   return isScript && readFileSync(browser, 'utf8').includes('/snap/bin/')
 }
 
-/** Where a Linux desktop looks for the user's own programs. */
+/** The XDG folder of the user's .desktop entries. */
 export function applicationsFolder(): string {
   return join(linuxDataFolder(), 'applications')
 }

@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process'
 
-/** Programs that show a file themselves do not end; one that runs this long has taken it. */
+/**
+ * Milliseconds. An opener may block while the viewer is open; still running by then counts as
+ * success.
+ */
 const launchTimeout = 2000
 
-/** Starts a program with a list of arguments, without a shell; answers whether it did its work. */
+/** Spawns a detached program without a shell; resolves to whether it succeeded. */
 export type Launch = (command: string, ...args: string[]) => Promise<boolean>
 
 export const launch: Launch = (command, ...args) =>

@@ -4,21 +4,22 @@ import { pageHost } from '../server/addresses.ts'
 import type { Configuration } from '../configuration.ts'
 import { applicationsFolder } from './places.ts'
 import type { Launch } from './programs.ts'
+import { ignore } from '../log.ts'
 
-/** How the system starts the program and shows it among others. */
-export interface Starter {
+/** The command and icon with which the system launches the program. */
+export interface Launcher {
   command: string[]
-  /** A picture file. */
+  /** The path of an image file. */
   icon: string
 }
 
 /**
- * Makes the program the system's choice for addresses of the application's own scheme. macOS knows only
- * application bundles as such; there it does nothing.
+ * Registers the program as the handler of the custom URL scheme. macOS accepts only application
+ * bundles, so nothing happens there.
  */
 export async function registerScheme(
   configuration: Configuration,
-  { command, icon }: Starter,
+  { command, icon }: Launcher,
   launch: Launch,
 ): Promise<void> {
   if (!/^[a-z][a-z0-9+.-]*$/i.test(configuration.scheme)) return
@@ -28,20 +29,20 @@ export async function registerScheme(
 
 async function registerOnLinux(
   { appId, name, scheme }: Configuration,
-  starter: Starter,
+  launcher: Launcher,
   launch: Launch,
 ): Promise<void> {
   const entry = `${appId}.desktop`
   const file = join(applicationsFolder(), entry)
-  const text = desktopEntry(name, scheme, starter)
-  if ((await readFile(file, 'utf8').catch(() => '')) !== text) {
+  const text = desktopEntry(name, scheme, launcher)
+  if ((await readFile(file, 'utf8').catch(ignore('read the desktop entry'))) !== text) {
     await mkdir(applicationsFolder(), { recursive: true })
     await writeFile(file, text)
   }
   await launch('xdg-mime', 'default', entry, `x-scheme-handler/${scheme}`)
 }
 
-export function desktopEntry(name: string, scheme: string, { command, icon }: Starter): string {
+export function desktopEntry(name: string, scheme: string, { command, icon }: Launcher): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
@@ -49,7 +50,7 @@ export function desktopEntry(name: string, scheme: string, { command, icon }: St
     `Exec=${command.map(quoteArgument).join(' ')} %u`,
     `MimeType=x-scheme-handler/${scheme};`,
     `Icon=${icon}`,
-    // The browser calls its window after the page's host; docks find the entry by it.
+    // Chromium sets WM_CLASS to the page's host; docks match the window to this entry by it.
     `StartupWMClass=${pageHost}`,
     'Categories=Education;',
     'Terminal=false',
@@ -57,9 +58,9 @@ export function desktopEntry(name: string, scheme: string, { command, icon }: St
   ].join('\n')
 }
 
-/** Quoted for the entry's command line, then escaped as every text of the file. */
+/** Quotes an argument of the Exec key, then escapes it as a desktop entry string. */
 function quoteArgument(argument: string): string {
-  // Outside the large desktops `xdg-open` takes quotes for a part of the name, and finds no program.
+  // Outside GNOME and KDE, `xdg-open` takes quotes as part of the program's name.
   if (/^[\p{L}\p{N}_/.@+-]+$/u.test(argument)) return argument
   const quoted = argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')
   return `"${quoted.replaceAll('\\', '\\\\')}"`

@@ -3,10 +3,10 @@ import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** This user's key, in Base64; made at the first start. Nobody else may read its file. */
+/** The user's encryption key in Base64, generated at the first start into an owner-only file. */
 export async function readSecretKey(dataFolder: string): Promise<string> {
   const file = join(dataFolder, 'key')
-  // One that is there and cannot be read stays: what it encrypted would be lost with it.
+  // A read error must not lead to a new key: the encrypted tokens would be lost.
   const stored = existsSync(file) ? await readFile(file, 'utf8') : ''
   if (Buffer.from(stored, 'base64').length === 32) return stored
   const key = randomBytes(32).toString('base64')

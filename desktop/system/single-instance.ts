@@ -4,14 +4,14 @@ import { connect, createServer, type Server } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { ignore } from '../log.ts'
 
-/** A start that died on the way holds the others up for so long. */
+/** Milliseconds after which the lock of a crashed start counts as stale. */
 const lockTime = 5000
 
 /**
- * Keeps the program to one running instance for each user. When another one runs, it hears this
- * start's arguments and the answer is nothing; else later starts are told to `onLaterStart` until the
- * server is closed.
+ * The single-instance lock. If an instance is running, passes it `args` and returns nothing.
+ * Otherwise returns a server that reports later starts to `onLaterStart` until it is closed.
  */
 export async function becomeOnlyInstance(
   dataFolder: string,
@@ -21,7 +21,7 @@ export async function becomeOnlyInstance(
   const address = socketAddress(dataFolder)
   const unlock = await lock(join(dataFolder, 'starting'))
   try {
-    if (await tellRunningInstance(dataFolder, args)) return undefined
+    if (await notifyRunningInstance(dataFolder, args)) return undefined
     await rm(address, { force: true })
     return await listen(address, onLaterStart)
   } finally {
@@ -29,14 +29,14 @@ export async function becomeOnlyInstance(
   }
 }
 
-/** Others can neither reach a socket in the user's own folder nor make one there. */
+/** A Unix socket in the owner-only data folder, or a per-user named pipe on Windows. */
 function socketAddress(dataFolder: string): string {
   if (process.platform !== 'win32') return join(dataFolder, 'socket')
   const name = createHash('sha256').update(`${userInfo().username}/${dataFolder}`).digest('hex')
   return `\\\\.\\pipe\\${name}`
 }
 
-/** Lets one start at a time look for a running instance and take its place. */
+/** A mkdir mutex, so that two simultaneous starts cannot both become the instance. */
 async function lock(folder: string): Promise<() => Promise<void>> {
   for (;;) {
     try {
@@ -49,13 +49,13 @@ async function lock(folder: string): Promise<() => Promise<void>> {
       ({ mtimeMs }) => mtimeMs,
       () => Infinity,
     )
-    if (Date.now() - since > lockTime) await rmdir(folder).catch(() => {})
+    if (Date.now() - since > lockTime) await rmdir(folder).catch(ignore('remove a stale lock'))
     else await wait(20)
   }
 }
 
-/** Hands arguments to the running instance, without becoming it; answers whether there is one. */
-export function tellRunningInstance(dataFolder: string, args: string[]): Promise<boolean> {
+/** Passes arguments to the running instance; returns whether there is one. */
+export function notifyRunningInstance(dataFolder: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(socketAddress(dataFolder), () => socket.end(JSON.stringify(args)))
     socket.resume()
@@ -68,7 +68,7 @@ function listen(address: string, onLaterStart: (args: string[]) => void): Promis
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = ''
     socket.setEncoding('utf8')
-    socket.on('error', () => {})
+    socket.on('error', ignore('read from a second instance'))
     socket.on('data', (part) => (text += part))
     socket.on('end', () => {
       socket.end()
@@ -80,11 +80,12 @@ function listen(address: string, onLaterStart: (args: string[]) => void): Promis
   })
 }
 
-/** A start that was ended before it had said everything counts as one without arguments. */
+/** A message that was cut off counts as no arguments. */
 function readArguments(text: string): string[] {
   try {
     return JSON.parse(text)
-  } catch {
+  } catch (error) {
+    ignore('read the arguments of a second instance')(error)
     return []
   }
 }

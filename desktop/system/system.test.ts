@@ -26,15 +26,17 @@ test.each(['100% #1 what?.pdf', 'Ünï cödé.pdf', '-e.pdf', 'a%20b.pdf'])(
 
 test('shows a file in its folder when nothing opens it', async () => {
   const { root, launch, system } = await setUp()
-  writeFileSync(`${root}a.xyz`, '')
+  writeFileSync(`${root}a.odt`, '')
   launch.mockResolvedValueOnce(false)
-  expect(await system.openItem('a.xyz')).toBe(true)
+  expect(await system.openItem('a.odt')).toBe(true)
   expect(launch.mock.calls.map(([command]) => command)).toEqual(['xdg-open', 'gdbus'])
   launch.mockResolvedValue(false)
-  expect(await system.openItem('a.xyz')).toBe(false)
+  expect(await system.openItem('a.odt')).toBe(false)
 })
 
-test.each(['Homework.pdf.EXE', 'game.pyw'])('starts no program that came as %s', async (name) => {
+const notDocuments = 'a.pdf.EXE a.pyw a.msix a.xll a.iso a.wsc a.rdp a.deb a.docm pdf'.split(' ')
+
+test.each(notDocuments)('shows %s in its folder instead of opening it', async (name) => {
   const { root, launch, system } = await setUp()
   writeFileSync(root + name, '')
   expect(await system.openItem(name)).toBe(true)

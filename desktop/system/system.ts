@@ -2,27 +2,25 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Folder } from '../files/folder.ts'
+import { ignore } from '../log.ts'
+import { isDocumentOrMedia } from './openable-types.ts'
 import type { Launch } from './programs.ts'
 
-/** Opening these runs them; the user finds them in their folder instead. */
-const isProgram =
-  /\.(app|appimage|application|appref-ms|bat|chm|cmd|com|command|cpl|desktop|dll|exe|fileloc|gadget|hta|inetloc|inf|jar|jnlp|js|jse|lnk|msc|msi|msp|pif|pkg|ps1|py|pyc|pyw|pyz|pyzw|reg|run|scf|scr|settingcontent-ms|sh|terminal|tool|url|vb|vbe|vbs|workflow|ws|wsf|wsh)$/i
-
-const outsideSchemes = ['http:', 'https:', 'mailto:', 'tel:', 'geo:']
+const externalSchemes = ['http:', 'https:', 'mailto:', 'tel:', 'geo:']
 
 interface Opener {
-  /** With the program that the system has for a file or an address. */
+  /** Opens a URL with its default application. */
   open(address: string): Promise<boolean>
-  /** A file in its folder. */
+  /** Reveals a file in the file manager. */
   show(path: string): Promise<boolean>
 }
 
-/** The system's own ways to open things. */
+/** Each platform's commands for opening and revealing. */
 function opener(launch: Launch, platform: NodeJS.Platform): Opener {
   if (platform === 'win32') {
     return {
       open: (address) => launch('rundll32', 'url.dll,FileProtocolHandler', address),
-      // The file manager's exit code says nothing.
+      // Explorer exits with 1 even on success.
       show: async (path) => {
         await launch('explorer', `/select,${path}`)
         return true
@@ -42,7 +40,7 @@ function opener(launch: Launch, platform: NodeJS.Platform): Opener {
   }
 }
 
-/** Asks the file manager to mark the file, which an opened folder does not do. */
+/** The D-Bus call that selects the file in the file manager. */
 function showItems(path: string): string[] {
   const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path']
   const call = [
@@ -54,13 +52,13 @@ function showItems(path: string): string[] {
   return ['call', '--session', '--timeout', '2', ...manager, ...call, `['${address}']`, '']
 }
 
-/** Hands files and addresses to the user's other programs. */
+/** Opens files and URLs with other applications. */
 export class System {
   readonly #opener: Opener
 
   constructor(
     private readonly folder: Folder,
-    /** The application's own scheme. */
+    /** The custom URL scheme. */
     private readonly scheme: string,
     launch: Launch,
     platform = process.platform,
@@ -71,8 +69,8 @@ export class System {
   async openItem(item: string): Promise<boolean> {
     const path = await this.#find(item)
     if (!path) return false
-    if (!isProgram.test(path) && (await this.#opener.open(pathToFileURL(path).href))) return true
-    return this.#opener.show(path)
+    const isOpened = isDocumentOrMedia(path) && (await this.#opener.open(pathToFileURL(path).href))
+    return isOpened || this.#opener.show(path)
   }
 
   async showInFolder(item: string): Promise<boolean> {
@@ -83,18 +81,18 @@ export class System {
   async openExternal(url: string): Promise<boolean> {
     if (!URL.canParse(url)) return false
     const { protocol, href } = new URL(url)
-    if (![...outsideSchemes, `${this.scheme}:`].includes(protocol)) return false
+    if (![...externalSchemes, `${this.scheme}:`].includes(protocol)) return false
     return this.#opener.open(href)
   }
 
-  /** The real place of a file that is there and belongs to the application. */
+  /** The resolved path of an existing file inside the application's folder. */
   async #find(item: string): Promise<string | undefined> {
-    const path = await this.folder.locate(toPath(item)).catch(() => undefined)
+    const path = await this.folder.locate(toPath(item)).catch(ignore('locate an item'))
     return path && existsSync(path) ? path : undefined
   }
 }
 
-/** Takes "file://" addresses too, whether or not somebody has encoded them. */
+/** Accepts file: URLs too, percent-encoded or not. */
 function toPath(item: string): string {
   if (!item.startsWith('file://')) return item
   const path = item.slice('file://'.length)

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 
-/** An empty folder that goes with the test; its path ends with "/". */
+/** An empty folder that is removed after the test; its path ends with "/". */
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(join(await realpath(tmpdir()), 'qx-'))
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))

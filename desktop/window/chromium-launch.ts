@@ -4,25 +4,27 @@ import { setPreferences } from './chromium-preferences.ts'
 import { removeTraces } from './chromium-traces.ts'
 
 export interface LaunchOptions {
-  /** The browser's program. */
+  /** The browser's executable. */
   browser: string
   profileFolder: string
-  /** Where the main process listens. */
+  /** The port of the main process's server. */
   port: number
   isHeadless: boolean
 }
 
-/** Starts the browser with nothing but the application's window. */
+/** Launches Chromium in application mode, without tabs or an address bar. */
 export async function launchChromium(options: LaunchOptions): Promise<BrowserContext> {
   const { browser, profileFolder, port, isHeadless } = options
   await setPreferences(profileFolder)
-  // The last run may have ended without clearing up.
+  // The last run may have crashed before its clean-up.
   await removeTraces(profileFolder)
   return chromium.launchPersistentContext(profileFolder, {
     executablePath: browser,
     headless: isHeadless,
-    // The browser has none for root, and containers, where tests run without a display, allow none.
+    // Chromium's sandbox works neither as root nor in the containers where tests run headless.
     chromiumSandbox: process.getuid?.() !== 0 && !isHeadless,
+    // On Linux the window has the GTK theme's background until the page, which is light, is painted.
+    env: { ...process.env, GTK_THEME: 'Adwaita:light' },
     viewport: null,
     colorScheme: null,
     reducedMotion: null,
@@ -31,17 +33,17 @@ export async function launchChromium(options: LaunchOptions): Promise<BrowserCon
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
-    ignoreDefaultArgs: ['--enable-automation'],
+    ignoreDefaultArgs: ['--disable-popup-blocking', '--enable-automation'],
     args: [
       `--app=${pageOrigin}/`,
       `--host-resolver-rules=${resolverRules(port)}`,
       '--start-maximized',
-      // Addresses of files hold the user's token, which would lie on the disk with what they gave.
+      // Disables the HTTP cache, which would store file URLs with the token on disk.
       '--disk-cache-size=1',
-      // Keeps warnings about the flags above away, and offers to restore earlier pages.
+      // Hides the warning about unsupported flags, and the offer to restore pages after a crash.
       '--test-type',
       '--hide-crash-restore-bubble',
-      // People use these windows, so sites need not take them for robots.
+      // Clears navigator.webdriver, for which login pages would take the user for a bot.
       '--disable-blink-features=AutomationControlled',
     ],
   })

@@ -1,34 +1,31 @@
 import type { BrowserContext, Page, Request } from 'playwright-core'
 import { pageHost, pageOrigin } from '../server/addresses.ts'
+import { disableBrowserCommands, isBrowserPage } from './browser-commands.ts'
 import { launchChromium, type LaunchOptions } from './chromium-launch.ts'
 import { removeTraces } from './chromium-traces.ts'
+import { refuse } from '../failure.ts'
 import type { HostWindowEvent } from '../host-api.ts'
+import { ignore } from '../log.ts'
+import { grantPermissions } from './chromium-permissions.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
 
 interface ChromiumOptions extends LaunchOptions {
   cookie: { name: string; value: string }
-  /** Runs in the main window's own document before the page's scripts. */
+  /** The main window's init script. */
   introduction: string
   shortcuts: Shortcuts
   onWindowEvent(event: HostWindowEvent): void
 }
 
-/** What fails because its window closes meanwhile is not needed any more. */
-const isGone = () => {}
-
-/**
- * An address that this program opens gets the application's cookie, also after a site's redirection.
- * A second copy of the application would then work on the same database, without the key to its tokens.
- */
-const keepApplicationOut = `if (location.origin === '${pageOrigin}') stop()`
+const isGone = ignore('reach a window that is closing')
 
 /** Windows of the machine's Chromium, Chrome or Edge, without its tabs and address bar. */
 export class ChromiumShell implements Shell {
   readonly closed: Promise<void>
   readonly #windows = new Map<string, Page>()
   #mainWindow: Page | undefined
-  /** There while a closed main window opens again, so that two requests do not make two. */
+  /** Set while the main window reopens, so that concurrent requests share one window. */
   #reopening: Promise<void> | undefined
   #closing: Promise<void> | undefined
 
@@ -50,10 +47,10 @@ export class ChromiumShell implements Shell {
   ) {
     const ended = new Promise((resolve) => context.on('close', resolve))
     this.closed = ended
-      // The browser still writes its last data when its windows are gone.
+      // Chromium still flushes its profile after the last window has closed.
       .then(() => this.#closing)
       .then(() => removeTraces(options.profileFolder))
-    // Without a listener every question of a page would be answered with "no".
+    // Without a listener Playwright dismisses every alert, confirm and beforeunload dialog.
     context.on('dialog', () => {})
     context.on('page', (page) => this.#watch(page))
     for (const page of context.pages()) this.#watch(page)
@@ -76,16 +73,18 @@ export class ChromiumShell implements Shell {
 
   async openWindow(input: { id: string; url: string; title?: string; userAgent?: string }) {
     const { id, url, title = new URL(url).host, userAgent } = input
+    // `runScript` could read a file: or chrome: page. Downloaded pages have http origins.
+    if (!/^https?:$/.test(new URL(url).protocol))
+      throw refuse('A window opens only http and https.')
     const page = await this.#openBlankWindow(title)
     this.#windows.set(id, page)
     this.#report(id, page)
-    await page.addInitScript({ content: keepApplicationOut })
     if (userAgent) {
       const session = await this.context.newCDPSession(page)
       await session.send('Emulation.setUserAgentOverride', { userAgent })
     }
     // Failures reach the page as events.
-    page.goto(url, { waitUntil: 'commit', timeout: 0 }).catch(() => {})
+    page.goto(url, { waitUntil: 'commit', timeout: 0 }).catch(ignore('load a window'))
   }
 
   async runScript({ id, code }: { id: string; code: string }): Promise<unknown> {
@@ -100,7 +99,7 @@ export class ChromiumShell implements Shell {
       if (!exceptionDetails) return result.value
       throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     } finally {
-      await session.detach().catch(() => {})
+      await session.detach().catch(isGone)
     }
   }
 
@@ -131,35 +130,37 @@ export class ChromiumShell implements Shell {
   }
 
   async #prepare(): Promise<void> {
-    const { name, value } = this.options.cookie
-    const place = { domain: pageHost, path: '/' }
-    await this.context.addCookies([{ name, value, ...place, httpOnly: true, sameSite: 'Strict' }])
-    await this.context.grantPermissions(
-      ['notifications', 'clipboard-read', 'clipboard-write', 'camera', 'microphone', 'geolocation'],
-      { origin: pageOrigin },
-    )
-    const browser = await this.context.browser()?.newBrowserCDPSession()
-    await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
-    await this.#openMainWindow(this.context.pages()[0] ?? (await this.context.newPage()))
+    const { context } = this
+    const cookie = { ...this.options.cookie, domain: pageHost, path: '/' }
+    await Promise.all([
+      context.addCookies([{ ...cookie, httpOnly: true, sameSite: 'Strict' }]),
+      context.addInitScript(disableBrowserCommands),
+      grantPermissions(context),
+    ])
+    await this.#openMainWindow(context.pages()[0] ?? (await context.newPage()))
   }
 
   async #openMainWindow(page: Page): Promise<void> {
+    const { introduction } = this.options
     this.#mainWindow = page
     page.on('close', () => (this.#mainWindow = undefined))
-    await page.addInitScript({ content: this.options.introduction })
-    await this.#letFocusShow(page)
-    await page.goto(`${pageOrigin}/`, { waitUntil: 'commit' })
+    await Promise.all([page.addInitScript(introduction), this.#disableFocusEmulation(page)])
+    // The first window loads the page from the browser's start, before any init script exists.
+    const isLoading = page.url().startsWith(`${pageOrigin}/`)
+    if (isLoading) await page.evaluate(`${disableBrowserCommands}\n${introduction}`)
+    else await page.goto(`${pageOrigin}/`, { waitUntil: 'commit' })
   }
 
-  /** The page is told that it always has the focus unless somebody objects. */
-  async #letFocusShow(page: Page): Promise<void> {
+  /** Playwright makes every page believe that it has the focus. */
+  async #disableFocusEmulation(page: Page): Promise<void> {
     const session = await this.context.newCDPSession(page)
-    page.on('domcontentloaded', () => {
-      session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(isGone)
-    })
+    const disable = () =>
+      void session.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(isGone)
+    disable()
+    page.on('domcontentloaded', disable)
   }
 
-  /** Opened by another window's page, because the browser makes windows without tabs only for pages. */
+  /** Uses window.open, because Playwright's newPage would open a window with tabs. */
   async #openBlankWindow(title: string): Promise<Page> {
     const opener = this.#mainWindow ?? this.context.pages()[0]
     if (!opener) throw new Error('There is no window left.')
@@ -176,9 +177,14 @@ export class ChromiumShell implements Shell {
 
   #watch(page: Page) {
     page.on('close', () => {
-      // Some systems keep a browser running without windows.
+      // On macOS Chromium keeps running without windows.
       if (!this.context.pages().length) void this.close()
     })
+    const closeBrowserPage = () => {
+      if (isBrowserPage(page.url())) page.close().catch(isGone)
+    }
+    closeBrowserPage()
+    page.on('framenavigated', closeBrowserPage)
     this.#connectShortcuts(page).catch(isGone)
   }
 
@@ -200,7 +206,7 @@ export class ChromiumShell implements Shell {
       if (isPage(request)) send('loadstart', request.url())
     })
     page.on('requestfailed', (request) => {
-      // An address that leads to another program or to a download ends its request, too.
+      // Navigations to a custom scheme or to a download end in ERR_ABORTED.
       const isAborted = request.failure()?.errorText === 'net::ERR_ABORTED'
       if (isPage(request) && !isAborted) send('loaderror', request.url())
     })
@@ -218,7 +224,7 @@ export class ChromiumShell implements Shell {
     await page.bringToFront()
   }
 
-  /** Changes a window's state, only from the given one when there is one. */
+  /** Sets a window's state; with `from`, only if it is in that state. */
   async #setWindowState(page: Page, windowState: 'normal' | 'minimized', from?: string) {
     const session = await this.context.newCDPSession(page)
     const { windowId, bounds } = await session.send('Browser.getWindowForTarget')

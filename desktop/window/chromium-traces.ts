@@ -1,20 +1,21 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ignore } from '../log.ts'
 
-/** Where the browser notes the addresses that its windows showed; each with its journals. */
+/** Profile entries that record visited or downloaded URLs, with their journal files. */
 const traces =
-  /^(DIPS|Favicons|History|Network Action Predictor|segmentation_platform|Sessions|Top Sites)(?![a-z])/
+  /^(DIPS|Favicons|History|Network Action Predictor|segmentation_platform|Sessions|shared_proto_db|Top Sites)(?![a-z])/
 
 /**
- * Addresses of files and of logins hold the user's token, and no setting keeps the browser from noting
- * all of them. What the page itself stores lies elsewhere and stays.
+ * Deletes the profile's records of URLs: those of files and auto-logins hold the token, and no
+ * preference turns all of them off. The page's own storage is untouched.
  */
 export async function removeTraces(profileFolder: string): Promise<void> {
   for (const folder of [profileFolder, join(profileFolder, 'Default')]) {
-    const names = await readdir(folder).catch(() => [])
+    const names = (await readdir(folder).catch(ignore('list the profile'))) ?? []
     for (const name of names.filter((name) => traces.test(name))) {
-      // What the browser still holds open goes at the next start.
-      await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
+      // A file that is still locked is removed at the next start.
+      await rm(join(folder, name), { recursive: true, force: true }).catch(ignore(`remove ${name}`))
     }
   }
 }

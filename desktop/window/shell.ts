@@ -10,7 +10,7 @@ type Async<T> = {
   [K in keyof T]: T[K] extends (...input: infer I) => infer O ? (...input: I) => Promise<O> : never
 }
 
-/** What the main process needs of whatever draws its windows. */
+/** The window system behind the main process. */
 export interface Shell extends Async<WindowOperations> {
   /** Brings the main window to the front; opens it again when it was closed. */
   showMainWindow(): Promise<void>

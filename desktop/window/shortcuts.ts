@@ -1,16 +1,16 @@
 import type { CDPSession } from 'playwright-core'
 
-/** What the application menu would offer besides the browser's own editing keys. */
+/** The application menu's commands, besides Chromium's own editing keys. */
 export interface Shortcuts {
   openDocumentation(): void
 }
 
 const keys: Record<string, string> = { q: 'quit', h: 'openDocumentation' }
 
-/** A world of the document that the page's own scripts cannot see. */
+/** An isolated world, so that the page's scripts cannot call the binding. */
 const world = 'shortcuts'
 
-/** The menu's shortcuts work in windows that have no menu bar, whatever page they show. */
+/** Handles the menu's shortcuts in a window without a menu bar, on any page. */
 export async function listenForShortcuts(
   session: CDPSession,
   actions: Shortcuts & { quit(): void },
@@ -33,7 +33,7 @@ const script = `(keys) => addEventListener('keydown', (event) => {
   const key = event.key.toLowerCase()
   if (!event.isTrusted || !command || event.altKey || event.shiftKey || !keys.includes(key)) return
   event.preventDefault()
-  // A document that arrives while this script is being added gets it twice.
+  // A document that loads while this script is being added runs it twice.
   event.stopImmediatePropagation()
   if (!event.repeat) pressed(key)
 }, true)`

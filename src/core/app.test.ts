@@ -23,7 +23,7 @@ test('refuses stores without a name or key, and a second one of the same name', 
   expect(app.getSchema().stores.slice(known)).toEqual([{ name: 'good', keyPath: ['a', 'b'] }])
 })
 
-test('the page is marked as that of a tablet while it is wide enough', () => {
+test('the body has the "tablet" class while the window is wide enough', () => {
   const qx = bootForTest()
   const isTablet = vi.spyOn(qx.$qxApp, 'isTablet').mockReturnValue(true)
   watchScreen(qx)
@@ -33,7 +33,7 @@ test('the page is marked as that of a tablet while it is wide enough', () => {
   expect(document.body.classList).not.toContain('tablet')
 })
 
-test('a browser sign-in that nothing ends lapses after ten seconds', async () => {
+test('an unfinished SSO login times out after ten seconds', async () => {
   const { $qxApp: app } = bootForTest()
   app.startSSOAuthentication()
   vi.advanceTimersByTime(9999)
@@ -44,7 +44,7 @@ test('a browser sign-in that nothing ends lapses after ten seconds', async () =>
   expect(app.isSSOAuthenticationOngoing()).toBe(false)
 })
 
-test('remembers a screen over a reload', () => {
+test('stores a redirect', () => {
   const { $qxApp: app } = bootForTest()
   app.storeRedirect('site', 'site.mod_forum', { courseid: 5 })
   expect(app.getRedirect()).toMatchObject({ siteid: 'site', params: { courseid: 5 } })
@@ -52,7 +52,7 @@ test('remembers a screen over a reload', () => {
   expect(app.getRedirect()).toMatchObject({ siteid: '', state: '' })
 })
 
-test('a machine that never had a network reaches its own sites', () => {
+test('a machine that never had a network still reaches localhost', () => {
   const { $qxApp: app } = bootForTest()
   const sites = ['http://localhost:8100/kelvra', 'https://a.org']
   const reached = () => sites.filter((site) => app.isOnline(site))
@@ -66,12 +66,12 @@ test('a machine that never had a network reaches its own sites', () => {
   hasNetwork.mockRestore()
 })
 
-test('announces the state in which a flickering connection ends', () => {
+test('announces the final state of a flapping connection', () => {
   const qx = bootForTest()
   let online = true
   vi.spyOn(qx.$qxApp, 'isOnline').mockImplementation(() => online)
-  const heard: boolean[] = []
-  qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (state) => heard.push(state))
+  const announced: boolean[] = []
+  qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (state) => announced.push(state))
   watchConnection(qx)
   const change = (state: boolean) => {
     online = state
@@ -80,14 +80,25 @@ test('announces the state in which a flickering connection ends', () => {
 
   change(false)
   vi.advanceTimersByTime(1000)
-  expect(heard).toEqual([false])
+  expect(announced).toEqual([false])
   change(true)
   change(false)
   change(true)
   vi.advanceTimersByTime(3999)
-  expect(heard).toEqual([false])
+  expect(announced).toEqual([false])
   vi.advanceTimersByTime(1001)
-  expect(heard).toEqual([false, true])
+  expect(announced).toEqual([false, true])
   vi.advanceTimersByTime(60000)
-  expect(heard).toEqual([false, true])
+  expect(announced).toEqual([false, true])
+
+  // The first "online" is announced during a gap, so the lasting one has to be announced again.
+  announced.length = 0
+  change(true)
+  vi.advanceTimersByTime(300)
+  change(false)
+  vi.advanceTimersByTime(1700)
+  expect(announced).toEqual([true])
+  change(true)
+  vi.advanceTimersByTime(60000)
+  expect(announced).toEqual([true, true])
 })

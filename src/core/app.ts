@@ -7,28 +7,38 @@ import { isOnThisMachine } from './util/urls'
 
 const databaseName = 'VariruZududa'
 
-/** How long a browser sign-in counts as under way when nothing ends it. */
+/** Milliseconds after which an unfinished SSO login no longer counts as ongoing. */
 const ssoTimeout = 10000
 
-/** Pixels; the browser's own bars take fewer from the page. */
-const leastKeyboardHeight = 150
+/** Pixels. Browser toolbars shrink the viewport by less than this. */
+const minKeyboardHeight = 150
 
-/** Tells that the machine was online while this window has been open. */
-const networkMark = 'qxHadNetwork'
+/** A sessionStorage key, set once this window has been online. */
+const hadNetworkKey = 'qxHadNetwork'
 
-/** What the browser tells of the connection; not every browser does. */
+/** The Network Information API, which not every browser has. */
 interface NetworkInformation {
-  /** "cellular" in a browser; the shells of phones name its generation, such as "3g". */
+  /** "cellular" in a browser; native mobile shells give the generation, such as "3g". */
   type?: string
 }
 
-/** The on-screen keyboard, in browsers that let a page steer it. */
+/** The VirtualKeyboard API, which not every browser has. */
 interface VirtualKeyboard {
   show(): void
   hide(): void
 }
 
-/** What the application as a whole knows of itself and of the machine. */
+/** `window.device`, as native mobile shells define it. */
+export interface DeviceRecord {
+  name?: string
+  bridgeVersion?: string
+  platform?: string
+  version?: string
+  model?: string
+  uuid?: string
+}
+
+/** Application-wide state: the database, readiness, connectivity and the platform. */
 export class Application {
   readonly #schema: DatabaseSchema = { stores: [] }
   #database: DBHandle | undefined
@@ -44,7 +54,7 @@ export class Application {
   }
 
   registerStore(store: StoreSchema) {
-    addStore(this.#schema, store, '$qxApp')
+    addStore(this.#schema, store, this.qx.$qxLog.getInstance('$qxApp'))
   }
 
   getSchema(): DatabaseSchema {
@@ -57,7 +67,7 @@ export class Application {
     return this.#database
   }
 
-  /** Resolves when the page has been read whole. */
+  /** Resolves once the DOM has been parsed. */
   async initProcess(): Promise<void> {
     if (document.readyState !== 'loading') return
     await new Promise((resolve) => addEventListener('DOMContentLoaded', resolve, { once: true }))
@@ -72,15 +82,14 @@ export class Application {
   }
 
   /**
-   * Offline only when the connection and the browser both say so. `address` is what the caller wants
-   * to reach, the current site unless told otherwise: on a machine that never had a network, which
-   * browsers call offline, its own servers answer all the same.
+   * Offline only when `navigator.onLine` and the connection type agree. A machine that never had a
+   * network still reaches localhost, so `address` (by default the current site) matters.
    */
   isOnline(address?: string): boolean {
     const type = this.#connection()?.type
-    const hadNetwork = !!sessionStorage.getItem(networkMark)
+    const hadNetwork = !!sessionStorage.getItem(hadNetworkKey)
     if (navigator.onLine || (!!type && type !== 'none' && type !== 'unknown')) {
-      if (!hadNetwork) sessionStorage.setItem(networkMark, 'true')
+      if (!hadNetwork) sessionStorage.setItem(hadNetworkKey, 'true')
       return true
     }
     return !hadNetwork && isOnThisMachine(address ?? this.qx.$qxSite.getURL() ?? '')
@@ -95,10 +104,14 @@ export class Application {
     return this.qx.$qxHost.isAvailable
   }
 
-  /** Whether the page runs on a phone or tablet, behind its own bridge. */
+  /** Whether the page runs in a native mobile shell, whose bridge defines `window.device`. */
   isDevice(): boolean {
-    // With "in", an element of that id in a text would do.
+    // hasOwn, not `in`: an element with id="device" would shadow it (DOM clobbering).
     return Object.hasOwn(window, 'device')
+  }
+
+  getDevice(): DeviceRecord | undefined {
+    return this.isDevice() ? (window as { device?: DeviceRecord }).device : undefined
   }
 
   isTablet(): boolean {
@@ -116,10 +129,10 @@ export class Application {
 
   isKeyboardVisible(): boolean {
     const { height = innerHeight, scale = 1 } = visualViewport ?? {}
-    return innerHeight - height * scale > leastKeyboardHeight
+    return innerHeight - height * scale > minKeyboardHeight
   }
 
-  /** Opens the on-screen keyboard; false when the page has no hold of it. */
+  /** Opens the on-screen keyboard. Returns false without the VirtualKeyboard API. */
   openKeyboard(): boolean {
     this.#keyboard()?.show()
     return !!this.#keyboard()
@@ -154,12 +167,12 @@ export class Application {
     await this.#ssoSignIn?.promise
   }
 
-  /** Remembers a screen over a reload of the page. */
+  /** Stores a screen to open after the page has reloaded. */
   storeRedirect(siteId: string, state: string, params: Params | '') {
     storeRedirect(siteId, state, params)
   }
 
-  /** The screen that was remembered last; an empty record when it cannot be read. */
+  /** The stored redirect; empty when it cannot be read. */
   getRedirect(): Redirect {
     return readRedirect(this.qx.$qxLog.getInstance('$qxApp'))
   }

@@ -1,11 +1,11 @@
-/** What a build of the application sets; read from `config.json` at every start. */
+/** The build configuration, read from `config.json` at every start. */
 export interface Configuration {
   app_id: string
   appname: string
   desktopappname: string
   versioncode: string
   versionname: string
-  /** Milliseconds for which a site's answer counts as fresh. */
+  /** Milliseconds for which a cached response stays fresh. */
   cache_expiration_time: number
   default_lang?: string
   /** Language codes with the languages' own names. */
@@ -30,7 +30,7 @@ export async function loadConfiguration(): Promise<Configuration> {
   return answer.json()
 }
 
-/** Switches of the configuration are texts. */
+/** Boolean options are strings in the configuration. */
 export function isSwitchedOn(value: string | undefined): boolean {
   return !!value && value !== 'false'
 }

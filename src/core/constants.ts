@@ -6,10 +6,10 @@ export const qxCoreUserNotFullySetup = 'qxCoreUserNotFullySetup'
 export const qxCoreSitePolicyNotAgreed = 'qxCoreSitePolicyNotAgreed'
 export const qxCoreUnicodeNotSupported = 'qxCoreUnicodeNotSupported'
 
-/** A failure about which the user hears nothing. */
+/** A failure that is not shown to the user. */
 export const qxCoreDontShowError = 'qxCoreDontShowError'
 
-/** Stands for a site id where a screen needs none. */
+/** A placeholder site id for screens that need no site. */
 export const qxCoreNoSiteId = 'NoSite'
 
 export const qxCoreSecondsYear = 31536000
@@ -30,6 +30,6 @@ export type PackageStatus =
   | typeof qxCoreOutdated
   | typeof qxCoreNotDownloadable
 
-/** Bytes from which a download asks first, on any and on a limited connection. */
+/** Bytes from which a download needs confirmation: on any connection, and on a metered one. */
 export const qxCoreWifiDownloadThreshold = 104857600
 export const qxCoreDownloadThreshold = 10485760

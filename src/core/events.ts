@@ -24,10 +24,10 @@ export const qxCoreEventLanguageChanged = 'qx_language_changed'
 export const qxCoreEventNotificationSoundChanged = 'qx_notification_sound_changed'
 export const qxCoreEventQueueEmpty = 'qx_queue_empty'
 
-/** The on-screen keyboard has come and takes some pixels. */
+/** The on-screen keyboard has opened; its height is in pixels. */
 export type KeyboardShown = CustomEvent<{ keyboardHeight: number }>
 
-/** What each event tells. Modules add their own events beside their constants. */
+/** The payload of each event. Modules add theirs by declaration merging. */
 export interface EventMap {
   [qxCoreEventLogin]: void
   /** The site's id. */
@@ -57,7 +57,7 @@ export interface EventMap {
     componentId: string | number
     status: PackageStatus
   }
-  [qxCoreEventSectionStatusChanged]: { sectionid: number; siteid: string }
+  [qxCoreEventSectionStatusChanged]: { sectionid?: number; siteid: string }
   /** The course's id. */
   [qxCoreEventCompletionModuleViewed]: number
   [qxCoreEventLanguageChanged]: void
@@ -72,7 +72,7 @@ export interface Observer {
 
 type Listener = (data: never) => void
 
-/** Tells every part of the application what happened in another. */
+/** The application's event bus. */
 export class Events {
   readonly #listeners = new Map<string, Set<{ listener: Listener }>>()
 
@@ -85,7 +85,7 @@ export class Events {
     return { off: () => subscriptions.delete(subscription) }
   }
 
-  /** Calls every listener of the event at once; one that fails does not keep the others from hearing. */
+  /** Calls the listeners synchronously. One that throws does not stop the others. */
   trigger<E extends keyof EventMap>(
     event: E,
     ...[data]: EventMap[E] extends void ? [] : [data: EventMap[E]]

@@ -2,54 +2,54 @@ import type { HostFacts, HostProgress } from '../../desktop/host-api.ts'
 import { limitTo } from './util/promises'
 
 /**
- * What the main process puts into its own window's document before the page is read. Whoever knows the
- * secret can make calls.
+ * Injected by the main process as `window.qxHost` before any script runs. The secret authorises
+ * calls.
  */
 export interface HostIntroduction {
-  /** Gone once the application has taken it. */
+  /** Deleted once the application has read it. */
   secret?: string
   facts: HostFacts
 }
 
 export interface HostCallOptions {
-  /** What an operation writes or sends. */
+  /** The payload that the operation writes or uploads. */
   body?: XMLHttpRequestBodyInit
   signal?: AbortSignal
   onProgress?: (progress: HostProgress) => void
 }
 
-/** One line of an answer. */
+/** One line of a response, which is newline-delimited JSON. */
 interface Line {
   progress?: unknown
   error?: unknown
   result?: unknown
-  /** Whether the rest of the answer is the result's `body`. */
+  /** Whether the remaining bytes are the result's `body`. */
   hasBody?: boolean
 }
 
 /**
- * The browser opens six connections to a name at most, and some calls wait long for a site. These take
- * turns over several names of the main process, so that they hold up neither each other nor files.
+ * Chromium allows six connections per host name. Long-running calls rotate over this many
+ * subdomains, so that they block neither each other nor file requests.
  */
-const namesForLongCalls = 12
+const subdomainCount = 12
 const longCalls = new Set(['download', 'http', 'listen', 'unzip', 'upload'])
 
-/** The browser refuses requests when more than some hundred wait. */
-const mostCalls = 100
+/** Chromium fails requests when several hundred are pending. */
+const maxConcurrentCalls = 100
 
 const lineFeed = 10
 
-/** Carries calls to the main process. */
+/** The HTTP transport for calls to the main process. */
 export class HostLink {
-  readonly #longInTurn = limitTo(mostCalls)
-  readonly #inTurn = limitTo(mostCalls)
-  #turn = 0
+  readonly #limitLong = limitTo(maxConcurrentCalls)
+  readonly #limitShort = limitTo(maxConcurrentCalls)
+  #subdomain = 0
 
   constructor(private readonly secret: string) {}
 
   call(operation: string, input: unknown, options?: HostCallOptions): Promise<unknown> {
-    const inTurn = longCalls.has(operation) ? this.#longInTurn : this.#inTurn
-    return inTurn(() => this.#call(operation, input, options))
+    const limit = longCalls.has(operation) ? this.#limitLong : this.#limitShort
+    return limit(() => this.#call(operation, input, options))
   }
 
   async #call(operation: string, input: unknown, options: HostCallOptions = {}): Promise<unknown> {
@@ -62,7 +62,7 @@ export class HostLink {
         signal,
       })
       if (!answer.ok) throw new Error(`The main process refuses "${operation}".`)
-      // Reading step by step is for those who follow the steps.
+      // Stream the body only when the caller wants progress.
       const whole = onProgress ? answer : new Response(await answer.arrayBuffer())
       return await readAnswer(whole.body!, onProgress as (progress: unknown) => void)
     } catch (error) {
@@ -91,8 +91,8 @@ export class HostLink {
 
   #address(operation: string): string {
     if (!longCalls.has(operation)) return `/host/${operation}`
-    this.#turn = (this.#turn + 1) % namesForLongCalls
-    return `//${this.#turn}.${location.host}/host/${operation}`
+    this.#subdomain = (this.#subdomain + 1) % subdomainCount
+    return `//${this.#subdomain}.${location.host}/host/${operation}`
   }
 
   #headers(input: unknown): Record<string, string> {
@@ -113,7 +113,7 @@ async function readAnswer(
     const end = rest.indexOf(lineFeed)
     if (end < 0) {
       const { value, done } = await reader.read()
-      if (done) throw new Error('The main process broke off.')
+      if (done) throw new Error('The main process closed the connection.')
       rest = join([rest, value])
       continue
     }
@@ -144,7 +144,9 @@ async function readBytes(
   }
 }
 
-/** By hand, because a `Blob` asks another process for its bytes, which takes longer than most calls. */
+/**
+ * Concatenated by hand: reading a `Blob` needs an IPC round trip that is slower than most calls.
+ */
 function join(parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
   const joined = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
   let end = 0

@@ -1,4 +1,5 @@
-import { tellAll } from '@/kernel/listeners'
+import { ignore } from '@/kernel/log'
+import { notifyAll } from '@/kernel/listeners'
 import type { HostChannels, HostFacts, HostOperations } from '../../desktop/host-api.ts'
 import { HostLink, type HostCallOptions, type HostIntroduction } from './host-link'
 
@@ -9,19 +10,19 @@ type Input<K extends Operation> = Parameters<HostOperations[K]>
 type InputAndOptions<K extends Operation> =
   Input<K> extends [] ? [] : [...Input<K>, options?: HostCallOptions]
 type Output<K extends Operation> = ReturnType<HostOperations[K]>
-/** A page that waits gets bytes as text. */
+/** Synchronous XHR cannot return an ArrayBuffer, so the body is a string. */
 type SyncOutput<K extends Operation> =
   Output<K> extends { body: ArrayBuffer } ? Omit<Output<K>, 'body'> & { body: string } : Output<K>
 
 type Channel = keyof HostChannels
 type Listener = (message: never) => void
 
-/** How long a lost connection to the main process rests before the next attempt. */
+/** Milliseconds before reconnecting to the main process. */
 const reconnectTime = 1000
 
-/** The desktop program's main process, as the page sees it. In a plain browser there is none. */
+/** The client of the desktop main process. Unavailable in a plain browser. */
 export class Host {
-  /** What is known of the machine; nothing in a plain browser. */
+  /** Information about the machine; undefined in a plain browser. */
   readonly facts: HostFacts | undefined
   readonly #link: HostLink | undefined
   readonly #listeners = new Map<Channel, Set<Listener>>()
@@ -31,7 +32,7 @@ export class Host {
     if (!introduction?.secret) return
     this.#link = new HostLink(introduction.secret)
     this.facts = introduction.facts
-    // Scripts of frames that share the page's origin would find it here.
+    // Otherwise scripts in same-origin iframes could read it.
     delete introduction.secret
     void this.#listen(this.#link)
     this.#watchFocus()
@@ -41,7 +42,7 @@ export class Host {
     return !!this.#link
   }
 
-  /** Has the main process do something; rejects with a `HostError`. */
+  /** Calls an operation of the main process. Rejects with a `HostError`. */
   async call<K extends Operation>(
     operation: K,
     ...args: InputAndOptions<K>
@@ -50,7 +51,7 @@ export class Host {
     return this.#require().call(operation, input, options) as Promise<Awaited<Output<K>>>
   }
 
-  /** The same, blocking the page until the answer is there. */
+  /** Like `call`, but synchronous. */
   callSync<K extends Operation>(
     operation: K,
     ...args: [...Input<K>, body?: XMLHttpRequestBodyInit]
@@ -59,35 +60,39 @@ export class Host {
     return this.#require().callSync(operation, input, body) as SyncOutput<K>
   }
 
-  /** Hears what the main process sends on a channel, until the answered function is called. */
+  /** Subscribes to a channel of the main process. Returns a function that unsubscribes. */
   on<K extends Channel>(channel: K, listener: (message: HostChannels[K]) => void): () => void {
     const listeners = this.#listeners.get(channel) ?? new Set()
     this.#listeners.set(channel, listeners.add(listener))
     return () => listeners.delete(listener)
   }
 
-  /** A listener that fails must not end the connection, on which later messages arrive. */
-  #tell<K extends Channel>(channel: K, message: HostChannels[K]) {
-    tellAll(this.#listeners.get(channel) ?? [], message as never)
+  /** A listener that throws must not close the stream that carries later messages. */
+  #emit<K extends Channel>(channel: K, message: HostChannels[K]) {
+    notifyAll(this.#listeners.get(channel) ?? [], message as never)
   }
 
   async #listen(link: HostLink): Promise<void> {
     const onProgress = (line: unknown) => {
       const { channel, message } = line as { channel: Channel; message: never }
-      this.#tell(channel, message)
+      this.#emit(channel, message)
     }
     for (;;) {
-      await link.call('listen', undefined, { onProgress }).catch(() => {})
+      await link
+        .call('listen', undefined, { onProgress })
+        .catch(ignore('keep listening to the main process'))
       await new Promise((resolve) => setTimeout(resolve, reconnectTime))
     }
   }
 
-  /** The page also loses the focus to its own frames, which is no reason to come back from anywhere. */
+  /**
+   * The window also blurs when one of its iframes gets the focus, which must not count as a resume.
+   */
   #watchFocus() {
     let wasAway = !document.hasFocus()
     addEventListener('blur', () => (wasAway = !document.hasFocus()))
     addEventListener('focus', () => {
-      if (wasAway) this.#tell('resume', null)
+      if (wasAway) this.#emit('resume', null)
       wasAway = false
     })
   }

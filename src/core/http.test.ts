@@ -25,7 +25,7 @@ function makeHttp(answer: Partial<RawAnswer>) {
   return { http, sent }
 }
 
-test('sends records as a form, texts and files as they are', async () => {
+test('form-encodes objects, and sends strings and files as they are', async () => {
   const { http, sent } = makeHttp({})
   await http.post('http://site.test/', { a: [1, null], b: 'x y' })
   await http.post('http://site.test/', '[{"index":0}]')
@@ -35,7 +35,7 @@ test('sends records as a form, texts and files as they are', async () => {
   expect(sent[0].headers['Content-Type']).toMatch(/^application\/x-www-form-urlencoded/)
 })
 
-test('an answer that is no success is a failure that still carries its data', async () => {
+test('an error status rejects with the parsed body', async () => {
   const { http } = makeHttp({ status: 503, body: '{"error":"busy"}' })
   await expect(http.get('http://site.test/')).rejects.toMatchObject({
     status: 503,

@@ -1,17 +1,19 @@
+import { ignore } from '@/kernel/log'
+import { createSiteBoundRequest } from './site-bound-request'
 import { param } from './util/form'
 
 export interface HttpRequest {
   method?: 'GET' | 'POST' | 'HEAD'
   url: string
-  /** A record is sent as a form, a text or a file as it is. */
+  /** An object is form-encoded; a string or a Blob is sent as it is. */
   data?: object | string
   headers?: Record<string, string>
-  /** Milliseconds; none waits as long as the browser does. */
+  /** Milliseconds; by default the browser's own timeout. */
   timeout?: number
   responseType?: 'text' | 'blob'
 }
 
-/** A request whose body is ready to travel. */
+/** A request with its body encoded. */
 export interface RawRequest extends Omit<HttpRequest, 'data'> {
   method: NonNullable<HttpRequest['method']>
   headers: Record<string, string>
@@ -19,7 +21,7 @@ export interface RawRequest extends Omit<HttpRequest, 'data'> {
 }
 
 export interface RawAnswer {
-  /** 0 when no answer came. */
+  /** 0 when there was no response. */
   status: number
   statusText: string
   /** Header names in lower case. */
@@ -31,7 +33,7 @@ export interface HttpAnswer<T = unknown> extends Omit<RawAnswer, 'body'> {
   data: T
 }
 
-/** Carries requests: the browser's own, or one that the desktop program offers. */
+/** Sends requests: XMLHttpRequest in a browser, the main process on the desktop. */
 export interface Transport {
   send(request: RawRequest): Promise<RawAnswer>
   sendSync(request: RawRequest): RawAnswer
@@ -40,8 +42,8 @@ export interface Transport {
 const formType = 'application/x-www-form-urlencoded;charset=utf-8'
 
 /**
- * Talks to sites. Rejects with the answer itself when its status is not a success, or when there is
- * none (`status` 0).
+ * The HTTP client. Rejects with the response when its status is not 2xx, which includes 0 for no
+ * response.
  */
 export class Http {
   transport: Transport = browserTransport
@@ -59,12 +61,12 @@ export class Http {
   }
 
   async request<T>(request: HttpRequest): Promise<HttpAnswer<T>> {
-    return judge<T>(await this.transport.send(toRaw(request)))
+    return toAnswer<T>(await this.transport.send(toRaw(request)))
   }
 
-  /** Blocks the page until the answer is there; throws what `request` rejects with. */
+  /** Synchronous; throws what `request` rejects with. */
   requestSync<T>(request: HttpRequest): HttpAnswer<T> {
-    return judge<T>(this.transport.sendSync(toRaw(request)))
+    return toAnswer<T>(this.transport.sendSync(toRaw(request)))
   }
 }
 
@@ -77,14 +79,16 @@ function toRaw({ data, headers = {}, method = 'GET', ...request }: HttpRequest):
   }
 }
 
-function judge<T>({ body, ...answer }: RawAnswer): HttpAnswer<T> {
+function toAnswer<T>({ body, ...answer }: RawAnswer): HttpAnswer<T> {
   const data = parseAnswer(body, answer.headers['content-type'] ?? '') as T
-  const judged = { ...answer, data }
-  if (answer.status < 200 || answer.status > 299) throw judged
-  return judged
+  const parsed = { ...answer, data }
+  if (answer.status < 200 || answer.status > 299) throw parsed
+  return parsed
 }
 
-/** Reads texts that look like JSON whatever their type says; leaves everything else untouched. */
+/**
+ * Parses a body that looks like JSON, whatever its content type. Returns anything else unchanged.
+ */
 export function parseAnswer(body: unknown, contentType: string): unknown {
   if (typeof body !== 'string') return body
   const text = body.replace(/^\)\]\}',?\n/, '').trim()
@@ -115,15 +119,16 @@ const browserTransport: Transport = {
     const call = open(request, false)
     try {
       call.send(request.body)
-    } catch {
-      // A lost connection shows as status 0.
+    } catch (error) {
+      // The caller sees a network error as status 0.
+      ignore('send a synchronous request')(error)
     }
     return read(call)
   },
 }
 
 function open({ method, url, headers }: RawRequest, isAsync: boolean): XMLHttpRequest {
-  const call = new XMLHttpRequest()
+  const call = method === 'POST' ? createSiteBoundRequest(url) : new XMLHttpRequest()
   call.open(method, url, isAsync)
   for (const [name, value] of Object.entries(headers)) call.setRequestHeader(name, value)
   return call

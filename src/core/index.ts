@@ -26,9 +26,9 @@ import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
 import { Texts } from './text'
 import { Overlays } from './ui/overlays/overlays'
-import { UtilitiesService } from './util-service'
+import { Utilities } from './util-service'
 
-const ground: Module = {
+const base: Module = {
   name: 'qx.core',
   services: {
     $qxAddonManager: AddonManager,
@@ -50,7 +50,7 @@ const ground: Module = {
     $qxSitesFactory: SitesFactory,
     $qxSitesManager: SitesManager,
     $qxText: Texts,
-    $qxUtil: UtilitiesService,
+    $qxUtil: Utilities,
     $qxWS: WebServices,
   },
   configure(qx) {
@@ -78,7 +78,7 @@ const ground: Module = {
   run(qx) {
     followCustomTexts(qx)
     qx.$qxInitDelegate.executeInitProcesses()
-    // The texts of the first screen need not wait for the other processes.
+    // Load the language files without waiting for the other start-up processes.
     void qx.$qxApp.initProcess().then(() => {
       watchScreen(qx)
       return qx.$qxLang.start()
@@ -87,5 +87,5 @@ const ground: Module = {
   },
 }
 
-/** What every other module stands on. */
-export const core: Module[] = [ground, background, filepool]
+/** The modules that all others depend on. */
+export const core: Module[] = [base, background, filepool]

@@ -17,7 +17,7 @@ function makeLanguage(
   device: string,
   config: Partial<Configuration> = {},
   stored?: string,
-  /** What becomes of a request instead of an answer. */
+  /** Returns a rejection to use in place of the response. */
   fault: () => Promise<never> | undefined = () => undefined,
 ) {
   const settings = new Map<string, unknown>(stored ? [['current_language', stored]] : [])
@@ -72,7 +72,7 @@ test('a failure waits for the texts, so that it never carries a bare key', async
   await expect(language.translateAndReject('back')).rejects.toBe('Volver')
 })
 
-test('texts that a bad connection kept back come later', async () => {
+test('a language file is retried until the connection returns', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   let isConnected = false
@@ -90,7 +90,7 @@ test('texts that a bad connection kept back come later', async () => {
   expect(language.instant('back')).toBe('Volver')
 })
 
-test("a site's own texts are shown as they are, in their language only", async () => {
+test("a site's custom strings are not interpolated, and apply to their language only", async () => {
   const { language } = makeLanguage('es')
   await language.start()
   language.loadCustomStrings('back|Atrás {{$a}}|es\r\nback|Return|en\nbroken|line')
@@ -100,7 +100,7 @@ test("a site's own texts are shown as they are, in their language only", async (
   expect(language.instant('back')).toBe('Volver')
 })
 
-test('changing the language is remembered and turns the page around', async () => {
+test('changing the language is stored and sets the text direction', async () => {
   const { language, settings } = makeLanguage('es')
   await language.start()
   await language.changeCurrentLanguage('ar')
@@ -111,7 +111,7 @@ test('changing the language is remembered and turns the page around', async () =
   expect(language.instant('hello')).toBe('Hola')
 })
 
-test('of two languages chosen one after the other the second stays, whichever is read first', async () => {
+test('the language chosen last wins, whichever loads first', async () => {
   const { language } = makeLanguage('en')
   await language.start()
   await Promise.all(['ar', 'en'].map((code) => language.changeCurrentLanguage(code)))

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { isSwitchedOn } from './configuration'
 import type { HttpAnswer } from './http'
 import { changeDateLanguage } from './util/dates'
+import { notVerdict } from './util/failures'
 
 type Texts = Record<string, string>
 
@@ -13,22 +14,19 @@ const languageSetting = 'current_language'
 /** The language for keys that the current one lacks. */
 const fallbackLanguage = 'en'
 
-/** Where the application's own texts lie. */
+/** The folder of the application's own language files. */
 const ownFolder = 'build/lang'
 
-/** Milliseconds that a file of texts may take, and those until it is asked for again. */
+/** Milliseconds: the timeout for a language file, and the delay before a retry. */
 const loadTimeout = 10000
 const retryTime = 2000
 
 const rightToLeft = ['ar', 'fa', 'he']
 
-/**
- * The texts of the application in the user's language. What a screen reads here changes on the
- * screen at once when the language does.
- */
+/** Translations. They are reactive, so screens update when the language changes. */
 export class Language {
   readonly #folders = [ownFolder]
-  /** By folder and language; absent while a file is being read. */
+  /** By folder and language; absent while a file is loading. */
   readonly #files = shallowReactive(new Map<string, Texts>())
   readonly #loading = new Map<string, Promise<void>>()
   readonly #customStrings = shallowReactive(new Map<string, Texts>())
@@ -37,12 +35,12 @@ export class Language {
 
   constructor(private readonly qx: Services) {}
 
-  /** The language in which texts are shown; a screen that reads it here follows its changes. */
+  /** The language in use (reactive). */
   get shown(): string {
     return this.#used.value
   }
 
-  /** Decides on a language and reads its texts. Never fails. */
+  /** Picks a language and loads its files. Never rejects. */
   async start(): Promise<void> {
     await this.#use(await this.getCurrentLanguage())
   }
@@ -52,14 +50,14 @@ export class Language {
     return this.#find(key, params, language) ?? key
   }
 
-  /** The text of a key once its files are read; rejects when there is none. */
+  /** Translates a key once the files have loaded. Rejects with the key when it is unknown. */
   async translate(key: string, params?: TextParams, language?: string): Promise<string> {
     const wanted = language ?? (await this.getCurrentLanguage())
     await Promise.all([this.#load(wanted), this.#load(fallbackLanguage)])
     return this.#find(key, params, wanted) ?? Promise.reject(key)
   }
 
-  /** Fails with the text of a key, or with the key itself when it has none. */
+  /** Rejects with the translation of a key, or with the key when it is unknown. */
   async translateAndReject(key: string, params?: TextParams): Promise<never> {
     return Promise.reject(await this.translate(key, params).catch(() => key))
   }
@@ -86,7 +84,7 @@ export class Language {
     await Promise.all([this.#use(language), this.qx.$qxConfig.set(languageSetting, language)])
   }
 
-  /** Takes a site's own texts, a line each: key, "|", text, "|", language. */
+  /** Loads a site's custom strings, one "key|text|language" per line. */
   loadCustomStrings(lines: unknown) {
     this.clearCustomStrings()
     if (typeof lines !== 'string') return
@@ -109,20 +107,21 @@ export class Language {
     return Object.fromEntries(this.#customStrings)
   }
 
-  /** Adds the texts of a folder, such as that of an add-on that a site brings. */
+  /** Adds a folder of language files, such as a remote add-on's. */
   async registerLanguageFolder(folder: string): Promise<void> {
     if (!this.#folders.includes(folder)) this.#folders.push(folder)
-    // The current one differs from that in use while its files are being read.
+    // #current differs from #used while its files are loading.
     const languages = [this.#used.value, this.#current ?? fallbackLanguage, fallbackLanguage]
     await Promise.all(languages.map((language) => this.#load(language)))
   }
 
+  /** Our own text must never pass for a site's verdict that once read the same. */
   #find(key: string, params: TextParams | undefined, language = this.#used.value) {
     const custom = this.#customStrings.get(language)?.[key]
-    // Any text may be asked for as a key, also "constructor".
-    if (typeof custom === 'string') return custom
+    // The key can be any string, including prototype members such as "constructor".
+    if (typeof custom === 'string') return notVerdict(custom)
     const text = this.#findIn(language, key) ?? this.#findIn(fallbackLanguage, key)
-    return text === undefined ? undefined : fill(text, params)
+    return text === undefined ? undefined : notVerdict(fill(text, params))
   }
 
   #findIn(language: string, key: string): string | undefined {
@@ -139,8 +138,8 @@ export class Language {
       this.#load(fallbackLanguage),
       changeDateLanguage(language),
     ])
-    const isOvertaken = language !== this.#current
-    if (isOvertaken) return
+    const isSuperseded = language !== this.#current
+    if (isSuperseded) return
     this.#used.value = language
     document.documentElement.lang = language
     document.documentElement.dir = rightToLeft.includes(language) ? 'rtl' : 'ltr'
@@ -151,10 +150,10 @@ export class Language {
     const chosen = await this.qx.$qxConfig.get<string>(languageSetting, '')
     if (chosen) return chosen
     if (isSwitchedOn(forcedefaultlanguage)) return default_lang
-    return this.#askDevice().catch(() => default_lang)
+    return this.#deviceLanguage().catch(() => default_lang)
   }
 
-  async #askDevice(): Promise<string> {
+  async #deviceLanguage(): Promise<string> {
     const language = (await this.qx.$qxEmulatorGlobalization.getPreferredLanguage()).toLowerCase()
     const { languages } = this.qx.qxCoreConfigConstants
     return languages && !languages[language] ? language.split('-')[0] : language
@@ -172,7 +171,7 @@ export class Language {
     return loading
   }
 
-  /** Asks again while a bad connection gives no answer; screens show such texts when they come. */
+  /** Retries for as long as there is no response; screens update when the file arrives. */
   async #read(file: string): Promise<void> {
     try {
       const { data } = await this.qx.$qxHttp.get<Texts>(`${file}.json`, { timeout: loadTimeout })
@@ -183,7 +182,7 @@ export class Language {
       if (hasAnswer || !file.startsWith(ownFolder)) return
       const pause = new Promise((resolve) => setTimeout(resolve, retryTime))
       const reading = pause.then(() => this.#read(file))
-      // No screen can be read without them.
+      // Without the fallback language every screen would show bare keys.
       if (file.endsWith(`/${fallbackLanguage}`)) await reading
     }
   }

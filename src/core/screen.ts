@@ -2,17 +2,17 @@ import { isPlatform } from '@ionic/vue'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventKeyboardHide, qxCoreEventKeyboardShow, type KeyboardShown } from './events'
 
-/** Keeps up with the size of the window and with the on-screen keyboard. */
+/** Tracks the window width and the on-screen keyboard. */
 export function watchScreen({ $qxApp: app, $qxEvents: events }: Services) {
-  // The style sheets of sites know wide screens by it.
-  const mark = () => document.body.classList.toggle('tablet', app.isTablet())
-  mark()
-  addEventListener('resize', mark)
+  // Sites' style sheets select wide layouts by this class.
+  const updateClass = () => document.body.classList.toggle('tablet', app.isTablet())
+  updateClass()
+  addEventListener('resize', updateClass)
 
-  // The component library notices the keyboard on every kind of phone.
+  // Ionic detects the keyboard on both Android and iOS.
   addEventListener('ionKeyboardDidShow', (event) => {
     events.trigger(qxCoreEventKeyboardShow, event as KeyboardShown)
-    if (isPlatform('ios')) makeRoom()
+    if (isPlatform('ios')) revealFocusedField()
   })
   addEventListener('ionKeyboardDidHide', (event) => {
     events.trigger(qxCoreEventKeyboardHide, event)
@@ -20,12 +20,12 @@ export function watchScreen({ $qxApp: app, $qxEvents: events }: Services) {
   })
 }
 
-/** There the keyboard covers the page without a word, sometimes with the field that it writes into. */
-function makeRoom() {
+/** On iOS the keyboard fires no resize event and can cover the focused field. */
+function revealFocusedField() {
   dispatchEvent(new Event('resize'))
   const field = document.activeElement
   if (!field || field === document.body || field.closest('ion-footer')) return
   const { top, bottom } = field.getBoundingClientRect()
-  const isInSight = top >= 0 && bottom <= (visualViewport?.height ?? innerHeight)
-  if (!isInSight) field.scrollIntoView({ block: 'center' })
+  const isVisible = top >= 0 && bottom <= (visualViewport?.height ?? innerHeight)
+  if (!isVisible) field.scrollIntoView({ block: 'center' })
 }

@@ -5,14 +5,14 @@ export const qxCoreSettingsSyncOnlyOnWifi = 'qxCoreSyncOnlyOnWifi'
 export const qxCoreSettingsRichTextEditor = 'qxCoreSettingsRichTextEditor'
 export const qxCoreSettingsNotificationSound = 'qxCoreNotificationSound'
 
-/** Kept in the browser's local storage, as "1" or "0". */
+/** Stored in localStorage, as "1" or "0". */
 export const qxCoreSettingsReportInBackground = 'qxCoreReportInBackground'
 
 /** The user's settings, kept in the application's database. */
 export class Settings {
   constructor(private readonly qx: Services) {}
 
-  /** Rejects with nothing when the setting is absent and no default is given. */
+  /** Rejects with undefined when the setting is absent and there is no fallback. */
   async get<T>(name: string, fallback?: T): Promise<T> {
     try {
       const setting = await this.qx.$qxApp.getDB().get<{ value: T }>(qxCoreConfigStore, name)

@@ -8,7 +8,7 @@ function makeDelegate() {
   return qx.$qxInitDelegate
 }
 
-test('a blocking process holds back the later ones until it has settled, failure included', async () => {
+test('later processes wait until a blocking one has settled, even with a failure', async () => {
   const delegate = makeDelegate()
   const order: string[] = []
   const gate = Promise.withResolvers<void>()

@@ -1,10 +1,10 @@
 import type { Resolvable } from '@/kernel/resolve'
 import { resolveObject } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
-import { executeOrderedPromises } from './util/promises'
+import { executeOrderedPromises } from './util-service/ordered-steps'
 
 export const qxInitDelegateDefaultPriority = 100
-/** The highest priority for ordinary add-ons; what the core needs earlier stands above it. */
+/** The highest priority for add-ons; higher ones are reserved for the core. */
 export const qxInitDelegateMaxAddonPriority = 599
 
 type StartProcess = (qx: Services) => unknown
@@ -15,14 +15,14 @@ interface Registration {
   blocking: boolean
 }
 
-/** Runs what the modules have to do at every start, and tells when the application is ready. */
+/** Runs the modules' start-up processes and signals when the application is ready. */
 export class InitDelegate {
   readonly #processes = new Map<string, Registration>()
   readonly #ready = Promise.withResolvers<void>()
 
   constructor(private readonly qx: Services) {}
 
-  /** Higher priorities run earlier; a blocking process holds back all that come after it. */
+  /** Higher priorities run earlier. Later processes wait for a blocking one to settle. */
   registerProcess(
     name: string,
     process: Resolvable<StartProcess>,
@@ -30,11 +30,11 @@ export class InitDelegate {
     blocking = false,
   ) {
     if (this.#processes.has(name)) {
-      console.log(`$qxInitDelegateProvider: Process '${name}' already defined.`)
+      this.#log.debug(`Process '${name}' already defined.`)
       return
     }
     this.#processes.set(name, { process, priority, blocking })
-    console.log(`$qxInitDelegateProvider: Registered process '${name}'.`)
+    this.#log.debug(`Registered process '${name}'.`)
   }
 
   executeInitProcesses() {
@@ -47,25 +47,28 @@ export class InitDelegate {
     executeOrderedPromises(this.qx, steps).then(this.#ready.resolve, () => this.#ready.resolve())
   }
 
-  /** Resolves when every process has settled, whatever came of it. */
+  /** Resolves when every process has settled, even if some failed. */
   ready(): Promise<void> {
     return this.#ready.promise
   }
 
+  get #log() {
+    return this.qx.$qxLog.getInstance('$qxInitDelegate')
+  }
+
   #execute(name: string, process: Resolvable<StartProcess>): unknown {
-    const log = this.qx.$qxLog.getInstance('$qxInitDelegate')
-    log.debug(`Executing init process '${name}'`)
+    this.#log.debug(`Executing init process '${name}'`)
     let execute: StartProcess
     try {
       execute = resolveObject(this.qx, process) as StartProcess
     } catch (error) {
-      log.error(`Could not resolve object of init process '${name}'. ${error}`)
+      this.#log.error(`Could not resolve object of init process '${name}'. ${error}`)
       return undefined
     }
     try {
       return execute(this.qx)
     } catch (error) {
-      log.error(`Error while calling the init process '${name}'. ${error}`)
+      this.#log.error(`Error while calling the init process '${name}'. ${error}`)
       return undefined
     }
   }

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import {
   qxCoreLoginSiteCheckedEvent,
@@ -13,7 +14,7 @@ import {
 import { qxInitDelegateMaxAddonPriority } from '@/core/start'
 import { RemoteStyles } from './remotestyles'
 
-/** Gives the application the look that the current site wants for it. */
+/** Applies the current site's custom style sheet. */
 export const remoteStyles: Module = {
   name: 'qx.addons.remotestyles',
   services: { $qxaRemoteStyles: RemoteStyles },
@@ -22,7 +23,7 @@ export const remoteStyles: Module = {
     processes.registerProcess(
       'qxaRemoteStylesCurrent',
       () => qx.$qxaRemoteStyles._preloadCurrentSite(),
-      // Before somebody is signed in again, so that the first screen has its look at once.
+      // Before the session is restored, so that the first screen does not flash unstyled.
       qxInitDelegateMaxAddonPriority + 250,
       true,
     )
@@ -30,28 +31,27 @@ export const remoteStyles: Module = {
   },
   run(qx) {
     const { $qxaRemoteStyles: styles, $qxEvents: events, $qxSitesManager: sites } = qx
-    const ignore = () => {}
 
     events.on(qxCoreEventLogin, () => styles.enable())
     events.on(qxCoreEventLogout, () => styles.clear())
     events.on(qxCoreEventSiteDeleted, (site) => styles.removeSite(site.getId()))
     events.on(qxCoreEventSiteUpdated, (siteId) => {
-      if (sites.isCurrentSite(siteId)) styles.load(siteId).catch(ignore)
+      if (sites.isCurrentSite(siteId)) styles.load(siteId).catch(ignore('reload the site styles'))
     })
 
-    // The sign-in screen has temporary styles, which stay until those of the new account are there.
+    // The login screen's temporary styles stay until the new account's have loaded.
     let added: string | undefined
     let isWaitedFor = false
     events.on(qxCoreEventSiteAdded, async (siteId) => {
       added = siteId
-      await styles.addSite(siteId).catch(ignore)
+      await styles.addSite(siteId).catch(ignore('load the site styles'))
       if (added !== siteId) return
       added = undefined
       if (isWaitedFor) styles.unloadTmpStyles()
     })
     events.on(qxCoreLoginSiteCheckedEvent, ({ config }) => {
       isWaitedFor = false
-      styles.loadTmpStyles(config.mobilecssurl)?.catch(ignore)
+      styles.loadTmpStyles(config.mobilecssurl)?.catch(ignore('load the login styles'))
     })
     events.on(qxCoreLoginSiteUncheckedEvent, ({ siteid }) => {
       isWaitedFor = !!siteid && siteid === added

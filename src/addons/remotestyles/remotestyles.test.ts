@@ -13,7 +13,7 @@ import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { modules } from '@/modules'
 
-/** A run of the application, whose style elements go with the test. */
+/** Boots the application, and removes its style elements when the test ends. */
 function start(): Services {
   const qx = bootForTest({ modules: modules.filter((module) => module !== remoteAddons) })
   onTestFinished(async () => {
@@ -28,18 +28,18 @@ const stylesOf = (key: string) =>
 
 const isOn = (key: string) => stylesOf(key)?.disabled === false
 
-async function keptSheet(qx: Services, siteId: string): Promise<string> {
+async function cachedSheet(qx: Services, siteId: string): Promise<string> {
   const url = `${practiceSite.url}/theme/mobile.css`
   return qx.$qxFS.readFile(await qx.$qxFilepool.getFilePathByUrl(siteId, url))
 }
 
-test('the current site has its look before anybody is signed in again, also without a connection', async () => {
+test("the current site's styles apply before the session is restored, even offline", async () => {
   const qx = start()
   await qx.$qxApp.ready()
   const other = (await signIn(qx, 'teacher')).getId()
   await qx.$qxSitesManager.logout()
   const siteId = (await signIn(qx)).getId()
-  await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('url("filesystem:'))
+  await vi.waitFor(async () => expect(await cachedSheet(qx, siteId)).toContain('url("filesystem:'))
   expect([isOn(siteId), isOn(other)]).toEqual([true, false])
   for (const id of [siteId, other]) stylesOf(id)?.remove()
 
@@ -54,11 +54,11 @@ test('the current site has its look before anybody is signed in again, also with
   expect(isOn(other)).toBe(false)
 })
 
-test('a site that cannot be reached keeps its look when a newer one may be there', async () => {
+test('stale styles are used when the site is unreachable', async () => {
   const first = start()
   await first.$qxApp.ready()
   const siteId = (await signIn(first)).getId()
-  await vi.waitFor(async () => expect(await keptSheet(first, siteId)).toContain('primary'))
+  await vi.waitFor(async () => expect(await cachedSheet(first, siteId)).toContain('primary'))
   await first.$qxFilepool.invalidateAllFiles(siteId)
   stylesOf(siteId)?.remove()
 
@@ -68,11 +68,11 @@ test('a site that cannot be reached keeps its look when a newer one may be there
   await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toContain('primary'))
 })
 
-test('the look keeps its pictures when the downloads of the site are deleted', async () => {
+test("the styles keep their images when the site's downloads are deleted", async () => {
   const qx = start()
   await qx.$qxApp.ready()
   const siteId = (await signIn(qx)).getId()
-  await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('url("filesystem:'))
+  await vi.waitFor(async () => expect(await cachedSheet(qx, siteId)).toContain('url("filesystem:'))
   await qx.$qxaRemoteStyles.load(siteId)
 
   await deleteDownloads(qx, siteId)
@@ -82,7 +82,7 @@ test('the look keeps its pictures when the downloads of the site are deleted', a
   })
 })
 
-test('the kept sheet names the copies of its files, and nothing in it is markup', async () => {
+test('the cached sheet references local files, and is never parsed as HTML', async () => {
   const markup = '</style><img src="x" alt="">'
   const addresses = ['logo.svg', "'logo.svg?v=2#a'", '#b', 'data:,c', 'missing.svg']
   const rules = addresses.map((address) => `a { cursor: url(${address}) }`)
@@ -94,8 +94,8 @@ test('the kept sheet names the copies of its files, and nothing in it is markup'
   const qx = start()
   await qx.$qxApp.ready()
   const siteId = (await signIn(qx, 'leila')).getId()
-  await vi.waitFor(async () => expect(await keptSheet(qx, siteId)).toContain('filesystem:'))
-  const named = (await keptSheet(qx, siteId)).matchAll(/url\("?(.*?)"?\)/g)
+  await vi.waitFor(async () => expect(await cachedSheet(qx, siteId)).toContain('filesystem:'))
+  const named = (await cachedSheet(qx, siteId)).matchAll(/url\("?(.*?)"?\)/g)
   expect([...named].map(([, address]) => address)).toEqual([
     expect.stringMatching(/^filesystem:.*logo_\w+\.svg$/),
     expect.stringMatching(/^filesystem:.*logo_\w+\.svg#a$/),
@@ -128,7 +128,7 @@ test('a site that changes its sheet loses the old copy', async () => {
   expect(stylesOf(siteId)!.textContent).toBe(shown)
 })
 
-test('the sign-in screen has the look of its site until that of the account is there', async () => {
+test("the login screen uses the site's styles until the account's have loaded", async () => {
   const qx = start()
   await qx.$qxApp.ready()
   const { $qxEvents: events } = qx
@@ -143,9 +143,10 @@ test('the sign-in screen has the look of its site until that of the account is t
 
   await practiceSite.fault({ on: 'mobile.css', delay: 300 })
   onTestFinished(() => practiceSite.clearFaults())
+  const load = vi.spyOn(qx.$qxaRemoteStyles, 'loadTmpStyles')
   events.trigger(qxCoreLoginSiteCheckedEvent, { config })
   events.trigger(qxCoreLoginSiteUncheckedEvent, { config })
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await load.mock.results[0].value
   expect(colour()).toBe('')
 
   events.trigger(qxCoreLoginSiteCheckedEvent, { config })

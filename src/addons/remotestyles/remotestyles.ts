@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
 import { isOnlineAddress } from '@/core/files/addresses'
@@ -6,25 +7,25 @@ import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
 
 export const qxaRemoteStylesComponent = 'qxaRemoteStyles'
 
-/** The component ids under which the file pool keeps a site's sheet, and the files that it names. */
+/** File pool component ids: for the style sheet, and for the files that it references. */
 const sheetId = 1
-const namedFilesId = 2
+const assetsId = 2
 
 const idPrefix = 'mobilecssurl'
 const temporary = 'tmpsite'
 
-/** Milliseconds for which the start waits for the look of the current site. */
-const startPatience = 2000
+/** Milliseconds for which start-up waits for the current site's styles. */
+const preloadTimeout = 2000
 
 export interface SiteStyles {
-  /** Where the site has its style sheet. */
+  /** The URL of the style sheet. */
   file: string
   styles: string
 }
 
 /**
- * The style sheets that sites have for the application: one element of the page for each stored site,
- * of which only the current site's is switched on.
+ * Sites' custom style sheets: one `<style>` element per stored site, of which only the current
+ * site's is enabled.
  */
 export class RemoteStyles {
   readonly #elements = new Map<string, HTMLStyleElement>()
@@ -38,31 +39,33 @@ export class RemoteStyles {
     await this.load(siteId, true)
   }
 
-  /** Brings a site's styles up to date, and switches them on unless told otherwise. */
+  /** Reloads a site's styles, and enables them unless `disabled` is set. */
   async load(siteId = this.#currentSite(), disabled = false): Promise<void> {
     const element = this.#elements.get(siteId)
     if (!element) return Promise.reject()
     element.disabled = disabled
     const { file, styles } = await this.get(siteId)
     fill(element, styles)
-    this.treatCSSCode(siteId, file, styles).catch(() => {})
+    this.treatCSSCode(siteId, file, styles).catch(ignore('cache the files of the style sheet'))
   }
 
-  /** Rejects when the site has no style sheet or it cannot be had. */
+  /** Rejects when the site has no style sheet or it cannot be loaded. */
   async get(siteId = this.#currentSite()): Promise<SiteStyles> {
     const { $qxFilepool: pool, $qxFS: files, $qxSitesManager: sites } = this.qx
     const file = (await sites.getSite(siteId)).getInfo()?.mobilecssurl
     if (!file) {
       if (file === '') {
-        pool.removeFilesByComponent(siteId, qxaRemoteStylesComponent, sheetId).catch(() => {})
+        pool
+          .removeFilesByComponent(siteId, qxaRemoteStylesComponent, sheetId)
+          .catch(ignore('remove the style sheet'))
       }
       return Promise.reject()
     }
-    const address = files.isAvailable() ? await this.#keep(siteId, file) : file
+    const address = files.isAvailable() ? await this.#cacheSheet(siteId, file) : file
     return { file, styles: await this.#read(address, file) }
   }
 
-  /** Switches those of all other sites off; the temporary ones stay until their screen closes. */
+  /** Enables one site's styles and disables the others'. The temporary styles are left alone. */
   enable(siteId = this.#currentSite()) {
     for (const [key, element] of this.#elements) {
       if (key !== temporary) element.disabled = key !== siteId
@@ -86,7 +89,7 @@ export class RemoteStyles {
     this.unloadTmpStyles()
     if (!url) return undefined
     const element = this.#add(temporary)
-    // Too late for a screen that has closed, they fill an element that is no longer on the page.
+    // If the screen has closed by then, this fills a detached element, which is harmless.
     return this.#read(url, url).then((styles) => fill(element, styles))
   }
 
@@ -94,17 +97,19 @@ export class RemoteStyles {
     this.removeSite(temporary)
   }
 
-  /** Keeps the files that a style sheet names, and has the kept sheet name these copies. */
+  /**
+   * Downloads the files that a style sheet references, and rewrites the cached sheet to use them.
+   */
   async treatCSSCode(siteId: string, fileUrl: string, cssCode: string): Promise<string> {
     const { $qxFilepool: pool, $qxFS: files, $qxLog: log } = this.qx
     if (!files.isAvailable()) return Promise.reject()
     const copies = new Map<string, string>()
     const component = qxaRemoteStylesComponent
-    const keep = async (address: string) => {
+    const cacheAsset = async (address: string) => {
       try {
-        const copy = await pool.downloadUrl(siteId, address, false, component, namedFilesId)
-        const place = address.match(/#.*/)?.[0] ?? ''
-        copies.set(address, copy + place)
+        const copy = await pool.downloadUrl(siteId, address, false, component, assetsId)
+        const fragment = address.match(/#.*/)?.[0] ?? ''
+        copies.set(address, copy + fragment)
       } catch (error) {
         log.getInstance('$qxaRemoteStyles').warn(`${address.split('?')[0]} cannot be kept.`, error)
       }
@@ -112,7 +117,7 @@ export class RemoteStyles {
     const addresses = new Set(extractUrlsFromCSS(cssCode).filter(isOnlineAddress))
     const [path] = await Promise.all([
       pool.getFilePathByUrl(siteId, fileUrl),
-      ...[...addresses].map(keep),
+      ...[...addresses].map(cacheAsset),
     ])
     if (!copies.size) return cssCode
     const local = replaceUrlsInCSS(cssCode, (address) => copies.get(address) ?? address)
@@ -122,7 +127,7 @@ export class RemoteStyles {
 
   async _preloadCurrentSite(): Promise<void> {
     const siteId = await this.qx.$qxSitesManager.getStoredCurrentSiteId()
-    await within(startPatience, this.addSite(siteId))
+    await within(preloadTimeout, this.addSite(siteId))
   }
 
   async _preloadSites(): Promise<void> {
@@ -142,35 +147,35 @@ export class RemoteStyles {
     return element
   }
 
-  /** Answers the address of the site's sheet on the device. */
-  async #keep(siteId: string, url: string): Promise<string> {
+  /** Caches the style sheet and resolves to its local URL. */
+  async #cacheSheet(siteId: string, url: string): Promise<string> {
     const { $qxFilepool: pool } = this.qx
     const state = await pool.getFileStateByUrl(siteId, url).catch(() => undefined)
     if (state === qxCoreNotDownloaded) {
-      // Of a sheet that had another address.
-      await pool.removeFilesByComponent(siteId, qxaRemoteStylesComponent, sheetId).catch(() => {})
+      // Remove the copy from a previous URL.
+      await pool
+        .removeFilesByComponent(siteId, qxaRemoteStylesComponent, sheetId)
+        .catch(ignore('remove the old style sheet'))
     }
-    const bring = (ignoreStale: boolean) =>
+    const download = (ignoreStale: boolean) =>
       pool.downloadUrl(siteId, url, ignoreStale, qxaRemoteStylesComponent, sheetId)
-    // While the site cannot be reached, its last look is better than none.
-    return bring(false).catch((error) =>
-      state === qxCoreOutdated ? bring(true) : Promise.reject(error),
+    // Fall back to the stale copy when the site is unreachable.
+    return download(false).catch((error) =>
+      state === qxCoreOutdated ? download(true) : Promise.reject(error),
     )
   }
 
-  /** What the sheet names by a relative address lies beside the original. */
+  /** Reads a style sheet, resolving relative URLs against its original location. */
   async #read(address: string, original: string): Promise<string> {
     const { data } = await this.qx.$qxHttp.get(address)
     if (typeof data !== 'string') return Promise.reject()
-    return replaceUrlsInCSS(data, (named) =>
-      named.startsWith('#') || !URL.canParse(named, original)
-        ? named
-        : new URL(named, original).href,
+    return replaceUrlsInCSS(data, (url) =>
+      url.startsWith('#') || !URL.canParse(url, original) ? url : new URL(url, original).href,
     )
   }
 }
 
-/** New text would switch a style element on. */
+/** Setting textContent resets `disabled`, so restore it. */
 function fill(element: HTMLStyleElement, styles: string) {
   if (element.textContent === styles) return
   const { disabled } = element

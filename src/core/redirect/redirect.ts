@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Params, ViewState } from '@/kernel/navigation/states'
 
@@ -9,11 +10,11 @@ export interface RedirectTarget {
   params?: Params | ''
 }
 
-/** Opens a screen of any stored account, changing over to it when it is not the current one. */
+/** Opens a screen of any stored account, switching accounts if necessary. */
 export const redirectState: ViewState = {
   name: 'redirect',
   path: '/redirect',
-  // Screens with open work are asked, and closed, while their own account is still signed in.
+  // Leave guards run, and screens close, while their own account is still signed in.
   clearsHistory: true,
   screen: () => import('./redirect.vue'),
 }
@@ -24,7 +25,7 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   const current = sites.getCurrentSite()?.getId()
   const toSites = () => navigation.go('qx_login.sites', {}, { root: true })
   if (current && (!siteid || siteid === current)) {
-    // Such as a reminder's screen that the application no longer has.
+    // The state may no longer exist, such as one stored with an old reminder.
     await login.openState(state, params || {}).catch(() => login.goToSiteInitialPage())
     return
   }
@@ -35,8 +36,8 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   if (current) {
     const reloads = qx.$qxAddonManager.hasRemoteAddonsLoaded() > 0
     if (reloads) qx.$qxApp.storeRedirect(siteid, state, params || {})
-    // Whatever could not be written, the site is no longer current.
-    await sites.logout().catch(() => {})
+    // The site stops being current even when storing that fails.
+    await sites.logout().catch(ignore('store the logout'))
     if (reloads) return
   }
   await login.openInAccount(siteid, state, params || {}).catch(toSites)

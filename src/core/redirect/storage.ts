@@ -1,4 +1,4 @@
-import type { Logger } from '@/kernel/log'
+import { ignore, type Logger } from '@/kernel/log'
 import type { Params } from '@/kernel/navigation/states'
 
 const keys = {
@@ -8,12 +8,12 @@ const keys = {
   timemodified: 'qxCoreRedirectTime',
 }
 
-/** Where to go on after a reload of the page. */
+/** The screen to open after a page reload. */
 export interface Redirect {
   siteid?: string | null
   state?: string | null
   params?: Params | null
-  /** When it was stored, in milliseconds, as text. */
+  /** When it was stored: milliseconds since the epoch, as a string. */
   timemodified?: string | null
 }
 
@@ -23,8 +23,8 @@ export function storeRedirect(siteId: string, state: string, params: Params | ''
     localStorage.setItem(keys.state, state)
     localStorage.setItem(keys.params, JSON.stringify(params))
     localStorage.setItem(keys.timemodified, String(Date.now()))
-  } catch {
-    // The application then opens as at any other start.
+  } catch (error) {
+    ignore('store the redirect')(error)
   }
 }
 

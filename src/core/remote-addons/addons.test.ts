@@ -11,7 +11,7 @@ import { AddonManager } from '.'
 
 const area = '/1/tool_mobile/addons'
 
-/** Would take the tests' own page away. */
+/** A real reload would destroy the test page. */
 const restart = vi.spyOn(AddonManager.prototype, 'restart').mockReturnValue()
 
 /** The add-ons that have run, in their order. */
@@ -25,7 +25,7 @@ beforeEach(async () => {
   restart.mockClear()
 })
 
-/** Has the site offer these add-ons and no others: the names of what each needs, and its script. */
+/** Replaces the site's add-ons with these, each with its dependencies and script. */
 async function offer(addons: Record<string, { needs?: string[]; script?: string }>) {
   const packages = Object.entries(addons).map(([name, { needs, script = '' }]) => {
     const text = `${script}
@@ -45,7 +45,7 @@ async function offer(addons: Record<string, { needs?: string[]; script?: string 
   await site.change({ files: [...files.filter((file) => file.area !== area), ...packages] })
 }
 
-/** A run of the application, which leaves no account signed in for the next test. */
+/** Boots the application, and logs out when the test ends. */
 function start(): Services {
   const qx = bootForTest({ modules })
   onTestFinished(() => qx.$qxSitesManager.logout())
@@ -65,7 +65,7 @@ async function signInAndLoad(qx: Services, practice = site) {
   return account
 }
 
-/** The next run, with the account that is signed in; answers the add-ons that come with it. */
+/** Boots again with the stored session. Resolves to the add-ons that ran. */
 async function startAgain(): Promise<string[]> {
   ran.length = 0
   await addonsLoaded(start())
@@ -81,7 +81,7 @@ test('an add-on of the site brings its menu entry, screen, texts and styles', as
     await qx.$qxNavigation.states.get('site.oakfield-pondwatch')!.screen!()
   const host = mountForTest(qx, screen)
   await vi.waitFor(() => expect(host.textContent).toContain('Whom do you see'))
-  const button = host.querySelector<HTMLElement>('[aria-label="One more: Newt"]')!
+  const button = host.querySelector<HTMLElement>('[aria-label*="One more: Newt"]')!
   button.click()
   await vi.waitFor(() => expect(button.closest('li')!.textContent).toBe('Newt1+1'))
 
@@ -90,7 +90,7 @@ test('an add-on of the site brings its menu entry, screen, texts and styles', as
   await vi.waitFor(() => expect(getComputedStyle(button.closest('li')!).display).toBe('flex'))
 })
 
-test('an add-on comes after those that it needs, or not at all', async () => {
+test('an add-on loads after its dependencies, or not at all', async () => {
   await offer({
     last: { needs: ['first', 'remotestyles'] },
     first: { needs: ['first'] },
@@ -107,7 +107,7 @@ test('an add-on comes after those that it needs, or not at all', async () => {
   expect(qx.$qxAddonManager.hasRemoteAddonsLoaded()).toBe(2)
 })
 
-test('a damaged package is not used, and comes again with the next sign-in', async () => {
+test('a damaged package is not used, and is downloaded again at the next login', async () => {
   await offer({ good: {}, bad: {} })
   await site.fault({ on: 'test-bad.zip', damaged: true, times: 1 })
   const qx = start()
@@ -120,7 +120,7 @@ test('a damaged package is not used, and comes again with the next sign-in', asy
   expect(await site.requests('test-good.zip')).toHaveLength(1)
 })
 
-test('a package that is whole, but not the announced one, is not used', async () => {
+test('a package with the wrong hash is not used', async () => {
   await offer({ good: {} })
   const qx = start()
   await signInAndLoad(qx)
@@ -139,7 +139,7 @@ test('an update that failed is tried again', async () => {
   expect(await startAgain()).toEqual(['changing', 'good', 'new'])
 })
 
-test('a package whose folder is gone comes again with the sign-in after the next', async () => {
+test('a package whose folder is missing is downloaded again at the login after next', async () => {
   await offer({ good: {}, lost: {} })
   const qx = start()
   const siteId = (await signInAndLoad(qx)).getId()
@@ -148,7 +148,7 @@ test('a package whose folder is gone comes again with the sign-in after the next
   expect(await startAgain()).toEqual(['good', 'lost'])
 })
 
-test('names that would lead out of the folder are refused, features that are off stay away', async () => {
+test('add-ons with unsafe names, and disabled ones, are skipped', async () => {
   const qx = start()
   await offer({ good: {}, unwanted: {}, 'bad name': {} })
   const config = { tool_mobile_disabledfeatures: 'remoteAddOn_test_unwanted' }
@@ -159,7 +159,7 @@ test('names that would lead out of the folder are refused, features that are off
   await expect(qx.$qxAddonManager.downloadRemoteAddon(evil)).rejects.toBeUndefined()
 })
 
-test('leaving the site loads the page anew when an add-on has run or is about to', async () => {
+test('logging out reloads the page once an add-on has started', async () => {
   await offer({})
   const qx = start()
   await qx.$qxApp.ready()
@@ -176,7 +176,7 @@ test('leaving the site loads the page anew when an add-on has run or is about to
   expect(restart).toHaveBeenCalledOnce()
 })
 
-test('what an add-on has registered before it failed does not stay for the next site', async () => {
+test('logging out also reloads the page after an add-on that failed halfway', async () => {
   await offer({ half: { script: 'ran.push = () => { ran[0] = "failed"; throw new Error("no") }' } })
   const qx = start()
   await qx.$qxApp.ready()
@@ -201,7 +201,7 @@ test('an add-on does not run once its user has left', async () => {
   expect(ran).toEqual([])
 })
 
-test('add-ons never come to another site than their own', async () => {
+test('a late download does not load into another site', async () => {
   await offer({ late: {} })
   await site.fault({ on: 'test-late.zip', delay: 500 })
   const qx = start()

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { ServiceName, Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
@@ -10,9 +11,9 @@ import { getModuleName, getRemoteAddonName, type RemoteAddon, type RemoteAddons 
 export type { RemoteAddon, RemoteAddons }
 
 /**
- * Finds services that not every build has, and brings in the add-ons that sites offer. Those join the
- * running application like its own modules, and cannot be taken out again. A missing site id stands
- * for the current site. What goes wrong with an add-on is told to nobody but the log.
+ * Looks up optional services, and downloads and loads remote add-ons. These join the running
+ * application as modules and cannot be unloaded. The site id defaults to the current site. An
+ * add-on's failures are only logged.
  */
 export class AddonManager {
   readonly getRemoteAddonName = getRemoteAddonName
@@ -32,7 +33,7 @@ export class AddonManager {
     return this.isAvailable(name) ? this.qx.$qxInjector.get(name) : undefined
   }
 
-  /** The same without a warning, for callers to whom it is as well that a build has no such service. */
+  /** Like `get`, without logging a warning when the service is missing. */
   find<T>(name: string): T | undefined {
     return this.qx.$qxInjector.has(name) ? this.get<T>(name) : undefined
   }
@@ -48,7 +49,7 @@ export class AddonManager {
     return this.#packages.folderOf(siteId, addon)
   }
 
-  /** How many add-ons of sites run in this page. Leaving the site loads the page anew if any do. */
+  /** The number of loaded remote add-ons. If there are any, logging out reloads the page. */
   hasRemoteAddonsLoaded(): number {
     return this.#loading.count
   }
@@ -61,7 +62,7 @@ export class AddonManager {
     return this.#packages.storeStatus(siteId, addon, status)
   }
 
-  /** Answers the add-ons that the site offers and whose packages could be brought up to date. */
+  /** Resolves to the site's add-ons whose packages are up to date or could be updated. */
   async downloadRemoteAddons(siteId = this.#currentSite()): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const { plugins } = await site.read(
@@ -70,34 +71,34 @@ export class AddonManager {
       { getFromCache: 0 },
     )
     const ready: RemoteAddons = new Map()
-    const bring = async (addon: RemoteAddon) => {
+    const download = async (addon: RemoteAddon) => {
       if (site.isFeatureDisabled(`remoteAddOn_${getRemoteAddonName(addon)}`)) return
       await this.downloadRemoteAddon(addon, siteId)
-      // Others may have been given the same answer.
+      // The response may be shared with other callers.
       ready.set(addon.addon, { ...addon })
     }
-    await Promise.allSettled((plugins ?? []).map(bring))
+    await Promise.allSettled((plugins ?? []).map(download))
     return ready
   }
 
-  /** Rejects with nothing when the package cannot be had; the next sign-in tries again. */
+  /** Rejects with undefined when the download fails; the next login retries. */
   async downloadRemoteAddon(addon: RemoteAddon, siteId = this.#currentSite()): Promise<void> {
     try {
       await this.#packages.update(siteId, addon)
     } catch (error) {
-      return this.#giveUp(addon, error)
+      return this.#logAndReject(addon, error)
     }
   }
 
-  /** Loads each add-on after those that it needs. Rejects with nothing when any of them failed. */
+  /** Loads the add-ons in dependency order. Rejects with undefined if any failed. */
   loadRemoteAddons(addons: RemoteAddons, siteId = this.#currentSite()): Promise<void> {
     for (const addon of addons.values()) this.setRemoteAddonLoadPromise(addons, addon, [], siteId)
     return allPromises([...addons.values()].map(({ loadPromise }) => loadPromise))
   }
 
   /**
-   * Begins to load an add-on, unless something that it needs is missing or needs the add-on itself.
-   * `dependants` are the add-ons for whose sake it is looked at.
+   * Starts loading an add-on, unless a dependency is missing or circular. `dependants` is the chain
+   * of add-ons that led here.
    */
   setRemoteAddonLoadPromise(
     addons: RemoteAddons,
@@ -124,7 +125,7 @@ export class AddonManager {
     addon.loadPromise = Promise.all(needed).then(() => this.loadRemoteAddon(addon, siteId))
   }
 
-  /** Brings an add-on to life whose package is in place. */
+  /** Loads an add-on whose package is unpacked. */
   async loadRemoteAddon(addon: RemoteAddon, siteId = this.#currentSite()): Promise<void> {
     const folder = this.getRemoteAddonDirectoryPath(addon, siteId)
     try {
@@ -132,13 +133,13 @@ export class AddonManager {
       if (!isThere) await this.setRemoteAddonStatus(addon, qxCoreNotDownloaded, siteId)
       await this.#loading.load(folder, () => this.qx.$qxSitesManager.isCurrentSite(siteId))
     } catch (error) {
-      return this.#giveUp(addon, error)
+      return this.#logAndReject(addon, error)
     }
   }
 
-  /** Begins a new run of the application, free of everything that add-ons have brought. */
+  /** Reloads the page, which is the only way to unload add-ons. */
   restart() {
-    // Without its site the page would flash in another look before it is gone.
+    // Avoids a flash without the site's styles before the reload.
     document.body.style.display = 'none'
     location.replace(location.pathname)
   }
@@ -147,7 +148,7 @@ export class AddonManager {
     return this.qx.$qxSitesManager.getCurrentSite()?.getId() ?? ''
   }
 
-  #giveUp(addon: RemoteAddon, error: unknown): Promise<never> {
+  #logAndReject(addon: RemoteAddon, error: unknown): Promise<never> {
     this.#log.warn(`The add-on ${getRemoteAddonName(addon)} is left out.`, error)
     return Promise.reject()
   }
@@ -157,23 +158,26 @@ export class AddonManager {
   }
 }
 
-/** Brings a site's add-ons when somebody signs in, and loads the page anew without them afterwards. */
+/** Loads a site's add-ons at login, and reloads the page at logout to drop them. */
 export const remoteAddons: Module = {
   name: 'qx.core.addons',
   run(qx) {
-    qx.$qxEvents.on(qxCoreEventLogin, () => void bringAddons(qx).catch(() => {}))
+    qx.$qxEvents.on(
+      qxCoreEventLogin,
+      () => void installAddons(qx).catch(ignore('download the remote add-ons')),
+    )
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       if (qx.$qxAddonManager.hasRemoteAddonsLoaded()) qx.$qxAddonManager.restart()
     })
   },
 }
 
-async function bringAddons(qx: Services): Promise<void> {
+async function installAddons(qx: Services): Promise<void> {
   const { $qxAddonManager: manager, $qxEvents: events, $qxSitesManager: sites } = qx
   const siteId = sites.getCurrentSite()?.getId()
   if (!siteId) return
   const addons = await manager.downloadRemoteAddons(siteId)
-  await manager.loadRemoteAddons(addons, siteId).catch(() => {})
+  await manager.loadRemoteAddons(addons, siteId).catch(ignore('load every remote add-on'))
   if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded()) {
     events.trigger(qxCoreEventRemoteAddonsLoaded)
   }

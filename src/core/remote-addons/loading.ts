@@ -1,10 +1,10 @@
 import { addModules, type Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 
-/** Stands in an add-on's script for the address of its folder. */
+/** Replaced in an add-on's script by the URL of its folder. */
 const folderPlaceholder = '$ADDONPATH$'
 
-/** Brings unpacked add-ons to life, each once a run. */
+/** Loads unpacked add-ons, each at most once per page load. */
 export class AddonLoading {
   readonly #loads = new Map<string, Promise<void>>()
   readonly #started = new Set<string>()
@@ -16,7 +16,7 @@ export class AddonLoading {
     return this.#started.size
   }
 
-  /** `mayStart` is asked at the last moment: what runs once cannot be taken out again. */
+  /** `mayStart` is checked just before the script runs, because an add-on cannot be unloaded. */
   load(folder: string, mayStart: () => boolean): Promise<void> {
     const known = this.#loads.get(folder)
     if (known) return known
@@ -43,13 +43,13 @@ export class AddonLoading {
       this.#started.delete(folder)
       throw error
     }
-    // It counts even when this fails: what it has registered by then stays in the page.
+    // The add-on counts as started even if this throws, because its registrations stay.
     addModules(this.qx.$qxInjector, modules)
     if (styles) linkStyles(styles.toURL())
   }
 }
 
-/** Browsers import nothing from their sandboxed file system, so the script is given by its text. */
+/** Modules cannot be imported from filesystem: URLs, so this goes through a blob URL. */
 async function importModules(script: string): Promise<Module[]> {
   const address = URL.createObjectURL(new Blob([script], { type: 'text/javascript' }))
   try {

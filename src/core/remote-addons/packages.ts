@@ -1,8 +1,9 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreDownloaded, qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
 import { getRemoteAddonName, hasValidName, type RemoteAddon } from './records'
 
-/** The component under which the file pool knows the packages. */
+/** The file pool component of the packages. */
 export const qxAddonManagerComponent = 'qxAddonManager'
 
 const addonsFolder = 'remoteaddons'
@@ -25,7 +26,7 @@ export class AddonPackages {
     return pool.storePackageStatus(siteId, qxAddonManagerComponent, name, status, filehash, 0)
   }
 
-  /** Resolves when the package is in place as the site announces it. */
+  /** Resolves when the unpacked package matches the site's hash. */
   async update(siteId: string, addon: RemoteAddon): Promise<void> {
     if (!hasValidName(addon)) throw new Error('The name of the add-on is not valid.')
     const folder = this.folderOf(siteId, addon)
@@ -45,18 +46,18 @@ export class AddonPackages {
 
     const archive = await pool.downloadUrl(siteId, fileurl, false, qxAddonManagerComponent, name)
     try {
-      // Nothing of a package is used before this.
+      // Verify the hash before anything of the package is used.
       if ((await this.#digest(archive)) !== filehash.toLowerCase()) {
         throw new Error('The package is not what the site announced.')
       }
       if (!sites.isCurrentSite(siteId)) throw new Error('The user has left the site.')
-      // What breaks off from here on is begun anew at the next sign-in.
+      // If unpacking is interrupted, the next login starts over.
       await this.storeStatus(siteId, addon, qxCoreNotDownloaded)
-      await files.removeDir(folder).catch(() => {})
+      await files.removeDir(folder).catch(ignore('remove the old add-on folder'))
       await files.unzipFile(archive, folder)
       await this.storeStatus(siteId, addon, qxCoreDownloaded)
     } finally {
-      await pool.removeFileByUrl(siteId, fileurl).catch(() => {})
+      await pool.removeFileByUrl(siteId, fileurl).catch(ignore('remove the add-on archive'))
     }
   }
 

@@ -1,9 +1,9 @@
-/** An add-on that a site offers, as the site tells of it. */
+/** A remote add-on, as the site lists it. */
 export interface RemoteAddon {
-  /** The part of the site that brings it. */
+  /** The site's plug-in that provides it. */
   component: string
   addon: string
-  /** Where its package lies. */
+  /** The URL of its ZIP package. */
   fileurl: string
   /** The SHA-256 of the package, in hexadecimal. */
   filehash: string
@@ -20,12 +20,12 @@ export function getRemoteAddonName({ component, addon }: RemoteAddon): string {
   return `${component}_${addon}`
 }
 
-/** The names become those of folders. */
+/** The names end up in a path, so they must be safe. */
 export function hasValidName(addon: RemoteAddon): boolean {
   return [addon.component, addon.addon].every((name) => /^[\w.-]+$/.test(name))
 }
 
-/** Sites and add-ons may leave out what the names of the application's own modules begin with. */
+/** Dependencies may omit the prefix of built-in module names. */
 export function getModuleName(dependency: string): string {
   const prefix = 'qx.addons.'
   return dependency.includes(prefix) ? dependency : prefix + dependency

@@ -1,4 +1,4 @@
-/** The other form of a site's address: with "www." or without it. */
+/** Toggles the "www." prefix of a URL's host. */
 export function addOrRemoveWWW<T>(url: T): T | string {
   if (typeof url !== 'string') return url
   if (/https?:\/\/www\./.test(url)) return url.replace('www.', '')

@@ -1,4 +1,4 @@
-/** Cuts a long text, between words when it can, and ends it with an ellipsis written as markup. */
+/** Truncates at a word boundary if there is one, and appends `&hellip;`. */
 export function shortenText(text: string, length: number): string {
   if (text.length <= length) return text
   const cut = text.slice(0, length)

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { roundToDecimals } from '@/core/util/numbers'
 import * as addresses from './addresses'
 import * as characters from './characters'
-import { parseJSON, safeDecodeURI, safeDecodeURIComponent } from './decoding'
+import { parseJSON, safeDecodeURI, safeDecodeURIComponent } from '@/core/util/decoding'
 import { shortenText, twoDigits, ucFirst } from './display'
 import * as markup from './markup'
 import { reduceToLanguage } from './multilang'
@@ -11,7 +11,7 @@ import { createSanitiser } from './sanitise'
 
 const sizeUnits = ['sizeb', 'sizekb', 'sizemb', 'sizegb', 'sizetb']
 
-/** The application's operations on texts. None of them fails. */
+/** The text utilities service. None of its methods throws. */
 export class Texts {
   readonly addOrRemoveWWW = addresses.addOrRemoveWWW
   readonly escapeForRegex = addresses.escapeForRegex
@@ -50,14 +50,14 @@ export class Texts {
   readonly twoDigits = twoDigits
   readonly ucFirst = ucFirst
 
-  /** Reads markup of a site into an element, without what could run or do harm. */
+  /** Parses a site's HTML into a sanitised, inert element. */
   readonly sanitise: (html: string) => HTMLElement
 
   constructor(private readonly qx: Services) {
     this.sanitise = createSanitiser(qx.qxCoreConfigConstants.customurlscheme)
   }
 
-  /** A size in the unit that suits it, such as "1.5 MB". */
+  /** A human-readable size, such as "1.5 MB". */
   bytesToSize(bytes: number | undefined | null, precision = 2): string {
     const { $qxLang: language } = this.qx
     if (bytes === undefined || bytes === null || bytes < 0) {
@@ -74,7 +74,7 @@ export class Texts {
     return language.instant('qx.core.humanreadablesize', { size, unit: unitName })
   }
 
-  /** A text of the site in one language; with `clean` without its tags, and cut at a length. */
+  /** Resolves the multi-language blocks; optionally strips the tags and truncates. */
   async formatText(
     text: string | undefined | null,
     clean?: boolean,
@@ -91,7 +91,7 @@ export class Texts {
     return text ? reduceToLanguage(text, await this.qx.$qxLang.getCurrentLanguage()) : ''
   }
 
-  /** Shows a text on a screen of its own. */
+  /** Opens the text viewer screen. */
   expandText(
     title: string,
     text: string | undefined | null,

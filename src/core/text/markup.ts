@@ -1,13 +1,13 @@
-import { parseInertly } from './inert'
+import { parseInertly } from '@/core/util/inert'
 
 const lineBreak = /\r\n|\r|\n/g
 
-/** What is left of markup without its tags. The result is text: read as markup it may come to life. */
+/** Strips tags and decodes entities. The result is plain text, and unsafe to use as HTML. */
 export function toPlainText(html: string): string {
   return parseInertly(html.replace(/<[^>]+>/g, '')).textContent
 }
 
-/** The same on one line, or with "<br>" for line breaks; what is no text comes back unchanged. */
+/** Plain text with line breaks as "<br>" or spaces. Values other than strings pass through. */
 export function cleanTags<T>(text: T, singleLine?: boolean): T | string {
   if (typeof text !== 'string') return text ?? ''
   return replaceNewLines(toPlainText(text), singleLine ? ' ' : '<br>')
@@ -21,7 +21,7 @@ export function replaceNewLines(text: string, newValue: string): string {
   return text.replace(lineBreak, () => newValue)
 }
 
-/** A text as paragraphs; the lines of one that holds no markup are kept apart. */
+/** Wraps a text in a paragraph; in plain text, line breaks become "<br>". */
 export function formatHtmlLines(text: string): string {
   const hasTags = hasHTMLTags(text)
   const wrapped = text.includes('<p>') ? text : `<p>${text}</p>`
@@ -40,7 +40,7 @@ export function buildMessage(messages: (string | null | undefined)[]): string {
     .join('')
 }
 
-/** A message for a dialog that holds plain text of a site, such as a cleaned name, and stays text. */
+/** Escapes plain text, such as a name, for a dialog that takes HTML. */
 export function plainMessage(text: string): string {
   return buildMessage([escapeHTML(text)])
 }
@@ -57,7 +57,7 @@ function toText(value: unknown): string {
   return value === undefined || value === null || Number.isNaN(value) ? '' : String(value)
 }
 
-/** Makes any value a text that stays as it is when read as markup. */
+/** Converts any value to a string and escapes it for HTML. */
 export function escapeHTML(value: unknown): string {
   if (typeof value !== 'string') return toText(value)
   return entities.reduce((text, [character, entity]) => text.replaceAll(character, entity), value)
@@ -71,7 +71,7 @@ export function decodeHTML(value: unknown): string {
   )
 }
 
-/** Decodes a message for a dialog. Its own tags stay tags; those that it only spells stay text. */
+/** Decodes a dialog message's entities. Real tags stay tags, and escaped ones stay escaped. */
 export function decodeMessage(message: string): string {
   const decoded = decodeHTML(message)
   if (!hasHTMLTags(decoded)) return decoded
@@ -79,12 +79,12 @@ export function decodeMessage(message: string): string {
   return hasHTMLTags(markup) ? markup : buildMessage([markup])
 }
 
-/** Decodes every entity there is, and drops the tags. */
+/** Decodes all entities and drops the tags. */
 export function decodeHTMLEntities<T>(text: T): T | string {
   return typeof text === 'string' && text ? parseInertly(text).textContent : text
 }
 
-/** Escapes like the site does: numbered references stay, and nothing counts as 0. */
+/** Escapes as the site does: numeric character references stay, and falsy values become "0". */
 export function s(value: unknown): string {
   if (!value && value !== '') return '0'
   return escapeHTML(value).replace(/&amp;#(\d+|x[0-9a-f]+);/gi, '&#$1;')

@@ -1,8 +1,8 @@
 const block = /<(?:lang|span)\b[^>\r\n]*\blang="([\w-]+)"[^>\r\n]*>(.*?)<\/(?:lang|span)>/g
 
 /**
- * Keeps, of a text that the site holds in several languages, the blocks of one of them: the user's,
- * or that of the first block when the user's is not there. A block lies within one line.
+ * Keeps the multi-language blocks in the user's language, or else in that of the first block. A
+ * block cannot span lines.
  */
 export function reduceToLanguage(text: string, language: string): string {
   const languages = [...text.matchAll(block)].map(([, code]) => code)

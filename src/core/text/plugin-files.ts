@@ -1,4 +1,4 @@
-/** What the site writes where the address of a text's own files belongs. */
+/** The site's placeholder for the base URL of a text's embedded files. */
 const placeholder = '@@PLUGINFILE@@'
 
 interface TextFile {
@@ -6,7 +6,7 @@ interface TextFile {
   fileurl?: string
 }
 
-/** The address under which the files of a text lie; false when there are none. */
+/** The base URL of a text's embedded files; false when there are none. */
 export function getTextPluginfileUrl(files: TextFile[] | undefined): string | false {
   const first = files?.[0]
   const url = first?.url || first?.fileurl

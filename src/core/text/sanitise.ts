@@ -1,9 +1,11 @@
 import createDOMPurify from 'dompurify'
+import { wouldClobber } from './clobbering'
 
-/** Reaching out of the text: to other parts of the page, or to images that nobody has asked for. */
+/** These operate elements outside the text, or load images behind the file pool's back. */
 const forbiddenAttributes = [
   'command',
   'commandfor',
+  'form',
   'popover',
   'popovertarget',
   'popovertargetaction',
@@ -11,20 +13,20 @@ const forbiddenAttributes = [
   'srcset',
 ]
 
-/** Drawings may refer to themselves, but not load anything. */
-const loadsFromDrawing = /url\((?!\s*["']?#)|\\/i
+/** SVG attributes may refer to a fragment of the document, but load nothing. */
+const externalSvgReference = /url\((?!\s*["']?#)|\\/i
 
-/** Frames show other sites. On the application's own origin a page could do what the application can. */
-function isForeignPage(address: string): boolean {
-  if (!URL.canParse(address, location.href)) return false
-  const { protocol, origin } = new URL(address, location.href)
+/** A same-origin iframe could do everything that the application can. */
+function isCrossOriginPage(url: string): boolean {
+  if (!URL.canParse(url, location.href)) return false
+  const { protocol, origin } = new URL(url, location.href)
   return /^https?:$/.test(protocol) && origin !== location.origin
 }
 
 /**
- * Makes the one reader of markup that comes from a site. It takes out all that runs or that belongs
- * to the application, keeps what people write (with forms, media, frames and styles), and answers
- * an element where nothing of it loads.
+ * Creates the one sanitiser for a site's HTML. It removes scripts and the application's own elements,
+ * keeps what authors write (forms, media, iframes, styles), and returns an element of an inert
+ * document, where nothing loads.
  */
 export function createSanitiser(ownScheme: string): (html: string) => HTMLElement {
   const purifier = createDOMPurify(window)
@@ -37,15 +39,18 @@ export function createSanitiser(ownScheme: string): (html: string) => HTMLElemen
     FORBID_TAGS: ['image', 'feimage'],
     FORCE_BODY: true,
     RETURN_DOM: true,
+    // DOMPurify's own clobbering check ignores the element and drops name="title" or id="links".
+    SANITIZE_DOM: false,
   })
   purifier.addHook('uponSanitizeAttribute', (element, attribute) => {
-    const isDrawn = element instanceof SVGElement && attribute.attrName !== 'style'
-    if (isDrawn && loadsFromDrawing.test(attribute.attrValue)) attribute.keepAttr = false
+    const { attrName: name, attrValue: value } = attribute
+    const isSvgAttribute = element instanceof SVGElement && name !== 'style'
+    if (isSvgAttribute && externalSvgReference.test(value)) attribute.keepAttr = false
+    if (wouldClobber(element, name, value)) attribute.keepAttr = false
   })
   purifier.addHook('afterSanitizeAttributes', (element) => {
-    if (element.localName === 'iframe' && !isForeignPage(element.getAttribute('src') ?? '')) {
-      element.remove()
-    }
+    if (element.localName !== 'iframe') return
+    if (!isCrossOriginPage(element.getAttribute('src') ?? '')) element.remove()
   })
   return (html) => purifier.sanitize(html) as unknown as HTMLElement
 }

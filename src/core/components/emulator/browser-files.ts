@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { FileArea, FileContent, StoredItem } from '@/core/files/area'
 import type { FileMetadata } from '@/core/files/entries'
 import { encodePath, pathOfAddress } from '@/core/files/addresses'
@@ -5,7 +6,7 @@ import { FileError } from '@/core/files/errors'
 import { concatenatePaths, getFileAndDirectoryFromPath } from '@/core/files/paths'
 import { makeFile } from '@/core/files/reading'
 import {
-  ask,
+  promisify,
   freeSpace,
   resolveAddress,
   type SandboxFile,
@@ -13,7 +14,7 @@ import {
   type SandboxWriter,
 } from './sandbox'
 
-/** Holds files until they are complete. */
+/** Temporary files, moved into place when complete. */
 const partialFolder = '.partial'
 
 const oneDay = 24 * 60 * 60 * 1000
@@ -27,14 +28,14 @@ export class BrowserFiles implements FileArea {
     this.basePath = root.toURL().replace(/\/?$/, '/')
   }
 
-  /** Throws away what was left half written long ago; another window may be writing right now. */
+  /** Deletes temporary files older than a day; newer ones may belong to another window. */
   async cleanUp(): Promise<void> {
-    const partials = await this.list(partialFolder).catch(() => [])
+    const partials = (await this.list(partialFolder).catch(ignore('list temporary files'))) ?? []
     for (const { path } of partials) {
-      const metadata = await this.metadata(path).catch(() => {})
-      // Missing when the other window has finished with it in the meantime.
+      const metadata = await this.metadata(path).catch(ignore('inspect a temporary file'))
+      // Missing if another window has moved it meanwhile.
       if (!metadata || Date.now() - metadata.modificationTime.getTime() < oneDay) continue
-      await this.remove(path).catch(() => {})
+      await this.remove(path).catch(ignore('remove a temporary file'))
     }
   }
 
@@ -57,14 +58,16 @@ export class BrowserFiles implements FileArea {
 
   async metadata(path: string): Promise<FileMetadata> {
     const entry = await resolveAddress(this.addressOf(path))
-    return ask((done, failed) => entry.getMetadata(done, failed))
+    return promisify((done, failed) => entry.getMetadata(done, failed))
   }
 
   async list(path: string): Promise<StoredItem[]> {
     const reader = (await this.#folder(path)).createReader()
     const entries: FileSystemEntry[] = []
     for (;;) {
-      const batch = await ask<FileSystemEntry[]>((done, failed) => reader.readEntries(done, failed))
+      const batch = await promisify<FileSystemEntry[]>((done, failed) =>
+        reader.readEntries(done, failed),
+      )
       if (!batch.length) break
       entries.push(...batch)
     }
@@ -75,31 +78,33 @@ export class BrowserFiles implements FileArea {
 
   async createFolder(path: string, failIfExists = false): Promise<void> {
     const options = { create: true, exclusive: failIfExists }
-    await this.#inFolder(folderOf(path), () => this.#folder(path, options))
+    await this.#withParentFolder(folderOf(path), () => this.#folder(path, options))
   }
 
   async createFile(path: string, failIfExists = false): Promise<void> {
     const options = { create: true, exclusive: failIfExists }
-    await this.#inFolder(folderOf(path), () => this.#file(path, options))
+    await this.#withParentFolder(folderOf(path), () => this.#file(path, options))
   }
 
   async read(path: string): Promise<File> {
     const entry = await this.#file(path)
-    const file = await ask<File>((done, failed) => entry.file(done, failed))
+    const file = await promisify<File>((done, failed) => entry.file(done, failed))
     return makeFile(file.name, file, file.lastModified)
   }
 
-  /** The old content stays until the new one is complete, so that no failure leaves half of it. */
+  /** Writes to a temporary file and moves it, so that no failure leaves half a file. */
   async write(path: string, data: FileContent): Promise<void> {
     const partial = `${partialFolder}/${Date.now()}-${Math.random()}`
     await this.createFile(partial)
     const entry = await this.#file(partial)
     try {
-      const writer = await ask<SandboxWriter>((done, failed) => entry.createWriter(done, failed))
+      const writer = await promisify<SandboxWriter>((done, failed) =>
+        entry.createWriter(done, failed),
+      )
       await writeAll(writer, data instanceof Blob ? data : new Blob([data]))
       await this.move(partial, path)
     } catch (error) {
-      await this.remove(partial).catch(() => {})
+      await this.remove(partial).catch(ignore('remove a temporary file'))
       throw error
     }
   }
@@ -114,13 +119,13 @@ export class BrowserFiles implements FileArea {
 
   async remove(path: string): Promise<void> {
     const entry = await resolveAddress(this.addressOf(path))
-    await ask<void>((done, failed) => entry.remove(done, failed))
+    await promisify<void>((done, failed) => entry.remove(done, failed))
   }
 
   async removeTree(path: string): Promise<void> {
     if (!(await this.find(path)).isDirectory) return this.remove(path)
     const folder = await this.#folder(path)
-    await ask<void>((done, failed) => folder.removeRecursively(done, failed))
+    await promisify<void>((done, failed) => folder.removeRecursively(done, failed))
   }
 
   freeSpace(): Promise<number> {
@@ -128,19 +133,19 @@ export class BrowserFiles implements FileArea {
   }
 
   #folder(path: string, options: FileSystemFlags = {}): Promise<SandboxFolder> {
-    return ask((done, failed) =>
+    return promisify((done, failed) =>
       this.root.getDirectory(path, options, (entry) => done(entry as SandboxFolder), failed),
     )
   }
 
   #file(path: string, options: FileSystemFlags = {}): Promise<SandboxFile> {
-    return ask((done, failed) =>
+    return promisify((done, failed) =>
       this.root.getFile(path, options, (entry) => done(entry as SandboxFile), failed),
     )
   }
 
-  /** Most items have their folder already, so it is made only when the first attempt misses it. */
-  async #inFolder<T>(folder: string, make: () => Promise<T>): Promise<T> {
+  /** The parent folder usually exists, so it is created only after a "not found". */
+  async #withParentFolder<T>(folder: string, make: () => Promise<T>): Promise<T> {
     try {
       return await make()
     } catch (error) {
@@ -154,8 +159,8 @@ export class BrowserFiles implements FileArea {
   async #transfer(operation: 'copyTo' | 'moveTo', from: string, to: string): Promise<void> {
     const entry = await resolveAddress(this.addressOf(from))
     const { directory, name } = getFileAndDirectoryFromPath(to)
-    const folder = await this.#inFolder(directory, () => this.#folder(directory))
-    await ask<void>((done, failed) => entry[operation](folder, name, done, failed))
+    const folder = await this.#withParentFolder(directory, () => this.#folder(directory))
+    await promisify<void>((done, failed) => entry[operation](folder, name, done, failed))
   }
 }
 

@@ -1,5 +1,7 @@
 import type { FileSystem } from '@/core/files'
 import { TransferError } from '@/core/files/errors'
+import { createSiteBoundRequest } from '@/core/site-bound-request'
+import { isPortalPage } from '@/core/util/redirects'
 import {
   refusedAnswer,
   type Transport,
@@ -9,16 +11,17 @@ import {
   type UploadAnswer,
 } from './transport'
 
-/** Carries files with the browser's own requests, as far as sites let it read their answers. */
+/** Transfers files with fetch and XMLHttpRequest; the site must allow CORS. */
 export class BrowserTransport implements Transport {
   constructor(private readonly files: FileSystem) {}
 
   async receive({ url, headers, path }: FileRequest, { report, signal }: Listener): Promise<void> {
-    // What the browser keeps may be old, and would lie on the disk with the token in its address.
+    // The HTTP cache could be stale, and would store the URL with the token on disk.
     const request = fetch(url, { headers, signal, cache: 'no-store' })
-    const answer = await request.catch(() => fail(signal))
-    if (!answer.ok) throw refusedAnswer(answer.status, answer.statusText)
-    const content = await count(answer, report).catch(() => fail(signal))
+    const response = await request.catch(() => fail(signal))
+    if (!response.ok) throw refusedAnswer(response.status, response.statusText)
+    if (isPortalPage(url, response)) throw new TransferError(TransferError.NO_ANSWER)
+    const content = await readWithProgress(response, report).catch(() => fail(signal))
     await this.files.writeFile(path, content)
   }
 
@@ -28,8 +31,8 @@ export class BrowserTransport implements Transport {
     const content = await request.file.file()
     form.append(request.field, new File([content], request.name, { type: request.type }))
 
-    // Only this kind of request tells how much of a body has left.
-    const call = new XMLHttpRequest()
+    // XMLHttpRequest, because fetch reports no upload progress.
+    const call = createSiteBoundRequest(request.url)
     call.open(request.method, request.url)
     for (const [name, value] of Object.entries(request.headers)) call.setRequestHeader(name, value)
     call.upload.onprogress = listener.report
@@ -38,19 +41,19 @@ export class BrowserTransport implements Transport {
   }
 }
 
-/** Reads the whole answer and tells of each piece that arrives. */
-function count(answer: Response, report: Listener['report']): Promise<Blob> {
-  const total = Number(answer.headers.get('Content-Length'))
+/** Reads the response body and reports progress per chunk. */
+function readWithProgress(response: Response, report: Listener['report']): Promise<Blob> {
+  const total = Number(response.headers.get('Content-Length'))
   let loaded = 0
   const counter = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
     transform(piece, controller) {
       loaded += piece.length
-      // A packed answer tells its packed size.
+      // Content-Length of a compressed response is smaller than what is read.
       report({ loaded, total, lengthComputable: loaded <= total })
       controller.enqueue(piece)
     },
   })
-  return new Response(answer.body?.pipeThrough(counter)).blob()
+  return new Response(response.body?.pipeThrough(counter)).blob()
 }
 
 function fail(signal: AbortSignal): never {

@@ -1,5 +1,7 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { isLocalFile } from '@/core/files/addresses'
+import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
+import { blankPageUrl } from '@/core/ui/frames/navigate'
 import type {
   InAppWindow,
   InAppWindowEvent,
@@ -9,8 +11,7 @@ import type {
 const watchInterval = 500
 
 /**
- * A popup of a plain browser. The page in it is cut off from the application, so that the end of
- * the window is all that can be told of it.
+ * A popup of a plain browser. Its page is cross-origin, so `exit` is the only event that it raises.
  */
 export class BrowserWindow implements InAppWindow {
   readonly #exitListeners = new Set<InAppWindowListener>()
@@ -20,8 +21,13 @@ export class BrowserWindow implements InAppWindow {
     private readonly qx: Services,
     private readonly url: string,
   ) {
-    this.#window = window.open('', '_blank', 'popup')
-    if (this.#window) this.#load(this.#window).catch(() => this.close())
+    this.#window = window.open(isLocalFile(url) ? blankPageUrl : '', '_blank', 'popup')
+    if (this.#window) {
+      this.#load(this.#window).catch((error) => {
+        ignore('open a window')(error)
+        this.close()
+      })
+    }
     this.#watch()
   }
 
@@ -40,15 +46,17 @@ export class BrowserWindow implements InAppWindow {
   async #load(popup: Window) {
     popup.opener = null
     if (isLocalFile(this.url)) await this.#showOwnPage(popup)
-    else popup.location.href = this.url
+    else if (isOnlineAddress(this.url)) popup.location.href = this.url
+    else throw new Error('A window opens only http, https and downloaded pages.')
   }
 
-  /** A page among the application's files gets a frame without the application's rights. */
+  /** A downloaded page runs in a sandboxed iframe, without the application's origin. */
   async #showOwnPage(popup: Window) {
+    await new Promise((resolve) => popup.addEventListener('load', resolve))
     const frame = popup.document.createElement('iframe')
     frame.sandbox.add('allow-forms', 'allow-scripts', 'allow-top-navigation')
     frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'
-    // What the page leads to takes the whole window, free of the frame's limits.
+    // Links and forms navigate the whole popup, out of the sandbox.
     frame.srcdoc = `<base target="_top">${await this.qx.$qxFS.readFile(this.url)}`
     popup.document.body.append(frame)
   }

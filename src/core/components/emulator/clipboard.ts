@@ -11,7 +11,7 @@ export class EmulatorClipboard {
   }
 }
 
-/** The only way on pages without a secure connection. */
+/** The Clipboard API needs a secure context; execCommand does not. */
 function copyWithCommand(text: string) {
   const area = document.createElement('textarea')
   area.setAttribute('aria-hidden', 'true')

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 
-/** Passes on the addresses with which other programs open this one. They may carry login tokens. */
+/** Forwards the custom-scheme URLs that launch the program. They may carry login tokens. */
 export class EmulatorCustomURLScheme {
   constructor(private readonly qx: Services) {}
 

@@ -92,10 +92,10 @@ export class DesktopFiles implements FileArea {
   }
 }
 
-/** The system's own names for a file that is not there. */
+/** The errno codes for a missing file. */
 const missing = ['ENOENT', 'ENOTDIR']
 
-/** Callers tell failures apart by the codes that the browser's own file system gives. */
+/** Callers expect the error codes of the File System API. */
 function fail(error: HostError): never {
   const isMissing = missing.includes(error.code)
   throw isMissing ? new FileError(FileError.NOT_FOUND_ERR, error.message) : error

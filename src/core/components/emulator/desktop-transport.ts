@@ -10,7 +10,7 @@ import {
   type UploadAnswer,
 } from './transport'
 
-/** Has the main process carry files: it may read every site's answers and writes them as they come. */
+/** Transfers files in the main process, which is free of CORS and streams to disk. */
 export class DesktopTransport implements Transport {
   constructor(private readonly host: Host) {}
 
@@ -32,7 +32,7 @@ function toOptions({ report, signal }: Listener): HostCallOptions {
   }
 }
 
-/** Failures of the file system go on as they are. */
+/** File system errors pass through unchanged. */
 function fail(error: HostError): never {
   const { code, status = 0, statusText = '' } = error
   if (code === 'HTTP') throw refusedAnswer(status, statusText)

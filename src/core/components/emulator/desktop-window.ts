@@ -1,4 +1,5 @@
-import { tellAll } from '@/kernel/listeners'
+import { ignore } from '@/kernel/log'
+import { notifyAll } from '@/kernel/listeners'
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
@@ -8,13 +9,16 @@ import type {
   InAppWindowListener,
 } from '@/core/util-service/in-app-window'
 
-/** On Linux nothing hands the application's own addresses back, so that this window looks for them. */
+/**
+ * On Linux the SSO callback URL does not reach the program, so the window looks for it on the launch
+ * page.
+ */
 const loginUserAgent = 'Mozilla/5.0 (iPad) AppleWebKit/603.3.8 (KHTML, like Gecko) Mobile/14G60'
 const launchLinkScript = "document.getElementById('launchapp')?.href ?? ''"
-const mostRequests = 7
+const maxRequests = 7
 const requestInterval = 300
 
-/** Either the text itself or the path of one of the application's files. */
+/** Inline code, or the path of a file that holds it. */
 interface Source {
   code?: string
   file?: string
@@ -29,7 +33,7 @@ export class DesktopWindow implements InAppWindow {
   readonly #id = crypto.randomUUID()
   readonly #listeners = new Map<InAppWindowEvent, Set<InAppWindowListener>>()
   readonly #opened: Promise<void>
-  /** Whether the page is to be searched for the address that ends a login. */
+  /** Whether to search the page for the SSO callback link. */
   readonly #findsLaunchLink: boolean
 
   constructor(
@@ -37,17 +41,18 @@ export class DesktopWindow implements InAppWindow {
     private readonly url: string,
   ) {
     this.#findsLaunchLink = qx.$qxEmulatorHelper.isLinux() && isBrowserLogin(url)
-    const stopHearing = qx.$qxHost.on('window', ({ id, name, url }) => {
+    const unsubscribe = qx.$qxHost.on('window', ({ id, name, url }) => {
       if (id !== this.#id) return
-      this.#tell(name, url)
+      this.#emit(name, url)
       if (name === 'loadstop') void this.#searchLaunchLink(url)
-      if (name === 'exit') stopHearing()
+      if (name === 'exit') unsubscribe()
     })
     this.#opened = this.#open()
-    // Who waits for the window's end hears of it also when there never was a window.
-    this.#opened.catch(() => {
-      stopHearing()
-      this.#tell('exit', url)
+    // Raise `exit` also when the window never opened.
+    this.#opened.catch((error) => {
+      ignore('open a window')(error)
+      unsubscribe()
+      this.#emit('exit', url)
     })
   }
 
@@ -59,7 +64,7 @@ export class DesktopWindow implements InAppWindow {
     this.#listeners.get(event)?.delete(listener)
   }
 
-  /** Runs a script in the page and answers its result. */
+  /** Evaluates a script in the page and returns its result. */
   async executeScript(source: Source): Promise<unknown> {
     const code = await this.#read('executeScript', source)
     await this.#opened
@@ -73,7 +78,9 @@ export class DesktopWindow implements InAppWindow {
   }
 
   close() {
-    this.#opened.then(() => this.qx.$qxHost.call('closeWindow', this.#id)).catch(() => {})
+    this.#opened
+      .then(() => this.qx.$qxHost.call('closeWindow', this.#id))
+      .catch(ignore('close a window'))
   }
 
   async #open(): Promise<void> {
@@ -82,7 +89,7 @@ export class DesktopWindow implements InAppWindow {
     await this.qx.$qxHost.call('openWindow', { id: this.#id, url, userAgent })
   }
 
-  /** A page among the application's files opens as a foreign one, without the application's rights. */
+  /** A downloaded page opens on a content origin, isolated from the application. */
   async #contentAddress(): Promise<string> {
     const { fullPath } = await this.qx.$qxFS.getFile(this.url)
     const { directory, name } = getFileAndDirectoryFromPath(fullPath)
@@ -96,28 +103,31 @@ export class DesktopWindow implements InAppWindow {
     return Promise.reject(`${operation} requires exactly one of code or file to be specified`)
   }
 
-  /** Tells of the link on a site's launch page as if the window had begun to open it. */
+  /** Raises `loadstart` for the callback link on the site's launch page. */
   async #searchLaunchLink(shownUrl: string): Promise<void> {
     const [page] = this.url.split('?')
     if (!this.#findsLaunchLink || shownUrl.split('?')[0] !== page) return
     const link = await this.#askForLaunchLink()
-    if (link && typeof link === 'string') this.#tell('loadstart', link)
+    if (link && typeof link === 'string') this.#emit('loadstart', link)
   }
 
-  /** A page that is still busy may miss a request; the first answer counts. */
+  /** Retries, because a busy page may miss a request; the first result counts. */
   #askForLaunchLink(): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>()
     let stopAsking = () => {}
     const ask = (requestsLeft: number) => {
       if (!requestsLeft) return answer.resolve('')
-      this.executeScript({ code: launchLinkScript }).then(answer.resolve, () => {})
+      this.executeScript({ code: launchLinkScript }).then(
+        answer.resolve,
+        ignore('read the launch page'),
+      )
       stopAsking = this.qx.$qxClock.after(requestInterval, () => ask(requestsLeft - 1))
     }
-    ask(mostRequests)
+    ask(maxRequests)
     return answer.promise.finally(() => stopAsking())
   }
 
-  #tell(event: InAppWindowEvent, url: string) {
-    tellAll(this.#listeners.get(event) ?? [], { url })
+  #emit(event: InAppWindowEvent, url: string) {
+    notifyAll(this.#listeners.get(event) ?? [], { url })
   }
 }

@@ -13,7 +13,7 @@ export interface UploadOptions {
   fileKey?: string
   /** The name under which the site stores the file; its own when missing. */
   fileName?: string
-  /** For a name whose extension tells no type. */
+  /** The fallback for an unknown extension. */
   mimeType?: string
   headers?: Record<string, string>
   /** PUT, or else POST. */
@@ -22,8 +22,8 @@ export interface UploadOptions {
   params?: Record<string, string>
 }
 
-/** Headers that a form brings itself, or that belong to the connection. */
-const foreignHeaders = ['connection', 'content-type']
+/** Headers that the transport sets itself. */
+const managedHeaders = ['connection', 'content-type']
 
 /** Downloads to and uploads from the application's files. Fails with a `TransferError`. */
 export class EmulatorFileTransfer {
@@ -34,7 +34,7 @@ export class EmulatorFileTransfer {
     this.#transport = host.isAvailable ? new DesktopTransport(host) : new BrowserTransport(files)
   }
 
-  /** Leaves a file that is there already as it was, unless the site answers with success. */
+  /** An existing file is replaced only by a successful response. */
   download(
     url: string,
     path: string,
@@ -52,7 +52,7 @@ export class EmulatorFileTransfer {
     })
   }
 
-  /** Answers whatever the site says, also when it refuses the file. */
+  /** Resolves for any HTTP status. */
   upload(
     path: string,
     url: string,
@@ -60,7 +60,7 @@ export class EmulatorFileTransfer {
   ): Job<UploadAnswer, TransferProgress> {
     const address = takeCredentials(url)
     const headers = Object.entries(options.headers ?? {}).filter(
-      ([name]) => !foreignHeaders.includes(name.toLowerCase()),
+      ([name]) => !managedHeaders.includes(name.toLowerCase()),
     )
     return new Job(async (report, signal) => {
       const file = await this.qx.$qxFS.getFile(path)

@@ -3,17 +3,19 @@ import { BrowserFiles } from './browser-files'
 import { DesktopFiles } from './desktop-files'
 import { openPhoneFolder, openSandbox } from './sandbox'
 
-/** Bytes that are asked of a plain browser. */
-const wantedSpace = 500 * 1024 * 1024
+/** The storage quota to request in a plain browser, in bytes. */
+const requestedQuota = 500 * 1024 * 1024
 
-/** Gives the application's files their place on this machine. */
+/**
+ * Chooses the file system backend: the desktop's folder, the browser's sandbox or a phone's folder.
+ */
 export class EmulatorFile {
   constructor(private readonly qx: Services) {}
 
   async load(): Promise<void> {
     const { $qxApp: app } = this.qx
     if (app.isDesktop()) return this.#useFolder()
-    const root = await (app.isDevice() ? openPhoneFolder() : openSandbox(wantedSpace))
+    const root = await (app.isDevice() ? openPhoneFolder() : openSandbox(requestedQuota))
     const area = new BrowserFiles(root)
     await area.cleanUp()
     this.qx.$qxFS.useArea(area)

@@ -1,6 +1,19 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { copy } from '@/core/util/records'
+import { isNewItem, noItem, type ReceivedItem, type TimeUnit } from './new-items'
 
-/** Tells which system the desktop program runs on. All answers are no in a plain browser. */
+export const qxCoreEmulatorLastReceivedNotificationStore = 'qx_emulator_last_received_notification'
+
+interface NotificationText {
+  title: string
+  text: string
+}
+
+/**
+ * Tells which system the desktop program runs on (none in a plain browser), and replaces push
+ * notifications there by polling for new items.
+ */
 export class EmulatorHelper {
   constructor(private readonly qx: Services) {}
 
@@ -14,6 +27,60 @@ export class EmulatorHelper {
 
   isWindows(): boolean {
     return this.#platform.startsWith('win')
+  }
+
+  /**
+   * Raises a system notification for a component's newest unread item, on one site or on all.
+   * `fetchFn` answers newest first, and records the newest with `storeLastReceivedNotification`.
+   */
+  async checkNewNotifications<Item extends ReceivedItem>(
+    component: string,
+    fetchFn: (siteId: string) => Promise<Item[]>,
+    getDataFn: (item: Item) => NotificationText | Promise<NotificationText>,
+    siteId?: string,
+    timeUnit: TimeUnit = 'seconds',
+  ): Promise<void> {
+    const { $qxApp: app, $qxClock: clock, $qxLocalNotifications: notifications } = this.qx
+    if (!app.isDesktop() || !notifications.isAvailable()) return
+    if (!app.isOnline()) {
+      this.qx.$qxLog.getInstance('$qxEmulatorHelper').debug('Cannot check for new items offline.')
+      return Promise.reject()
+    }
+    const check = async (site: string) => {
+      // Read first: the fetch overwrites the record.
+      const last = await this.getLastReceivedNotification(component, site)
+      const [newest] = await fetchFn(site)
+      if (!last || !newest || !isNewItem(newest, last, clock.now(), timeUnit)) return
+      const { title, text } = await getDataFn(newest)
+      const data = { notif: newest, site }
+      notifications
+        .schedule({ id: 1, at: new Date(clock.now()), title, text, data }, component, site)
+        .catch(ignore('notify of a new item'))
+    }
+    await Promise.all((siteId ? [siteId] : await this.qx.$qxSitesManager.getSitesIds()).map(check))
+  }
+
+  /** False when nothing is recorded, or the record cannot be read. */
+  async getLastReceivedNotification(
+    component: string,
+    siteId?: string,
+  ): Promise<ReceivedItem | false> {
+    const record = await this.qx.$qxSitesManager
+      .getSiteDb(siteId)
+      .then((db) => db.find<ReceivedItem>(qxCoreEmulatorLastReceivedNotificationStore, component))
+      .catch(ignore('read the last received item'))
+    return record ?? false
+  }
+
+  /** Without an item, records that the next one is new. */
+  async storeLastReceivedNotification(
+    component: string,
+    item: ReceivedItem | undefined,
+    siteId?: string,
+  ): Promise<void> {
+    const record = { ...copy(item ?? noItem), component }
+    const database = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    await database.insert(qxCoreEmulatorLastReceivedNotificationStore, record)
   }
 
   get #platform(): string {

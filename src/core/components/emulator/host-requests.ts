@@ -3,24 +3,24 @@ import type { Host } from '@/core/host'
 import type { RawAnswer, RawRequest, Transport } from '@/core/http'
 
 /**
- * Sends requests to sites through the main process: sites send no cross-origin headers, so that the
- * page itself could not read their answers. What belongs to the page is left to the browser.
+ * Sends requests through the main process, because sites send no CORS headers. Same-origin requests
+ * stay with the browser.
  */
 export function hostTransport(host: Host, browser: Transport): Transport {
   return {
     async send(request) {
-      if (isOwn(request.url)) return browser.send(request)
+      if (isSameOrigin(request.url)) return browser.send(request)
       try {
-        const { body, ...answer } = await host.call('http', describe(request), {
+        const { body, ...response } = await host.call('http', describe(request), {
           body: request.body,
         })
-        return { ...answer, body: convert(body, answer, request) }
+        return { ...response, body: convert(body, response, request) }
       } catch (error) {
         return noAnswer(error as HostError)
       }
     },
     sendSync(request) {
-      if (isOwn(request.url)) return browser.sendSync(request)
+      if (isSameOrigin(request.url)) return browser.sendSync(request)
       try {
         return host.callSync('http', describe(request), request.body)
       } catch (error) {
@@ -30,7 +30,7 @@ export function hostTransport(host: Host, browser: Transport): Transport {
   }
 }
 
-function isOwn(url: string): boolean {
+function isSameOrigin(url: string): boolean {
   return URL.canParse(url, location.href) && new URL(url, location.href).origin === location.origin
 }
 

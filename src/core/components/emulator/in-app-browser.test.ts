@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { blankPageUrl } from '@/core/ui/frames/navigate'
 import { makeMachine, startOn } from '@/testing/machine'
+import { enforcePagePolicy } from '@/testing/page-policy'
 import type { HostWindowEvent } from '../../../../desktop/host-api'
 import { DesktopWindow } from './desktop-window'
 import { EmulatorInAppBrowser } from './in-app-browser'
@@ -81,11 +83,12 @@ test('a window tells every listener only of itself, and scripts need a source', 
 })
 
 test('a page among the own files opens in a popup without the rights of the application', async () => {
+  enforcePagePolicy()
   const machine = makeMachine()
   const page = `<script>
     let reached = 'nothing'
     try { reached = top.opener ? 'opener' : top.document.title } catch {}
-    top.location = 'about:blank#' + reached
+    top.location = '${blankPageUrl}#' + reached
   </script>`
   const qx = startOn(machine, { $qxFS: { readFile: async () => page } })
   const openPopup = vi.spyOn(window, 'open')
@@ -101,4 +104,11 @@ test('a page among the own files opens in a popup without the rights of the appl
   await vi.waitFor(() => expect(popup.closed).toBe(true))
   await machine.clock.advance(500)
   expect(ended).toHaveBeenCalledOnce()
+})
+
+test('a popup opens no javascript: address, which would run on the application’s origin', async () => {
+  const openPopup = vi.spyOn(window, 'open').mockClear()
+  new EmulatorInAppBrowser(startOn(makeMachine())).open('javascript:void 0')
+  const popup = openPopup.mock.results[0].value as Window
+  await vi.waitFor(() => expect(popup.closed).toBe(true))
 })

@@ -3,7 +3,7 @@ import type { InAppWindow } from '@/core/util-service/in-app-window'
 import { BrowserWindow } from './browser-window'
 import { DesktopWindow } from './desktop-window'
 
-/** Opens windows for pages of the web: the desktop program's own, else the browser's. */
+/** Opens web pages in a secondary window on the desktop, or in a popup in a plain browser. */
 export class EmulatorInAppBrowser {
   constructor(private readonly qx: Services) {}
 

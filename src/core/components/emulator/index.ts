@@ -1,11 +1,12 @@
 import type { Module } from '@/kernel/module'
 import { qxInitDelegateMaxAddonPriority } from '@/core/start'
+import { EmulatorMediaCapture } from './capture/media-capture'
 import { EmulatorClipboard } from './clipboard'
 import { EmulatorCustomURLScheme } from './custom-url-scheme'
 import { EmulatorFileTransfer } from './file-transfer'
 import { EmulatorFile } from './files'
 import { EmulatorGlobalization } from './globalization'
-import { EmulatorHelper } from './helper'
+import { EmulatorHelper, qxCoreEmulatorLastReceivedNotificationStore } from './helper'
 import { hostTransport } from './host-requests'
 import { EmulatorInAppBrowser } from './in-app-browser'
 import {
@@ -16,7 +17,7 @@ import { EmulatorManager } from './manager'
 import { EmulatorPushNotifications } from './push-notifications'
 import { EmulatorZip } from './zip'
 
-/** Stands in for what a phone offers, on the desktop and in a plain browser. */
+/** Emulates a phone's native plug-ins on the desktop and in a plain browser. */
 export const emulator: Module = {
   name: 'qx.core.emulator',
   services: {
@@ -29,6 +30,7 @@ export const emulator: Module = {
     $qxEmulatorInAppBrowser: EmulatorInAppBrowser,
     $qxEmulatorLocalNotifications: EmulatorLocalNotifications,
     $qxEmulatorManager: EmulatorManager,
+    $qxEmulatorMediaCapture: EmulatorMediaCapture,
     $qxEmulatorPushNotifications: EmulatorPushNotifications,
     $qxEmulatorZip: EmulatorZip,
   },
@@ -40,11 +42,14 @@ export const emulator: Module = {
         indexes: [{ name: 'triggered' }],
       },
     ])
+    qx.$qxSitesFactory.registerStores([
+      { name: qxCoreEmulatorLastReceivedNotificationStore, keyPath: 'component' },
+    ])
     const { $qxHost: host, $qxHttp: http } = qx
     if (host.isAvailable) http.transport = hostTransport(host, http.transport)
     qx.$qxInitDelegate.registerProcess(
       'qxEmulator',
-      // A phone brings everything itself and only has to be asked for its folder.
+      // A phone has the native plug-ins; only its folder has to be resolved.
       () =>
         qx.$qxApp.isDevice() ? qx.$qxEmulatorFile.load() : qx.$qxEmulatorManager.loadHTMLAPI(),
       qxInitDelegateMaxAddonPriority + 500,

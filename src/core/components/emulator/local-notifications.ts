@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { NotificationCentre } from '@/core/background/local-notifications'
 import { qxCoreSecondsDay, qxCoreSecondsHour } from '@/core/constants'
@@ -14,26 +15,28 @@ import {
 export const qxCoreDesktopLocalNotificationsStore = 'desktop_local_notifications'
 
 /** Milliseconds after which an overdue notification is of no use any more. */
-const longestDelay = 16 * qxCoreSecondsDay * 1000
-const longestDelayAtStart = qxCoreSecondsHour * 1000
+const maxDelay = 16 * qxCoreSecondsDay * 1000
+const maxDelayAtStart = qxCoreSecondsHour * 1000
 
-/** A notification that is known: it waits for its time, or was shown and not cancelled. */
+/** A notification that is scheduled, or was shown and not cancelled. */
 interface Entry {
   notification: NotificationRecord
   isTriggered: boolean
   cancelTimer?: () => void
 }
 
-/** What happened to one notification, or to all of them. */
+/** Events about one notification, and about all of them. */
 type OneEvent = 'trigger' | 'click' | 'schedule' | 'update' | 'clear' | 'cancel'
 type AllEvent = 'clearall' | 'cancelall'
 type Listener<E> = (notification: E extends OneEvent ? NotificationRecord : undefined) => void
 
+type StoredNotification = NotificationRecord & { triggered: boolean }
+
 type Id = number | string
 
 /**
- * The notification centre of the desktop program: keeps notifications over restarts, waits for
- * their time and has the system show them.
+ * The desktop's notification centre: persists notifications, schedules them and shows them through
+ * the Notification API.
  */
 export class EmulatorLocalNotifications implements NotificationCentre {
   readonly #entries = new Map<number, Entry>()
@@ -46,8 +49,14 @@ export class EmulatorLocalNotifications implements NotificationCentre {
   async load(): Promise<void> {
     if (!this.qx.$qxApp.isDesktop()) return
     this.qx.$qxLocalNotifications.useCentre(this)
-    this.#icon = await drawNotificationIcon().catch(() => undefined)
-    await this.#restore()
+    const iconDrawn = drawNotificationIcon().then(
+      (icon) => (this.#icon = icon),
+      ignore('draw the notification icon'),
+    )
+    const stored = await this.#readStored()
+    // Start-up waits for the icon only when a notification may be due at once.
+    if (stored.some(({ triggered }) => !triggered)) await iconDrawn
+    this.#restore(stored)
   }
 
   on<E extends OneEvent | AllEvent>(event: E, listener: Listener<E>) {
@@ -67,7 +76,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     return this.schedule(notifications, true)
   }
 
-  /** Removes notifications, but none that comes again and again. */
+  /** Removes notifications, except repeating ones. */
   async clear(ids: Id | Id[], omitEvent = false) {
     const once = this.#find(ids).filter(({ notification }) => !notification.every)
     this.#remove(once, omitEvent ? undefined : 'clear')
@@ -75,7 +84,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
 
   async clearAll(omitEvent = false) {
     await this.clear([...this.#entries.keys()], omitEvent)
-    if (!omitEvent) this.#tell('clearall')
+    if (!omitEvent) this.#emit('clearall')
   }
 
   async cancel(ids: Id | Id[], omitEvent = false) {
@@ -84,7 +93,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
 
   async cancelAll(omitEvent = false) {
     await this.cancel([...this.#entries.keys()], omitEvent)
-    if (!omitEvent) this.#tell('cancelall')
+    if (!omitEvent) this.#emit('cancelall')
   }
 
   /** Also of a notification that was shown already. */
@@ -121,7 +130,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     return (await this.getAllTriggered()).map(({ id }) => String(id))
   }
 
-  // Whatever was shown is still scheduled, so that these ask the same under other names.
+  // Aliases: a notification that was shown still counts as scheduled.
   isPresent = this.isScheduled
   get = this.getScheduled
   getAll = this.getAllScheduled
@@ -143,15 +152,17 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     Object.assign(this.#defaults, Object.fromEntries(known))
   }
 
-  /** Takes up what the last run left. What was shown is not shown again. */
-  async #restore() {
+  async #readStored(): Promise<StoredNotification[]> {
     const database = this.qx.$qxApp.getDB()
-    const stored = await database
-      .getAll<NotificationRecord & { triggered: boolean }>(qxCoreDesktopLocalNotificationsStore)
-      .catch(() => [])
+    const reading = database.getAll<StoredNotification>(qxCoreDesktopLocalNotificationsStore)
+    return (await reading.catch(ignore('read the stored notifications'))) ?? []
+  }
+
+  /** Schedules what the last run left. What was shown is not shown again. */
+  #restore(stored: StoredNotification[]) {
     for (const { triggered, ...notification } of stored) {
       if (triggered) this.#entries.set(notification.id, { notification, isTriggered: true })
-      else if (this.#timeUntil(notification) > -longestDelayAtStart) {
+      else if (this.#timeUntil(notification) > -maxDelayAtStart) {
         this.#add(notification, 'schedule')
       }
     }
@@ -163,9 +174,9 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     this.#entries.set(notification.id, entry)
     this.#store(entry)
     const wait = this.#timeUntil(notification)
-    if (wait <= -longestDelay) return
+    if (wait <= -maxDelay) return
     entry.cancelTimer = this.qx.$qxClock.after(wait, () => this.#trigger(entry))
-    this.#tell(event, notification)
+    this.#emit(event, notification)
   }
 
   #trigger(entry: Entry) {
@@ -173,7 +184,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     this.#show(notification)
     entry.isTriggered = true
     this.#store(entry)
-    this.#tell('trigger', notification)
+    this.#emit('trigger', notification)
     const interval = repeatInterval(notification.every)
     const isKnown = this.#entries.get(notification.id) === entry
     if (!interval || !isKnown) return
@@ -185,8 +196,8 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     const silent = sound === undefined
     const shown = new Notification(title, { body: text, icon: this.#icon, silent })
     shown.onclick = () => {
-      this.#tell('click', notification)
-      this.qx.$qxHost.call('focusApp').catch(() => {})
+      this.#emit('click', notification)
+      this.qx.$qxHost.call('focusApp').catch(ignore('focus the window'))
     }
   }
 
@@ -199,8 +210,10 @@ export class EmulatorLocalNotifications implements NotificationCentre {
       cancelTimer?.()
       this.#entries.delete(notification.id)
       const database = this.qx.$qxApp.getDB()
-      void database.remove(qxCoreDesktopLocalNotificationsStore, notification.id).catch(() => {})
-      if (event) this.#tell(event, notification)
+      void database
+        .remove(qxCoreDesktopLocalNotificationsStore, notification.id)
+        .catch(ignore('remove a notification'))
+      if (event) this.#emit(event, notification)
     }
   }
 
@@ -208,13 +221,13 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     return at * 1000 - this.qx.$qxClock.now()
   }
 
-  /** Nobody waits for the writes: what is kept in memory answers every question. */
+  /** Not awaited: all queries are served from memory. */
   #store({ notification, isTriggered }: Entry) {
     const record = { ...notification, triggered: isTriggered }
     this.qx.$qxApp.getDB().insertSync(qxCoreDesktopLocalNotificationsStore, record)
   }
 
-  #tell(event: OneEvent | AllEvent, notification?: NotificationRecord) {
+  #emit(event: OneEvent | AllEvent, notification?: NotificationRecord) {
     for (const listener of this.#listeners.get(event) ?? []) listener(notification as never)
   }
 

@@ -1,11 +1,11 @@
 import type { Services } from '@/kernel/services'
 import { allPromises } from '@/core/util/promises'
 
-/** Puts in place what has to be there before any other start-up process. */
+/** Loads the emulations, before any other start-up process. */
 export class EmulatorManager {
   constructor(private readonly qx: Services) {}
 
-  /** One that fails does not keep the others from loading; it rejects with nothing then. */
+  /** Loads all of them even if one fails, and then rejects with nothing. */
   loadHTMLAPI(): Promise<void> {
     const { qx } = this
     const log = qx.$qxLog.getInstance('$qxEmulatorManager')

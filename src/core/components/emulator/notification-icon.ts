@@ -2,7 +2,7 @@ import logo from '@/theme/logo.svg'
 
 const size = 128
 
-/** The application's logo as pixels: systems draw nothing else beside a notification. */
+/** The logo as a PNG data URL; system notifications do not render SVG. */
 export async function drawNotificationIcon(): Promise<string> {
   const image = new Image()
   image.src = logo

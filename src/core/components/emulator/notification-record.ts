@@ -5,7 +5,7 @@ import {
   qxCoreSecondsYear,
 } from '@/core/constants'
 
-/** A notification as it is kept, stored and told of in events. */
+/** The normalised form, used in the database and in events. */
 export interface NotificationRecord {
   text: string
   title: string
@@ -15,13 +15,13 @@ export interface NotificationRecord {
   id: number
   /** The caller's data as JSON text. */
   data?: string | null
-  /** How often it comes again: a unit such as "week", or a number of minutes. */
+  /** The repeat interval: a unit such as "week", or a number of minutes. */
   every: string | number | null
   /** Seconds since the epoch. */
   at: number
 }
 
-/** What a notification has where its caller says nothing; without a time it is due at once. */
+/** Default values; without a time a notification is due at once. */
 export const notificationDefaults = {
   text: '',
   title: '',
@@ -35,7 +35,7 @@ export const notificationDefaults = {
 
 export type NotificationDefaults = typeof notificationDefaults
 
-/** A notification as callers write it. Some fields have two names or more; the first one counts. */
+/** A notification as callers pass it. Of a field's aliases the first counts. */
 export interface GivenNotification {
   id?: number | string
   title?: string
@@ -53,9 +53,9 @@ export interface GivenNotification {
   every?: string | number | null
 }
 
-const otherNames = ['firstAt', 'date', 'message', 'json']
+const aliases = ['firstAt', 'date', 'message', 'json']
 
-/** Brings a caller's notification into the one form. `warn` hears of what cannot be used. */
+/** Normalises a notification. `warn` is called for unknown fields and invalid values. */
 export function toRecord(
   notification: GivenNotification,
   defaults: NotificationDefaults,
@@ -72,7 +72,7 @@ export function toRecord(
     return defaults[name]
   }
   for (const name of Object.keys(given)) {
-    if (!(name in defaults) && !otherNames.includes(name)) {
+    if (!(name in defaults) && !aliases.includes(name)) {
       warn(`Notifications have no field '${name}' on this system.`)
     }
   }
@@ -101,7 +101,7 @@ const repeatSeconds: Record<string, number> = {
   year: qxCoreSecondsYear,
 }
 
-/** Milliseconds between two showings; 0 for a notification that comes once. */
+/** The repeat interval in milliseconds; 0 for none. */
 export function repeatInterval(every: NotificationRecord['every']): number {
   const unit = String(every ?? '').toLowerCase()
   const seconds = repeatSeconds[unit] ?? (parseInt(unit, 10) || 0) * qxCoreSecondsMinute

@@ -1,15 +1,12 @@
 import type { Services } from '@/kernel/services'
 
-/**
- * Stands where a phone has its push service. Nothing can be pushed to a desktop program; only the
- * number on the application's icon works, and only there.
- */
+/** Stands in for a phone's push plug-in. Only the icon badge works, and only on the desktop. */
 export class EmulatorPushNotifications {
   #badge = 0
 
   constructor(private readonly qx: Services) {}
 
-  /** Rejects with nothing when the system has no place for the number. */
+  /** Rejects with nothing when the system has no badges. */
   async setApplicationIconBadgeNumber(count: number): Promise<void> {
     if (!this.qx.$qxApp.isDesktop()) return notInBrowser('setApplicationIconBadgeNumber')
     if (!(await this.qx.$qxHost.call('setBadge', count))) return Promise.reject()

@@ -1,8 +1,8 @@
 import { FileError } from '@/core/files/errors'
 
 /**
- * The browser's own sandboxed file system. Chromium has it in full, but the language's types know only
- * the part that dropped files need.
+ * Chromium's File System API (webkitRequestFileSystem). TypeScript's DOM types cover only the
+ * read-only part for dropped files.
  */
 export interface SandboxEntry extends FileSystemEntry {
   toURL(): string
@@ -47,9 +47,9 @@ interface SandboxGlobals {
     failure: Failure,
   ): void
   webkitResolveLocalFileSystemURL: ResolveAddress
-  /** The same of a phone's shell, which reaches the phone's own folders. */
+  /** A phone's version, which resolves native paths. */
   resolveLocalFileSystemURL?: ResolveAddress
-  /** Addresses of the folders that a phone has for the application; iOS has only documents. */
+  /** URLs of the application's folders on a phone; iOS has only documents. */
   fileFolders?: { externalStorage?: string; documents: string }
   navigator: {
     webkitPersistentStorage?: {
@@ -63,8 +63,8 @@ const globals = window as unknown as SandboxGlobals
 
 const persistent = 1
 
-/** Has one operation done; its failure is a `FileError` where callers tell failures apart. */
-export function ask<T>(operation: (success: (value: T) => void, failure: Failure) => void) {
+/** Promisifies a callback operation, and maps its DOMException to a `FileError` where there is one. */
+export function promisify<T>(operation: (success: (value: T) => void, failure: Failure) => void) {
   return new Promise<T>((resolve, reject) => {
     operation(resolve, (error) => reject(toFileError(error)))
   })
@@ -80,26 +80,24 @@ function toFileError(error: DOMException): Error {
   return code ? new FileError(code, error.message) : error
 }
 
-/** The root of the area that the browser keeps until the user clears it. */
+/** The root of the persistent sandboxed file system. */
 export async function openSandbox(size: number): Promise<SandboxFolder> {
   const storage = globals.navigator.webkitPersistentStorage
   if (!storage || !globals.webkitRequestFileSystem) {
     throw new Error('This browser has no place for files.')
   }
-  // Otherwise the browser may throw everything away when the disk is full.
-  void navigator.storage?.persist()
-  const granted = await ask<number>((success, failure) =>
+  const granted = await promisify<number>((success, failure) =>
     storage.requestQuota(size, success, failure),
   )
-  const { root } = await ask<{ root: SandboxFolder }>((success, failure) =>
+  const { root } = await promisify<{ root: SandboxFolder }>((success, failure) =>
     globals.webkitRequestFileSystem?.(persistent, granted, success, failure),
   )
   return root
 }
 
-/** Bytes that the browser would still store. */
+/** The remaining quota in bytes. */
 export function freeSpace(): Promise<number> {
-  return ask((success, failure) => {
+  return promisify((success, failure) => {
     const { webkitPersistentStorage: storage } = globals.navigator
     storage?.queryUsageAndQuota((usage, quota) => success(quota - usage), failure)
   })
@@ -113,7 +111,7 @@ export async function openPhoneFolder(): Promise<SandboxFolder> {
 }
 
 export function resolveAddress(address: string): Promise<SandboxEntry> {
-  return ask((success, failure) => {
+  return promisify((success, failure) => {
     const resolve = globals.resolveLocalFileSystemURL ?? globals.webkitResolveLocalFileSystemURL
     resolve.call(globals, address, success, failure)
   })

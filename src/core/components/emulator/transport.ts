@@ -18,7 +18,7 @@ export interface FormRequest {
   file: FileEntry
   /** The form field that carries the file. */
   field: string
-  /** The name and MIME type that the site hears. */
+  /** The file name and MIME type in the form. */
   name: string
   type: string
 }
@@ -37,13 +37,13 @@ export interface Listener {
 
 /** Moves files between this machine and sites. Fails with a `TransferError`. */
 export interface Transport {
-  /** Writes the file only when the site has answered with success. */
+  /** Writes the file only for a successful response. */
   receive(request: FileRequest, listener: Listener): Promise<void>
-  /** Answers whatever the site says, also when it refuses the file. */
+  /** Resolves for any HTTP status. */
   send(request: FormRequest, listener: Listener): Promise<UploadAnswer>
 }
 
-/** The failure that an answer with an error status stands for. */
+/** The `TransferError` for an HTTP error status. */
 export function refusedAnswer(status: number, statusText: string): TransferError {
   const code = status === 404 ? TransferError.FILE_NOT_FOUND_ERR : TransferError.CONNECTION_ERR
   return new TransferError(code, status, statusText)

@@ -1,7 +1,10 @@
-/** A backslash ends the host as "/" does. Else what is taken out could be the site that a token is for. */
+/**
+ * A backslash ends the host like "/". Otherwise the site that a token is for could be stripped as
+ * userinfo.
+ */
 const credentialsPattern = /^(https?:\/\/)([^:@/\\?#]+(?::[^@/\\?#]*)?)@/
 
-/** Moves a user name and password that stand in an address into the header that carries them. */
+/** Moves a URL's userinfo into a Basic Authorization header. */
 export function takeCredentials(url: string): { url: string; headers: Record<string, string> } {
   const credentials = url.match(credentialsPattern)?.[2]
   if (!credentials) return { url, headers: {} }

@@ -4,11 +4,11 @@ import type { Services } from '@/kernel/services'
 import type { UnzipProgress } from '@/core/files/entries'
 import { concatenatePaths, tidyPath } from '@/core/files/paths'
 
-/** Takes ZIP archives out into folders. */
+/** Extracts ZIP archives. */
 export class EmulatorZip {
   constructor(private readonly qx: Services) {}
 
-  /** An archive with an entry that would leave the folder fails before anything is written. */
+  /** An entry that would leave the folder (zip slip) fails the job before anything is written. */
   unzip(archive: string, folder: string): Job<void, UnzipProgress> {
     return new Job(async (report, signal) => {
       const { $qxFS: files, $qxHost: host } = this.qx

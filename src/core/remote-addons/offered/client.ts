@@ -1,4 +1,4 @@
-// What add-ons of sites can import from "kelvra-client", beside "vue". They rely on these names.
+// The public API that remote add-ons import as "kelvra-client". Keep these names stable.
 
 export { useView } from '@/kernel/navigation/view'
 export { useServices } from '@/kernel/vue'

@@ -1,0 +1,15 @@
+import type { BrowserContext } from 'playwright-core'
+import { pageOrigin as origin } from '../server/addresses.ts'
+
+/** Gives the page a desktop program's permissions, without prompts, and allows ordinary downloads. */
+export async function grantPermissions(context: BrowserContext): Promise<void> {
+  await context.grantPermissions(
+    ['notifications', 'clipboard-read', 'clipboard-write', 'camera', 'microphone', 'geolocation'],
+    { origin },
+  )
+  const browser = await context.browser()?.newBrowserCDPSession()
+  // Playwright has no name for this permission. Without it Chromium may evict waiting work.
+  const permission = { name: 'persistent-storage' }
+  await browser?.send('Browser.setPermission', { permission, setting: 'granted', origin })
+  await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
+}

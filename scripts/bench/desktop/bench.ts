@@ -1,0 +1,33 @@
+import type { Benchmarks } from '../index.ts'
+import { compareDownloads, measureDownloadMemory } from './downloads.ts'
+import { compareStartUp } from './start-up.ts'
+import { compareUploads, measureUploadMemory } from './uploads.ts'
+
+export default {
+  'start-up to a signed-in user’s first screen': {
+    limit: 1.3,
+    unit: 'times an empty page in the same shell',
+    measure: compareStartUp,
+  },
+  'a 200 MB download on the desktop': {
+    // At least 0.7 times the speed.
+    limit: 1 / 0.7,
+    unit: 'times as long as a bare fetch',
+    measure: compareDownloads,
+  },
+  'the page’s heap during that download': {
+    limit: 50,
+    unit: 'MB more',
+    measure: measureDownloadMemory,
+  },
+  'a 200 MB upload on the desktop': {
+    limit: 1 / 0.7,
+    unit: 'times as long as a bare fetch',
+    measure: compareUploads,
+  },
+  'the page’s heap while picking and uploading that file': {
+    limit: 50,
+    unit: 'MB more',
+    measure: measureUploadMemory,
+  },
+} satisfies Benchmarks

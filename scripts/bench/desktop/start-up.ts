@@ -1,0 +1,35 @@
+import { execFile } from 'node:child_process'
+import { copyFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { root } from '../../setup.mjs'
+import { compareFigures, type Bench } from '../index.ts'
+
+/** The side menu's first screen, with its title. */
+const firstScreen = 'body:has(nav.menu) .ion-page h1.qx-title'
+
+/** From the program's start to a signed-in user's first screen, against an empty page. */
+export async function compareStartUp(bench: Bench): Promise<number> {
+  const application = await bench.pages.folder('index.html')
+  const empty = await bench.temporaryFolder()
+  await writeFile(join(empty, 'index.html'), '<!doctype html><h1>Empty</h1>')
+  await copyFile(join(application, 'frame-script.js'), join(empty, 'frame-script.js'))
+
+  const app = await bench.openDesktop()
+  await app.signIn()
+  await app.page.locator(firstScreen).first().waitFor()
+  await bench.closeDesktop()
+
+  return compareFigures(
+    () => timeStart(application, firstScreen),
+    () => timeStart(empty, 'h1'),
+  )
+}
+
+/** Milliseconds from the start of a new process, as with `npm start`, until an element is shown. */
+async function timeStart(pageFolder: string, selector: string): Promise<number> {
+  const args = ['--import', 'tsx', 'scripts/bench/desktop/start-once.ts', pageFolder, selector]
+  const started = Date.now()
+  const { stdout } = await promisify(execFile)(process.execPath, args, { cwd: root })
+  return Number(stdout) - started
+}
