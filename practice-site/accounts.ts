@@ -13,8 +13,8 @@ export interface Login {
 }
 
 /**
- * Tokens follow from the account instead of being drawn by lot, so that people stay signed in when
- * the practice site starts anew. A new password makes new ones.
+ * Tokens are derived from the account rather than random, so that logins survive a restart of the
+ * practice site. Changing the password changes them.
  */
 export function tokenOf(site: PracticeSite, { user, service }: Login, kind = 'token'): string {
   const account = [site.url, user.username, user.password, user.tokenGeneration, service, kind]
@@ -49,7 +49,9 @@ export function checkPassword(site: PracticeSite, username: string, password: st
   return user
 }
 
-/** Refuses people who have to do something on the site first. */
+/**
+ * Refuses users who must first change their password, complete their profile or accept the policy.
+ */
 export function checkDuties({ mustChangePassword, isIncomplete, hasAgreed }: User) {
   if (mustChangePassword) {
     throw new Refusal('forcepasswordchangenotice', 'You must change your password to proceed.')
@@ -66,7 +68,7 @@ export function checkIsOpen({ state }: PracticeSite) {
 
 const sessionCookie = 'KelvraSession'
 
-/** The header that signs a browser in, or out when there is no user. */
+/** The Set-Cookie header that starts a browser session, or ends it when there is no user. */
 export function signBrowserIn({ state, url }: PracticeSite, user?: User): Record<string, string> {
   const session = user ? randomUUID() : ''
   if (user) state.sessions[session] = user.id

@@ -10,7 +10,7 @@ import { startPracticeSite } from './server.ts'
 // The application is built first.
 vi.setConfig({ testTimeout: 60_000 })
 
-test('the built application has the add-on while its user is signed in, and is then loaded anew once', async () => {
+test('the production build loads the add-on at login, and reloads once at logout', async () => {
   const folder = await temporaryFolder()
   await build({ logLevel: 'error', build: { outDir: folder } })
   const [site, server, browser] = await Promise.all([
@@ -43,6 +43,7 @@ test('the built application has the add-on while its user is signed in, and is t
   await page.getByRole('button', { name: 'Change site' }).click()
   await loaded
   await page.getByRole('heading', { name: 'Sites' }).waitFor()
-  await page.waitForTimeout(1000)
+  await page.getByRole('button', { name: 'Add a site' }).click()
+  await page.getByLabel('Site address').waitFor()
   expect(onLoad).toHaveBeenCalledOnce()
 })

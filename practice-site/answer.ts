@@ -1,7 +1,7 @@
-/** Bytes that can be read from any place, so that large files need no memory. */
+/** Random-access bytes, so that large files need not be held in memory. */
 export interface Content {
   size: number
-  /** The bytes from `start` up to, without, `end`. */
+  /** The bytes from `start` to `end` (exclusive). */
   read(start: number, end: number): Uint8Array
 }
 
@@ -9,7 +9,7 @@ export interface Answer {
   status: number
   headers: Record<string, string>
   body: Content
-  /** Bytes a second; without it as fast as it goes. */
+  /** Bytes per second; unthrottled when absent. */
   speed?: number
 }
 

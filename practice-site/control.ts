@@ -5,7 +5,7 @@ import type { PracticeSite } from './site.ts'
 
 type Command = (site: PracticeSite, sent: unknown) => unknown
 
-/** What tests and people tell a site from outside, at `control/…` below its address. */
+/** The control API for tests and the start page, at `<site>/control/<command>`. */
 const commands: Record<string, Command> = {
   reset: (site) => site.reset(),
   fault: ({ faults }, fault) => void faults.push(fault as (typeof faults)[number]),
@@ -26,8 +26,8 @@ export function control(site: PracticeSite, request: SiteRequest): Answer | unde
 }
 
 /**
- * Any page that a browser shows can reach this server, also under a name of its own. What a site tells
- * the application runs there, so that none but the pages of this machine may change it.
+ * Guards against CSRF and DNS rebinding: a site can deliver code to the application (remote
+ * add-ons), so only local pages may change it.
  */
 function isFromThisMachine({ headers: { host = '', origin } }: SiteRequest): boolean {
   return [`http://${host}`, origin ?? 'http://localhost'].every(
@@ -38,8 +38,8 @@ function isFromThisMachine({ headers: { host = '', origin } }: SiteRequest): boo
 }
 
 /**
- * Puts changes into what is there, at any depth. In lists the changes go by the elements' ids, as in
- * `{ users: { 3: { hasAgreed: false } } }`; a list takes the place of a list, null removes.
+ * Deep-merges a patch. Array elements are addressed by id, as in `{ users: { 3: { hasAgreed: false
+ * } } }`; an array replaces an array, and null deletes.
  */
 function merge(target: object, changes: object) {
   const record = target as Record<string, unknown>
@@ -55,7 +55,7 @@ function merge(target: object, changes: object) {
 const isRecord = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Where the element with an id stands, or the place for a new one. */
+/** The index of the element with an id, or the next free index. */
 function placeOf(list: { id?: number }[], id: string): string {
   const place = list.findIndex((element) => String(element.id) === id)
   return String(place < 0 ? list.length : place)

@@ -1,26 +1,32 @@
-/** What goes wrong with the requests that it strikes. Its members work together. */
+/** An injected fault. Its effects can be combined. */
 export interface Fault {
-  /** Part of the address or of a function's name; without it every request is struck. */
+  /** Matches a part of the URL or function name; without it, every request. */
   on?: string
-  /** How many requests are struck; without it all until the faults are cleared. */
+  /** How many requests it affects; without it, all until the faults are cleared. */
   times?: number
   /** Milliseconds before the answer. */
   delay?: number
-  /** An error as the site itself would tell it. */
+  /** An error in the endpoint's own format. */
   refuse?: { errorcode: string; message?: string }
   /** An HTTP status in place of the answer, such as 404 or 429. */
   status?: number
+  /** With `status`: the JSON body, such as a gateway's error page under 200. */
+  body?: unknown
+  /** With a `status` of 3xx: where the redirect leads. */
+  location?: string
   /** Seconds, sent as "Retry-After". */
   retryAfter?: number
   /** The connection breaks in the middle of the answer. */
   cut?: boolean
-  /** Bytes a second. */
+  /** The site handles the request, but its answer never arrives. */
+  lose?: boolean
+  /** Bytes per second. */
   speed?: number
-  /** The file arrives whole, but with other bytes than it should have. */
+  /** The body has the right length but corrupted bytes. */
   damaged?: boolean
 }
 
-/** Takes one strike from every fault that this request is for and joins what they do. */
+/** Merges the faults that match a request, and counts each down once. */
 export function strike(faults: Fault[], address: string, called = ''): Omit<Fault, 'on' | 'times'> {
   const struck = faults.filter(
     ({ on = '', times = 1 }) => times > 0 && (address.includes(on) || called.includes(on)),

@@ -10,7 +10,7 @@ function addressOf({ area, path, name }: StoredFile): string {
   return area + path + name
 }
 
-/** The address at which the application gets a file, once it has put its token in. */
+/** A file's web service URL, without the token. */
 export function fileUrl(site: PracticeSite, file: StoredFile, query = ''): string {
   const address = addressOf(file).split('/').map(encodeURIComponent).join('/')
   return `${site.url}/webservice/pluginfile.php${address}${query}`

@@ -2,14 +2,14 @@ export interface Fields {
   [name: string]: string | Fields
 }
 
-/** Reads a form post; `options[0][name]=x` becomes a record inside a record. */
+/** Decodes a form post; `options[0][name]=x` becomes nested objects. */
 export function decodeForm(body: string): Fields {
   const fields = emptyFields()
   for (const [name, value] of new URLSearchParams(body)) put(fields, splitName(name), value)
   return fields
 }
 
-/** Field names come from outside: a record without a prototype takes any of them. */
+/** No prototype, because field names are untrusted (prototype pollution). */
 function emptyFields(): Fields {
   return Object.create(null)
 }

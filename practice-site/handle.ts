@@ -9,11 +9,11 @@ import type { PracticeSite } from './site.ts'
 
 interface Outcome {
   answer: Answer
-  /** What is wrong with the way that the answer takes. */
+  /** The faults to apply while sending the response. */
   fault: Fault
 }
 
-/** Lets a site answer a request, or whatever stands in its way. */
+/** Logs a request, applies the matching faults and routes it. */
 export async function handle(site: PracticeSite, request: SiteRequest): Promise<Outcome> {
   const call = readCall(request)
   const fault = strike(site.faults, request.address, call.called)
@@ -26,10 +26,13 @@ export async function handle(site: PracticeSite, request: SiteRequest): Promise<
 }
 
 async function decide(site: PracticeSite, request: SiteRequest, fault: Fault): Promise<Answer> {
-  const { status, retryAfter, refuse } = fault
+  const { status, body, location, retryAfter, refuse } = fault
   if (status) {
-    const headers = { ...(retryAfter !== undefined && { 'Retry-After': String(retryAfter) }) }
-    return { ...json({ error: `Status ${status}, as asked for` }, status), headers }
+    const headers = {
+      ...(location && { Location: location }),
+      ...(retryAfter !== undefined && { 'Retry-After': String(retryAfter) }),
+    }
+    return { ...json(body ?? { error: `Status ${status}, as asked for` }, status), headers }
   }
   const route = findRoute(request.script)
   if (!route) return answer('text/plain', 'There is nothing at this address.', 404)
@@ -53,7 +56,7 @@ const pick = ({ method, address, headers }: SiteRequest) => ({
   headers: headers as Record<string, string>,
 })
 
-/** The function that a request calls, and what it gives to it. */
+/** The function that a request calls, and its parameters. */
 function readCall({ script, form, body }: SiteRequest): { called?: string; parameters?: unknown } {
   if (script === '/webservice/rest/server.php') {
     return { called: String(form.wsfunction), parameters: form }

@@ -1,4 +1,4 @@
-/** Markup that is safe to stand in a page. */
+/** HTML that needs no further escaping. */
 export class Markup {
   constructor(readonly text: string) {}
 
@@ -9,12 +9,12 @@ export class Markup {
 
 type Piece = Markup | Piece[] | string | number | false | undefined
 
-/** Builds markup; whatever is put in is escaped unless it is markup itself. */
+/** A template tag that escapes every value except `Markup`. */
 export function html(strings: TemplateStringsArray, ...values: Piece[]): Markup {
   return new Markup(String.raw({ raw: strings }, ...values.map(toText)))
 }
 
-/** Takes texts that a site's authors wrote as markup. */
+/** Marks a string as trusted HTML. */
 export function raw(text: string): Markup {
   return new Markup(text)
 }

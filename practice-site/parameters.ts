@@ -1,6 +1,6 @@
 import { Refusal } from './refusal.ts'
 
-/** Reads one parameter of a function as it came over the wire, or refuses it. */
+/** Parses and validates one parameter of a function. */
 export interface Parameter<T> {
   read(value: unknown, name: string): T
 }

@@ -6,7 +6,7 @@ interface Line {
   size: number
 }
 
-/** A plain document that any viewer opens: a title and paragraphs. */
+/** A minimal PDF with a title and paragraphs. */
 export function makePdf([title, ...paragraphs]: string[]): Buffer {
   const lines: Line[] = [{ text: title, size: 20 }, ...paragraphs.flatMap(wrap)]
   const pages = Array.from({ length: Math.ceil(lines.length / pageLines) }, (_, page) =>
@@ -48,7 +48,7 @@ function escape(text: string): string {
   return text.replace(/[\\()]/g, '\\$&')
 }
 
-/** Numbers the objects and writes the table of their places, which a viewer reads first. */
+/** Numbers the objects and appends the xref table. */
 function join(objects: string[]): Buffer {
   let file = '%PDF-1.4\n'
   const places = objects.map((object, index) => {

@@ -44,3 +44,10 @@ export function checkMayEnter(course: Course, { id }: User) {
     throw new Refusal('requireloginerror', `You are not enrolled in “${course.fullname}”.`)
   }
 }
+
+/** Members see their own progress in a course; its teachers see everybody's. */
+export function checkMaySeeProgress(course: Course, viewer: User, userid: number) {
+  if (userid === viewer.id ? !isMember(course, userid) : !isTeacher(course, viewer.id)) {
+    throw new Refusal('nopermissions', 'You may not see the progress of this user.')
+  }
+}

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { decodeForm, type Fields } from './form.ts'
 
-/** A request as a site sees it: its address begins where the site's own ends. */
+/** A request, with its URL relative to the site. */
 export interface SiteRequest {
   method: string
   /** Such as `/webservice/pluginfile.php`. */
@@ -14,7 +14,7 @@ export interface SiteRequest {
   headers: IncomingMessage['headers']
   cookies: Record<string, string>
   body: Buffer
-  /** The fields of a form post; of any other body none. */
+  /** The fields of a form post; empty for any other body. */
   form: Fields
 }
 
@@ -36,7 +36,7 @@ export async function readRequest(request: IncomingMessage, address: string): Pr
   }
 }
 
-/** The value of a field that holds no others. */
+/** The value of a form field; empty when it is missing or nested. */
 export function field({ form }: Pick<SiteRequest, 'form'>, name: string): string {
   const value = form[name]
   return typeof value === 'string' ? value : ''

@@ -7,13 +7,13 @@ export type Handler = (site: PracticeSite, request: SiteRequest) => Answer | Pro
 
 export interface Route {
   handle: Handler
-  /** Tells a refusal as those who ask here expect it. */
+  /** Formats a refusal for this endpoint. */
   refuse(refusal: Refusal, site: PracticeSite): Answer
 }
 
 export type Routes = Record<string, Route>
 
-/** Gives a group of addresses one way to refuse. */
+/** Routes that share an error format. */
 export function routes(refuse: Route['refuse'], handlers: Record<string, Handler>): Routes {
   return Object.fromEntries(
     Object.entries(handlers).map(([script, handle]) => [script, { handle, refuse }]),

@@ -70,7 +70,7 @@ const table = {
   }),
 }
 
-/** Who answers at an address; the pages of all activities are one. */
+/** The route for a script. All activity types share one. */
 export function findRoute(script: string): Route | undefined {
   const known = script.replace(/^\/mod\/\w+\//, '/mod/*/')
   return Object.hasOwn(table, known) ? table[known] : undefined

@@ -2,12 +2,13 @@ import type { ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import parseRange from 'range-parser'
 import type { Answer, Content } from './answer.ts'
 import type { Fault } from './faults.ts'
 
 const pieceSize = 256 * 1024
 
-/** Several pieces a second let a slow transfer look like one. */
+/** Small, frequent chunks give a throttled transfer smooth progress. */
 const slowPiecesPerSecond = 20
 
 interface Span {
@@ -15,12 +16,14 @@ interface Span {
   end: number
 }
 
-/** Sends an answer, or the part of it that the request asks for. */
+/** Sends a response, honouring a Range header. */
 export async function send(
   response: ServerResponse,
   { status, headers, body, speed: usualSpeed }: Answer,
-  { cut, damaged, speed = usualSpeed }: Fault = {},
+  { cut, lose, damaged, speed = usualSpeed }: Fault = {},
 ): Promise<void> {
+  // Not a bare reset: Chromium would silently resend the request on a new connection.
+  if (lose) return void response.socket?.end('HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n')
   const { req: request } = response
   const range = status === 200 ? readRange(request.headers.range, body.size) : undefined
   if (range === 'beyond') {
@@ -51,14 +54,14 @@ async function* pieces(body: Content, { start, end }: Span, speed?: number) {
 }
 
 function readRange(header: string | undefined, size: number): Span | 'beyond' | undefined {
-  const [, from = '', to = ''] = header?.match(/^bytes=(\d*)-(\d*)$/) ?? []
-  if (!from && !to) return undefined
-  const start = from ? Number(from) : Math.max(0, size - Number(to))
-  const end = from && to ? Math.min(size, Number(to) + 1) : size
-  return start < end ? { start, end } : 'beyond'
+  if (!header?.startsWith('bytes=')) return undefined
+  const ranges = parseRange(size, header)
+  if (ranges === -1) return 'beyond'
+  if (ranges === -2 || ranges.length > 1) return undefined
+  return { start: ranges[0].start, end: ranges[0].end + 1 }
 }
 
-/** Every bit turned over: as long as the file, and nothing like it. */
+/** Inverts every byte. */
 function damage({ size, read }: Content): Content {
   return { size, read: (start, end) => read(start, end).map((byte) => ~byte) }
 }

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { withActivities } from './activities/index.ts'
 import { json, type Answer } from './answer.ts'
 import { siteMakers, type SiteKind } from './content/index.ts'
 import { control } from './control.ts'
@@ -13,12 +14,12 @@ import { PracticeSite } from './site.ts'
 import { startPage } from './start-page.ts'
 
 interface Options {
-  /** A free one when there is none. */
+  /** By default a free port. */
   port?: number
   host?: string
 }
 
-/** Pages of any origin may ask, and read what they need of the answer. */
+/** CORS: any origin may call, and read the headers that the application needs. */
 const crossOrigin = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Headers': '*',
@@ -26,12 +27,15 @@ const crossOrigin = {
   'Access-Control-Expose-Headers': 'Accept-Ranges, Content-Length, Content-Range, Retry-After',
 }
 
-/** Plays any number of sites, each in a folder of its own so that none contains another. */
+/**
+ * Hosts any number of sites, each under its own path so that no site's URL is a prefix of
+ * another's.
+ */
 export class PracticeServer {
   readonly sites = new Map<string, PracticeSite>()
   readonly #server = createServer((request, response) => {
     this.#answer(request, response).catch((error) => {
-      // Whoever asked has gone, which is no news.
+      // A client that disconnected is not worth logging.
       if (!response.destroyed) console.error(error)
       response.destroy()
     })
@@ -49,7 +53,8 @@ export class PracticeServer {
   }
 
   open(name: string, kind: SiteKind = 'college'): PracticeSite {
-    const site = new PracticeSite(`${this.url}/${name}`, siteMakers[kind])
+    const makeState = (url: string) => withActivities(siteMakers[kind](url), url)
+    const site = new PracticeSite(`${this.url}/${name}`, makeState)
     this.sites.set(name, site)
     return site
   }
@@ -85,7 +90,7 @@ export class PracticeServer {
     }
   }
 
-  /** Addresses outside all sites: the start page, a new site, or the first site's short address. */
+  /** URLs outside any site: the start page, `/control/open`, or the first site without its path. */
   async #askWithoutName(request: SiteRequest) {
     if (request.script === '/index.php') return { answer: startPage([...this.sites.values()]) }
     if (request.script === '/control/open') {

@@ -57,7 +57,7 @@ test.each([
   expect(await call(token, name, parameters)).toMatchObject({ errorcode })
 })
 
-test('a call without a good token learns nothing but that', async () => {
+test('an expired token is refused, and a new one works', async () => {
   const { token } = await signIn()
   practice.site.expireTokens()
   expect(await call(token, 'core_site_get_info')).toMatchObject({ errorcode: 'invalidtoken' })
@@ -117,7 +117,7 @@ test.each([
   expect((await answer.arrayBuffer()).byteLength).toBe(size)
 })
 
-test('files go to those who may see them', async () => {
+test('files are served only to users with access', async () => {
   const notes = '/webservice/pluginfile.php/100003/user/private/Notes%20on%20cells.txt'
   const status = async (path: string, username?: string) => {
     const token = username ? (await signIn(username)).token : ''
@@ -150,7 +150,7 @@ test('what was uploaded can be kept and fetched', async () => {
   expect(await (await fetch(`${kept?.url}?token=${token}`)).text()).toBe('Ünicode')
 })
 
-/** Asks like a browser that keeps its cookie and does not follow redirections. */
+/** A request with a session cookie that does not follow redirects. */
 async function browse(path: string, cookie = '', fields?: Record<string, string>) {
   const answer = await fetch(practice.url + path, {
     method: fields ? 'POST' : 'GET',
@@ -221,7 +221,7 @@ test('somebody new signs up, confirms the account and comes in', async () => {
   expect(await post('/login/token.php', fields)).toHaveProperty('token')
 })
 
-test('faults strike what they are for, as often as they should', async () => {
+test('faults apply to matching requests, as many times as set', async () => {
   const { token } = await signIn()
   const handbook = '/webservice/pluginfile.php/10103/mod_resource/content/1/Course%20handbook.pdf'
   const fetchFile = async () => {
@@ -243,6 +243,10 @@ test('faults strike what they are for, as often as they should', async () => {
   expect(await fetchFile()).toEqual(whole)
   expect(Date.now() - started).toBeGreaterThan(200)
 
+  faults.push({ on: 'handbook', lose: true, times: 1 })
+  await expect(fetchFile()).rejects.toThrow()
+  expect(practice.site.requests.at(-1)?.status).toBe(200)
+
   faults.push({ refuse: { errorcode: 'upgraderunning', message: 'Later' }, times: 2 })
   expect(await signIn()).toEqual({ errorcode: 'upgraderunning', error: 'Later' })
   const refused = { errorcode: 'upgraderunning', message: 'Later', exception: expect.any(String) }
@@ -250,7 +254,7 @@ test('faults strike what they are for, as often as they should', async () => {
   expect(await call(token, 'core_site_get_info')).toMatchObject({ username: 'student' })
 })
 
-test('pages of the web change nothing here, and nobody gets at other files of the machine', async () => {
+test('the control API refuses foreign origins, and assets allow no path traversal', async () => {
   const stolen = { area: '/1/x', path: '/', name: 'a', source: { asset: '../../package.json' } }
   const change = async (headers: OutgoingHttpHeaders): Promise<number> => {
     const call = request(`${practice.url}/control/change`, { method: 'POST', headers })

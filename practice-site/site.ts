@@ -1,7 +1,7 @@
 import type { Fault } from './faults.ts'
 import type { SiteState } from './state.ts'
 
-/** One thing that somebody asked of a site. */
+/** An entry of the request log. */
 export interface LoggedRequest {
   method: string
   /** Relative to the site, with its query. */
@@ -33,7 +33,7 @@ export class PracticeSite {
     this.state.sessions = {}
   }
 
-  /** Back to how the site began. Signed-in accounts stay signed in. */
+  /** Restores the initial state. The initial tokens stay valid. */
   reset() {
     this.state = this.makeState(this.url)
     this.faults = []

@@ -36,7 +36,7 @@ function make(
   return readFileSync(join(folder, 'assets', checked(source.asset)))
 }
 
-/** Whoever changes what a site knows must not get at other files of this machine. */
+/** Names can be set through the control API, so guard against path traversal. */
 function checked(name: string): string {
   if (/^\w[\w.-]*$/.test(name)) return name
   throw new Refusal('invalidfile', `The practice site has no file "${name}".`, 404)
@@ -60,7 +60,7 @@ const pattern = Buffer.from(
   Uint32Array.from({ length: 256 * 1024 }, (_, index) => Math.imul(index + 1, 2654435761)).buffer,
 )
 
-/** Bytes that look like nothing in particular, and the same ones every time. */
+/** Deterministic pseudo-random bytes. */
 function madeUp(size: number): Content {
   return {
     size,

@@ -3,7 +3,7 @@ import { password } from './content/people.ts'
 import { html, raw, type Markup } from './html.ts'
 import type { PracticeSite } from './site.ts'
 
-/** The page that tells people who try the application what is here, and lets things go wrong. */
+/** Lists the sites and their accounts, with buttons that inject faults. */
 export function startPage(sites: PracticeSite[]): Answer {
   const page = html`
     <!doctype html>
@@ -41,7 +41,7 @@ const describe = ({ url, state }: PracticeSite): Markup => html`
     </p>
     <table>
       ${state.users
-        .filter(({ isDeleted }) => !isDeleted)
+        .filter(({ isDeleted, isExtra }) => !isDeleted && !isExtra)
         .map(
           (user) => html`
             <tr>

@@ -1,11 +1,18 @@
 /*
- * Everything that a practice site knows, as plain records: tests read and change them. An area with
+ * The state of a practice site, as plain objects: tests read and change them. An area with
  * records of its own adds them here from its file:
  *
  *   declare module '../state.ts' { interface SiteState { notes: Note[] } }
  */
 
-export interface SiteState {
+/** Activities add their records here in the same way. Their `seed` fills them. */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type -- filled by the activities
+export interface ActivityRecords {}
+
+/** A new site before the activities have added their content. */
+export type BareState = Omit<SiteState, keyof ActivityRecords>
+
+export interface SiteState extends ActivityRecords {
   settings: Settings
   users: User[]
   categories: Category[]
@@ -15,7 +22,7 @@ export interface SiteState {
   files: StoredFile[]
   /** Browser sessions: the user's id by cookie. */
   sessions: Record<string, number>
-  /** Keys that sign a browser in once: the user's id by key. */
+  /** One-time autologin keys: the user's id by key. */
   loginKeys: Record<string, number>
   /** What the site would have sent by e-mail. */
   letters: Letter[]
@@ -27,17 +34,17 @@ export interface Settings {
   sitename: string
   release: string
   version: string
-  /** 1: in the application, 2: in a browser, 3: in a browser window of the application. */
+  /** 1: in the application, 2: SSO in the system browser, 3: SSO in the in-app browser. */
   typeoflogin: 1 | 2 | 3
   /** A message closes the site for maintenance. */
   maintenance?: string
   hasWebServices: boolean
   hasMobileServices: boolean
-  /** Functions that the site does not offer. One that replaced an older function leaves that. */
+  /** Disabled functions. Their deprecated predecessors are offered instead. */
   functionsOff: string[]
   /** The additional mobile plug-in: the login type that it asks for, and the functions it brings. */
   mobilePlugin?: { code: number; functions: string[] }
-  /** People can sign in with an account of somebody else's. */
+  /** The name of an OAuth identity provider. */
   identityProvider?: string
   hasSignup: boolean
   hasCaptcha: boolean
@@ -49,7 +56,7 @@ export interface Settings {
   canDownload: boolean
   canUpload: boolean
   advancedfeatures: Record<string, boolean>
-  /** The style sheet that the application takes on. */
+  /** The site's style sheet for the application. */
   mobileStyles: string
   /** What `tool_mobile_get_config` answers. */
   config: Record<string, string>
@@ -62,21 +69,32 @@ export interface User {
   firstname: string
   lastname: string
   email: string
+  /** Nobody else sees the e-mail address. */
+  hidesEmail?: boolean
+  phone1?: string
+  phone2?: string
+  address?: string
   city?: string
   country?: string
+  url?: string
   description?: string
   interests?: string
-  /** Absent: the site's own picture stands in. */
+  /** Absent: the default avatar is used. */
   picture?: string
   customfields?: Record<string, string>
+  preferences?: Record<string, string>
+  /** All notifications are switched off. */
+  emailstop?: boolean
+  /** Only fills a large course, and is not offered as an account to try. */
+  isExtra?: boolean
   /** 0: the site home, 1: the dashboard. */
   homepage: number
-  /** Raised when the tokens given out so far shall be worth nothing. */
+  /** Incremented to invalidate all tokens issued so far. */
   tokenGeneration: number
   mustChangePassword?: boolean
   isIncomplete?: boolean
   hasAgreed: boolean
-  /** The code in the letter to a new user, until it came back. */
+  /** The code in the confirmation email, until the account is confirmed. */
   confirmation?: string
   isDeleted?: boolean
   lastaccess: number
@@ -130,7 +148,7 @@ export interface CourseModule {
   instance: number
   name: string
   intro?: string
-  /** The intro stands on the course page. */
+  /** Whether the course page shows the intro. */
   showsIntro?: boolean
   isHidden?: boolean
   availabilityinfo?: string
@@ -139,10 +157,14 @@ export interface CourseModule {
   groupmode?: 0 | 1 | 2
   /** Absent: completion is not tracked. */
   completion?: 'manual' | 'automatic'
+  /** Automatic completion asks for nothing but a view. */
+  completesOnView?: boolean
+  /** When its settings last changed, in seconds. */
+  timemodified?: number
   /** Who completed it, by user id. */
   completed?: Record<number, number>
   maxgrade?: number
-  /** What the first entry of its contents tells, such as a table of contents. */
+  /** The "structure" entry of its contents, such as a table of contents. */
   structure?: string
   /** The address of a URL activity. */
   externalurl?: string
@@ -166,9 +188,9 @@ export interface StoredFile {
   /** Seconds. */
   timemodified: number
   author?: string
-  /** Bytes a second, for a file that takes its time. */
+  /** Throttles the download, in bytes per second. */
   speed?: number
-  /** Listed, but gone when somebody asks for it. */
+  /** Listed, but the download answers 404. */
   isLost?: boolean
   /** For the package of an add-on: the add-ons that it needs. */
   dependencies?: string[]
@@ -184,7 +206,7 @@ export type FileSource =
   | { packed: string }
   /** The given number of made-up bytes. */
   | { size: number }
-  /** What somebody sent, in Base64. */
+  /** An upload, in Base64. */
   | { base64: string }
 
 export interface Letter {

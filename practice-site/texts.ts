@@ -1,6 +1,6 @@
 import type { PracticeSite } from './site.ts'
 
-/** Stands in stored texts for the address of the text's own files. */
+/** The placeholder for the URL of a text's file area. */
 const filePlace = '@@PLUGINFILE@@'
 
 export interface TextSettings {

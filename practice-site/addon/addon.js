@@ -30,7 +30,7 @@ const PondWatch = {
         h('output', seen[animal] ?? 0),
         h(
           'button',
-          { class: 'qx-button', 'aria-label': label, onClick: () => count(animal) },
+          { class: 'qx-button', 'aria-label': `+1 (${label})`, onClick: () => count(animal) },
           '+1',
         ),
       ])

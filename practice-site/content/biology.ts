@@ -6,7 +6,7 @@ import { day } from './dates.ts'
 type Details = Partial<CourseModule>
 
 function activity(id: number, section: number, type: string, name: string, details: Details = {}) {
-  // One activity of a type has the instance 1, the next one names its own.
+  // `instance` defaults to 1; further activities of a type must set their own.
   return { id, course: biologyId, section, modname: type, instance: 1, name, ...details }
 }
 
@@ -45,11 +45,6 @@ export const makeBiology = (foreignUrl: string): CourseModule[] => [
   }),
 
   activity(111, 11, 'book', 'The living cell', { structure: bookContents, completion: 'manual' }),
-  activity(112, 11, 'page', 'Using the microscope', {
-    intro: '<p>Read this before you touch one.</p>',
-    completion: 'manual',
-    completed: { 3: day(-20) },
-  }),
   activity(113, 11, 'quiz', 'Parts of a cell', {
     intro: '<p>Ten questions, two attempts.</p>',
     completion: 'automatic',
@@ -82,9 +77,6 @@ export const makeBiology = (foreignUrl: string): CourseModule[] => [
     externalurl: 'https://genes.example/browser?gene=INS&view=letters',
   }),
   activity(124, 12, 'folder', 'Worksheets'),
-  activity(125, 12, 'choice', 'Your day in the laboratory', {
-    intro: '<p>Eight places a day. First come, first served.</p>',
-  }),
 
   activity(131, 13, 'forum', 'Field notes', {
     instance: 2,
@@ -108,7 +100,7 @@ export const makeBiology = (foreignUrl: string): CourseModule[] => [
   activity(142, 14, 'assign', 'Poster about an animal', { instance: 2, isHidden: true }),
 ]
 
-/** Everything that a text can hold, on the course page itself. */
+/** A label with every kind of embedded content. */
 const pondWater = (foreignUrl: string) => `
 <h4>In the pond water</h4>
 <p><video controls width="640" poster="@@PLUGINFILE@@/pond.jpg">
@@ -119,38 +111,16 @@ const pondWater = (foreignUrl: string) => `
 Questions go to the <a href="/mod/forum/view.php?id=131">field notes</a>.</p>
 <p><img src="${foreignUrl}/leaf.jpg" alt="A leaf, shown by another site" width="320"></p>`
 
-const microscopePage = (foreignUrl: string) => `
-<h3>In five steps</h3>
-<ol>
-  <li>Carry it with both hands.</li>
-  <li>Begin with the smallest lens.</li>
-  <li>Lower the table, then look, then bring it up slowly.</li>
-  <li>Only then turn to the next lens.</li>
-  <li>Cover it when you are done.</li>
-</ol>
-<p><img src="microscope.png" alt="The parts of a microscope" width="1600" height="900"></p>
-<h3>See how it moves</h3>
-<p><video controls width="640" poster="microscope.png">
-  <source src="paramecium.webm" type="video/webm">
-  <track src="paramecium.vtt" kind="subtitles" srclang="en" label="English" default>
-</video></p>
-<p><audio controls src="pond.mp3"></audio></p>
-<p>More in the <a href="Checklist.pdf">checklist (PDF)</a>, in the
-<a href="/mod/glossary/view.php?id=114">glossary</a> and at
-<a href="https://microscopes.example/">the maker of our microscopes</a>.</p>
-<p>A leaf, from another site: <img src="${foreignUrl}/leaf.jpg" alt="A leaf" width="320"></p>`
-
 const chapter = (title: string, ...paragraphs: string[]) =>
   `<h3>${title}</h3>${paragraphs.map((text) => `<p>${text}</p>`).join('')}`
 
 const page = (title: string, text: string) =>
   `<!doctype html><title>${title}</title><link rel="stylesheet" href="reader.css"><h1>${title}</h1>${text}`
 
-export function makeBiologyFiles(foreignUrl: string): StoredFile[] {
+export function makeBiologyFiles(): StoredFile[] {
   const label = areaOf('module', 102, 'mod_label/intro')
   const handbook = areaOf('module', 103, 'mod_resource/content/1')
   const book = areaOf('module', 111, 'mod_book/chapter')
-  const microscope = areaOf('module', 112, 'mod_page/content')
   const water = areaOf('module', 116, 'mod_label/intro')
   const drawing = areaOf('module', 115, 'mod_assign/intro')
   const worksheets = areaOf('module', 124, 'mod_folder/content/2')
@@ -165,13 +135,6 @@ export function makeBiologyFiles(foreignUrl: string): StoredFile[] {
     [book, '/2/', 'index.html', { text: chapter('How small is small?', ...sizeText) }],
     [book, '/3/', 'index.html', { text: chapter('Inside the cell', ...insideText) }],
     [book, '/3/images/', 'microscope.png', { asset: 'microscope.png' }],
-
-    [microscope, '/', 'index.html', { text: microscopePage(foreignUrl) }],
-    [`${microscope}/4`, '/', 'microscope.png', { asset: 'microscope.png' }],
-    [`${microscope}/4`, '/', 'paramecium.webm', { asset: 'paramecium.webm' }],
-    [`${microscope}/4`, '/', 'paramecium.vtt', { asset: 'paramecium.vtt' }],
-    [`${microscope}/4`, '/', 'pond.mp3', { asset: 'pond.mp3' }],
-    [`${microscope}/4`, '/', 'Checklist.pdf', { pdf: ['Before you leave', ...checklist] }],
 
     [water, '/', 'pond.jpg', { asset: 'pond.jpg' }],
     [water, '/', 'paramecium.webm', { asset: 'paramecium.webm' }],
@@ -210,13 +173,6 @@ const handbookText = [
     'Thursdays from 14:00 to 17:00, for everybody who has passed "Safe in the laboratory".',
   'Your mark is made of the drawing (20 %), the quiz (20 %), the poster (20 %) and the exam (40 %).',
   'Work that comes late loses ten points a day. Ask before the date, not after it.',
-]
-
-const checklist = [
-  'Smallest lens in place.',
-  'Slides washed and back in their box.',
-  'Light off, cover on.',
-  'Your name in the list beside the door.',
 ]
 
 const cellText = [

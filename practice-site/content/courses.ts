@@ -1,6 +1,7 @@
 import { areaOf } from '../areas.ts'
 import { siteHomeId } from '../records.ts'
 import type { Category, Course, Group, Member, StoredFile } from '../state.ts'
+import { audience } from './audience.ts'
 import { day } from './dates.ts'
 
 export const biologyId = 2
@@ -16,7 +17,7 @@ export const makeCategories = (): Category[] => [
   { id: 4, name: 'Open to everybody', description: '', parent: 0 },
 ]
 
-function members(teacher: number, students: number[]): Member[] {
+export function members(teacher: number, students: number[]): Member[] {
   return [
     { userid: teacher, role: 'teacher', lastaccess: day(-1) + 30_000 },
     ...students.map((userid, index) => ({
@@ -53,9 +54,7 @@ export const makeCourses = (sitename: string): Course[] => [
     shortname: 'BIO1',
     fullname: 'Introduction to Biology',
     categoryid: 2,
-    summary:
-      '<p>From the single cell to the pond behind the school: how living things are built, ' +
-      'how they pass on what they are, and how they live together.</p>',
+    summary: '<p>From the single cell to the pond behind the school: how living things work.</p>',
     startdate: day(-42),
     enddate: day(90),
     members: members(4, [3, 5, 6, 7, 8, 10, 11, 12]),
@@ -97,7 +96,7 @@ export const makeCourses = (sitename: string): Course[] => [
     summary: '<p>Revolutions, borders and the people between them, told from letters and maps.</p>',
     startdate: day(-40),
     enddate: day(95),
-    members: members(9, [3, 5, 8]),
+    members: members(9, [3, 5, 8, ...audience.map(({ id }) => id)]),
     sections: [
       { id: 20, name: 'General', summary: '' },
       {
@@ -155,7 +154,7 @@ export const makeCourseFiles = (): StoredFile[] => [
   picture(areaOf('course', biologyId, 'course/section/11'), 'cells.jpg'),
 ]
 
-function cover(courseid: number, asset: string): StoredFile {
+export function cover(courseid: number, asset: string): StoredFile {
   return picture(areaOf('course', courseid, 'course/overviewfiles'), asset)
 }
 

@@ -1,7 +1,24 @@
+import { foreignUrl } from '../activities/seed.ts'
 import { siteArea } from '../areas.ts'
-import type { SiteState, StoredFile } from '../state.ts'
+import type { BareState, StoredFile } from '../state.ts'
+import { badgeImage, makeBadges } from './badges.ts'
 import { makeBiology, makeBiologyFiles } from './biology.ts'
+import { makeCalendarEvents } from './calendar.ts'
+import {
+  makeCatalogue,
+  makeCatalogueCategories,
+  makeCatalogueFiles,
+  makeCatalogueModules,
+} from './catalogue.ts'
 import { makeCategories, makeCourseFiles, makeCourses, makeGroups } from './courses.ts'
+import { makeComments } from './comments.ts'
+import { makeCompetencies } from './competencies.ts'
+import { makeCompletionRules } from './course-completion.ts'
+import { makeDevices } from './devices.ts'
+import { makeGradebook } from './grades.ts'
+import { makeNotifications } from './notifications.ts'
+import { makeMessaging } from './messages.ts'
+import { makeNotes } from './notes.ts'
 import { makeOtherFiles, makeOthers } from './others.ts'
 import { makePeople, makePictures } from './people.ts'
 import { makePrivateFiles } from './private-files.ts'
@@ -15,22 +32,35 @@ export const siteMakers = {
 
 export type SiteKind = keyof typeof siteMakers
 
-/** A site where people sign in inside the application. */
-function makeCollege(url: string, settings = collegeSettings(url)): SiteState {
+/** A site with username and password login. */
+function makeCollege(url: string, settings = collegeSettings(url)): BareState {
   const users = makePeople()
+  const badges = makeBadges()
   return {
     settings,
     users,
-    categories: makeCategories(),
-    courses: makeCourses(settings.sitename),
-    modules: [...makeBiology(foreignUrl(url)), ...makeOthers()],
+    categories: [...makeCategories(), ...makeCatalogueCategories()],
+    courses: [...makeCourses(settings.sitename), ...makeCatalogue()],
+    modules: [...makeBiology(foreignUrl(url)), ...makeOthers(), ...makeCatalogueModules()],
     groups: makeGroups(),
+    ...makeGradebook(),
+    ...makeCompetencies(),
+    completionRules: makeCompletionRules(),
+    badges,
+    notes: makeNotes(),
+    comments: makeComments(),
+    devices: makeDevices(),
+    ...makeMessaging(url),
+    notifications: makeNotifications(),
+    calendarEvents: makeCalendarEvents(),
     files: [
       ...makePictures(users),
       ...makeCourseFiles(),
-      ...makeBiologyFiles(foreignUrl(url)),
+      ...makeBiologyFiles(),
       ...makeOtherFiles(),
+      ...makeCatalogueFiles(),
       ...makePrivateFiles(),
+      ...badges.map(badgeImage),
       addonPackage,
     ],
     sessions: {},
@@ -40,23 +70,16 @@ function makeCollege(url: string, settings = collegeSettings(url)): SiteState {
   }
 }
 
-/** A site where people sign in through a browser, with the additional mobile plug-in. */
-function makeAcademy(url: string): SiteState {
+/** A site with SSO login and the additional mobile plug-in. */
+function makeAcademy(url: string): BareState {
   return makeCollege(url, academySettings(url))
 }
 
-/** An add-on that the site brings to the application. */
+/** The package of the example remote add-on. */
 const addonPackage: StoredFile = {
   area: siteArea('tool_mobile/addons'),
   path: '/',
   name: 'local_oakfield-pondwatch.zip',
   source: { packed: 'addon' },
   timemodified: 0,
-}
-
-/** The same server under another name, which makes it somebody else's site. */
-function foreignUrl(url: string): string {
-  const address = new URL(`${url}/elsewhere`)
-  address.hostname = address.hostname === 'localhost' ? '127.0.0.1' : 'localhost'
-  return address.href
 }

@@ -40,6 +40,8 @@ export const collegeSettings = (url: string): Settings => ({
   config: {
     numsections: '1',
     newsitems: '3',
+    mygradesurl: `${url}/grade/report/overview/index.php`,
+    frontpageloggedin: '5,2,6,7',
     tool_mobile_disabledfeatures: '',
     tool_mobile_forcelogout: '0',
     tool_mobile_customlangstrings: 'qx.sidemenu.website|College website|en',
@@ -63,6 +65,12 @@ export const academySettings = (url: string): Settings => ({
   mobilePlugin: { code: 2, functions: ['core_group_get_activity_groupmode'] },
   identityProvider: 'Harbour Schools ID',
   hasSignup: false,
+  // Its release has no dashboard yet.
+  functionsOff: [
+    'core_calendar_get_action_events_by_timesort',
+    'core_calendar_get_action_events_by_course',
+    'core_calendar_get_action_events_by_courses',
+  ],
   config: {
     numsections: '1',
     newsitems: '3',

@@ -1,8 +1,9 @@
 import { randomInt } from 'node:crypto'
 import { browserUser, checkIsOpen, findLogin } from '../accounts.ts'
 import { json, type Answer } from '../answer.ts'
-import { areaOf, contextOf } from '../areas.ts'
-import { checkMayRead, filesIn, findFile } from '../files.ts'
+import { contextOf } from '../areas.ts'
+import { addFiles, addPrivateFiles, draftArea } from '../drafts.ts'
+import { checkMayRead, findFile } from '../files.ts'
 import { mimeType } from '../mime-types.ts'
 import { Refusal } from '../refusal.ts'
 import type { SiteRequest } from '../request.ts'
@@ -17,7 +18,7 @@ export const tokenFile: Handler = (site, request) => {
   return serve(site, request, findLogin(site, request.query.token).user)
 }
 
-/** `/pluginfile.php`: files for a browser that is signed in, or for whoever has a token. */
+/** `/pluginfile.php`: files for a browser, by session cookie or token. */
 export const browserFile: Handler = (site, request) => {
   checkIsOpen(site)
   const { token } = request.query
@@ -61,23 +62,26 @@ export const upload: Handler = async (site, { headers, body }) => {
   if (!canUpload) throw new Refusal('nofileupload', 'Uploads are switched off on this site.')
   const itemid = Number(form.get('itemid')) || randomInt(1, 2 ** 31)
   const isPrivate = form.get('filearea') === 'private'
-  const area = areaOf('user', user.id, isPrivate ? 'user/private' : `user/draft/${itemid}`)
+  const area = draftArea(user, itemid)
   const sent = [...form.values()].filter((value) => typeof value !== 'string')
   if (!sent.length) throw new Refusal('nofile', 'No file was sent.')
-  if (sent.some(({ size }) => size > usermaxuploadfilesize)) {
+  if (usermaxuploadfilesize >= 0 && sent.some(({ size }) => size > usermaxuploadfilesize)) {
     throw new Refusal('upload_error_ini_size', 'The file is larger than this site allows.')
   }
-  const stored = await Promise.all(
+  const received = await Promise.all(
     sent.map(async (file) => ({
       area,
       path: '/',
-      name: freeName(site, area, file.name.replaceAll('/', '_')),
+      name: file.name.replaceAll('/', '_'),
       source: { base64: Buffer.from(await file.arrayBuffer()).toString('base64') },
       timemodified: Math.round(Date.now() / 1000),
       author: `${user.firstname} ${user.lastname}`,
     })),
   )
-  site.state.files.push(...stored)
+  const { state } = site
+  const stored = isPrivate
+    ? addPrivateFiles({ state, user }, received)
+    : addFiles(state, area, received)
   return json(
     stored.map((file) => ({
       component: 'user',
@@ -93,15 +97,8 @@ export const upload: Handler = async (site, { headers, body }) => {
   )
 }
 
-/** A name that no other file of the area has. */
-function freeName({ state }: PracticeSite, area: string, wanted: string): string {
-  const taken = filesIn(state, area).map(({ name }) => name)
-  const [, stem, extension] = wanted.match(/^(.+?)(\.\w+)?$/) ?? ['', wanted, '']
-  let name = wanted
-  for (let count = 1; taken.includes(name); count++) name = `${stem} (${count})${extension ?? ''}`
-  return name
-}
-
-/** `/elsewhere/leaf.jpg`: a picture of another site, which this server plays under another name. */
+/**
+ * `/elsewhere/leaf.jpg`: a cross-origin image, which this server serves under another host name.
+ */
 export const foreignPicture: Handler = () =>
   sendFile({ name: 'leaf.jpg', source: { asset: 'leaf.jpg' }, timemodified: 0 })

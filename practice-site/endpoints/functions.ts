@@ -13,7 +13,7 @@ import {
   rewriteUrlsSetting,
 } from '../../src/core/sites/wire.ts'
 
-/** `/webservice/rest/server.php`: calls of people who are signed in. */
+/** `/webservice/rest/server.php`: web service calls with a token. */
 export const rest: Handler = (site, { form, query }) => {
   if (query.kelvrawsrestformat !== 'json') {
     throw new Refusal('invalidformat', 'This site answers in JSON: kelvrawsrestformat=json')
@@ -36,7 +36,7 @@ export const rest: Handler = (site, { form, query }) => {
   return json(called.answer(call, parameters))
 }
 
-/** `/lib/ajax/service.php`: calls of anybody, told in JSON. */
+/** `/lib/ajax/service.php`: anonymous calls, with a JSON body. */
 export const ajax: Handler = (site, { body }) => {
   const calls = JSON.parse(body.toString()) as { methodname: string; args: object }[]
   return json(
@@ -61,8 +61,8 @@ function makeCall(site: PracticeSite, settings?: TextSettings) {
 }
 
 /**
- * The functions that a login may call, by the names under which the site offers them: the plug-in's
- * own have its prefix, and where a function is off the one that it replaced is still there.
+ * The functions that a login may call, by their offered names: the plug-in's carry its prefix, and
+ * a disabled function falls back to its deprecated name.
  */
 function offeredFunctions({ state }: PracticeSite, { service }: Login) {
   const { functionsOff, mobilePlugin } = state.settings

@@ -10,8 +10,8 @@ import type { User } from '../state.ts'
 import { checkService } from './sign-in.ts'
 
 /**
- * `/local/mobile/launch.php` and `/admin/tool/mobile/launch.php`: signs somebody in with the browser
- * and hands the tokens back to the application through its own address scheme.
+ * `/local/mobile/launch.php` and `/admin/tool/mobile/launch.php`: SSO. Logs the user in and
+ * redirects to the application's custom URL scheme with the tokens.
  */
 export const launch: Handler = (site, { address, cookies, query }) => {
   checkIsOpen(site)
@@ -40,7 +40,7 @@ export const launch: Handler = (site, { address, cookies, query }) => {
   })
 }
 
-/** Where somebody has to go first. */
+/** The page that the user must complete before logging in, if any. */
 function dutyPage({ mustChangePassword, isIncomplete, hasAgreed }: User): string | undefined {
   if (mustChangePassword) return '/login/change_password.php'
   if (isIncomplete) return '/user/edit.php'
@@ -52,7 +52,9 @@ function signInPage({ url }: PracticeSite, next: string, provider?: string): str
   return `${url}${page}next=${encodeURIComponent(next)}`
 }
 
-/** `/admin/tool/mobile/autologin.php`: opens a page of the site for whoever has the one-time key. */
+/**
+ * `/admin/tool/mobile/autologin.php`: starts a browser session for a one-time key, and redirects.
+ */
 export const keyLogin: Handler = (site, { query }) => {
   const { userid, key, urltogo = site.url } = query
   const owner = site.state.loginKeys[key]

@@ -28,7 +28,7 @@ export const token: Handler = (site, request) => {
   return json({ token: tokenOf(site, login), privatetoken: privateTokenOf(site, login) })
 }
 
-/** A name of a service that the site offers. */
+/** Returns the service's name, or refuses when the site does not offer it. */
 export function checkService({ state }: PracticeSite, service: string): string {
   const { hasMobileServices, mobilePlugin } = state.settings
   const isOffered =

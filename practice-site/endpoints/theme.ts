@@ -3,11 +3,11 @@ import { answer } from '../answer.ts'
 import { html } from '../html.ts'
 import type { Handler } from '../route.ts'
 
-/** `/theme/site.css`: the look of the site's pages. */
+/** `/theme/site.css`: the style sheet of the site's pages. */
 export const siteStyles: Handler = () =>
   answer('text/css', readFileSync(new URL('../pages/site.css', import.meta.url), 'utf8'))
 
-/** `/theme/image.php/…`: pictures that the site draws itself. */
+/** `/theme/image.php/…`: generated icons and the default avatar. */
 export const themeImage: Handler = (_site, { rest }) =>
   answer('image/svg+xml', rest.endsWith('/u/f1') ? somebody : moduleIcon(rest))
 
@@ -15,7 +15,7 @@ const somebody = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">
 <rect width="100" height="100" fill="#dfe5ec"/><circle cx="50" cy="39" r="18" fill="#94a3b5"/>
 <path d="M14 100a36 36 0 0 1 72 0z" fill="#94a3b5"/></svg>`
 
-/** The type's first letter on a ground of its own colour; `rest` is like `/kelvra/forum/1/icon`. */
+/** The type's initial on a colour derived from its name; `rest` is like `/kelvra/forum/1/icon`. */
 function moduleIcon(rest: string): string {
   const type = rest.split('/')[2]?.replace(/[^a-z]/g, '') || '?'
   const hue = [...type].reduce((sum, letter) => sum + letter.charCodeAt(0) * 37, 0) % 360
@@ -25,10 +25,10 @@ function moduleIcon(rest: string): string {
   fill="#fff">${type[0].toUpperCase()}</text></svg>`
 }
 
-/** `/theme/mobile.css`: how the site wants to look inside the application. */
+/** `/theme/mobile.css`: the site's style sheet for the application. */
 export const mobileStyles: Handler = ({ state }) => answer('text/css', state.settings.mobileStyles)
 
-/** `/theme/banner.svg`: named by the style sheet. */
+/** `/theme/banner.svg`: referenced by that style sheet. */
 export const banner: Handler = () =>
   answer(
     'image/svg+xml',
@@ -37,7 +37,7 @@ export const banner: Handler = () =>
 <path d="M0 54q75-20 150 0t150 0 150 0 150 0v18H0z" fill="#c5e1dc"/></svg>`,
   )
 
-/** `/theme/logo.svg`: the site's name with its sign. */
+/** `/theme/logo.svg`: the site's logo. */
 export const logo: Handler = ({ state }) =>
   answer(
     'image/svg+xml',
@@ -65,7 +65,7 @@ export const logo: Handler = ({ state }) =>
     `.text,
   )
 
-/** `/theme/captcha.svg`: the words that prove that somebody can read. */
+/** `/theme/captcha.svg`: the CAPTCHA image. */
 export const captcha: Handler = ({ state }, { query }) =>
   answer(
     'image/svg+xml',

@@ -1,38 +1,32 @@
+import type { ModuleContent, ModuleRecord } from '../../src/core/components/course/wire.ts'
+import { activityOf } from '../activities/index.ts'
+import { fileContents, isOpenTo } from '../activities/modules.ts'
 import { areaOf, introArea } from '../areas.ts'
-import { describeFile, filesIn } from '../files.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
 import { checkMayEnter, findCourse, findModule, isTeacher } from '../records.ts'
 import { need } from '../refusal.ts'
 import type { Course, CourseModule, Section } from '../state.ts'
 import { define, type Call, type Functions } from './define.ts'
 
-/** Files come as contents of these types alone. */
-const typesWithContents = ['book', 'folder', 'imscp', 'page', 'resource']
+function contentsOf(call: Call, module: CourseModule): ModuleContent[] | undefined {
+  const activity = activityOf(module.modname)
+  return activity ? activity.contents?.(call, module) : placeholderContents(call, module)
+}
 
-function contentsOf({ site, state }: Call, module: CourseModule) {
-  const { id, modname, name, structure, externalurl } = module
-  const common = { author: null, license: null, sortorder: 0, userid: null }
-  if (externalurl) {
-    return [{ ...common, type: 'url', filename: name, filepath: null, fileurl: externalurl }]
-  }
-  const area = areaOf('module', id, `mod_${modname}`, modname === 'book' ? 'chapter' : 'content')
-  const files = filesIn(state, area).map((file) => ({
-    ...common,
-    type: 'file',
-    ...describeFile(site, file, '?forcedownload=1'),
-    timecreated: file.timemodified,
-    author: file.author ?? null,
-  }))
+/** The contents of the types that have no folder in `activities/`. */
+function placeholderContents(call: Call, module: CourseModule): ModuleContent[] | undefined {
+  const { modname, name, structure, externalurl } = module
+  if (externalurl) return [{ type: 'url', filename: name, fileurl: externalurl }]
+  if (!['book', 'folder', 'imscp', 'resource'].includes(modname)) return undefined
+  const files = fileContents(call, module, modname === 'book' ? 'chapter' : 'content')
   if (!structure) return files
-  const content = { filename: 'structure', filepath: '/', filesize: 0, fileurl: null }
-  return [{ ...common, type: 'content', ...content, content: structure }, ...files]
+  return [{ type: 'content', filename: 'structure', filepath: '/', content: structure }, ...files]
 }
 
 function describeModule(call: Call, module: CourseModule, withContents: boolean) {
   const { id, modname, name, intro, showsIntro, indent = 0, availabilityinfo, isHidden } = module
   const { url } = call.site
-  const isOpen = !availabilityinfo || isTeacher(findCourse(call.state, module.course), call.user.id)
-  const hasContents = typesWithContents.includes(modname) || modname === 'url'
+  const isOpen = isOpenTo(call, module)
   return {
     id,
     // A label is all there on the course page.
@@ -48,7 +42,7 @@ function describeModule(call: Call, module: CourseModule, withContents: boolean)
     modname,
     modplural: modname,
     indent,
-    ...(hasContents && withContents && isOpen && { contents: contentsOf(call, module) }),
+    ...(withContents && isOpen && { contents: contentsOf(call, module) }),
   }
 }
 
@@ -56,7 +50,7 @@ function describeSection(
   call: Call,
   course: Course,
   { id, name, summary, isHidden, availabilityinfo }: Section,
-  modules: object[] | undefined,
+  modules: ModuleRecord[] | undefined,
 ) {
   return {
     id,

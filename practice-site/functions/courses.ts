@@ -48,16 +48,37 @@ function describeCourse(call: Call, course: Course) {
   }
 }
 
-/** The part of the activities with completion that somebody has completed, in percent. */
+/** The percentage of tracked activities that the user has completed. */
 function progressOf({ modules }: SiteState, { id }: Course, user: User): number | null {
   const tracked = modules.filter((module) => module.course === id && module.completion)
   const done = tracked.filter(({ completed }) => completed?.[user.id])
   return tracked.length ? (done.length / tracked.length) * 100 : null
 }
 
-/** Hidden courses are their teachers' business. */
+function tracksCompletion({ completionRules, modules }: SiteState, { id }: Course): boolean {
+  return (
+    completionRules.some(({ courseid }) => courseid === id) ||
+    modules.some(({ course, completion }) => course === id && completion)
+  )
+}
+
+/** Only its teachers see a hidden course. */
 function coursesFor({ state, user }: Call): Course[] {
   return state.courses.filter((course) => !course.isHidden || isTeacher(course, user.id))
+}
+
+function navigationOptions(state: SiteState, course: Course, user: User) {
+  const isInside = isMember(course, user.id)
+  const hasCompetencies = state.courseCompetencies.some(({ courseid }) => courseid === course.id)
+  return {
+    participants: isInside,
+    grades: isInside,
+    notes: isTeacher(course, user.id),
+    badges: isInside || course.id === siteHomeId,
+    competencies: isInside && hasCompetencies,
+    tags: isInside,
+    blogs: isInside,
+  }
 }
 
 export const courseFunctions: Functions = {
@@ -72,9 +93,13 @@ export const courseFunctions: Functions = {
   core_course_get_courses: define(
     { options: optional(record({ ids: optional(list(int)) }), { ids: undefined }) },
     (call, { options: { ids } }) =>
-      ids
-        ? ids.map((id) => describeCourse(call, findCourse(call.state, id)))
-        : coursesFor(call).map((course) => describeCourse(call, course)),
+      (ids?.map((id) => findCourse(call.state, id)) ?? coursesFor(call)).map((course) => {
+        // Guests may look around in a course, but not read its settings.
+        if (course.id !== siteHomeId && !isMember(course, call.user.id)) {
+          throw new Refusal('nopermissions', 'You do not have the permission to view this course.')
+        }
+        return describeCourse(call, course)
+      }),
   ),
 
   core_course_get_courses_by_field: define(
@@ -153,9 +178,8 @@ export const courseFunctions: Functions = {
     { courseids: list(int) },
     ({ state, user }, { courseids }) => ({
       courses: courseids.map((id) => {
-        const available = isMember(findCourse(state, id), user.id)
-        const names = ['participants', 'grades', 'notes', 'badges', 'competencies', 'tags', 'blogs']
-        return { id, options: names.map((name) => ({ name, available })) }
+        const options = Object.entries(navigationOptions(state, findCourse(state, id), user))
+        return { id, options: options.map(([name, available]) => ({ name, available })) }
       }),
       warnings: [],
     }),
@@ -179,6 +203,7 @@ export const courseFunctions: Functions = {
       .filter((course) => isMember(course, userid))
       .map((course) => ({
         ...describeCourse(call, course),
+        enablecompletion: tracksCompletion(call.state, course),
         enrolledusercount: course.members.length,
         progress: progressOf(call.state, course, user),
       }))

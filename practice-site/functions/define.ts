@@ -4,11 +4,11 @@ import { readAll, type Shape, type Values } from '../parameters.ts'
 import type { PracticeSite } from '../site.ts'
 import type { SiteState } from '../state.ts'
 
-/** What a function knows of its call beside the parameters. */
+/** The context of a call. */
 export interface OpenCall {
   site: PracticeSite
   state: SiteState
-  /** A stored text as the caller wants it; `area` holds the text's files. */
+  /** Formats a stored text with the caller's settings; `area` holds the text's files. */
   text(stored: string | undefined, area?: string): string
 }
 
@@ -18,7 +18,7 @@ export interface Call extends OpenCall, Login {
 }
 
 interface Options {
-  /** Also for people who have to change their password or the like first. */
+  /** Allowed even before a forced password change, profile completion or policy agreement. */
   beforeDuties?: boolean
 }
 
@@ -26,7 +26,7 @@ export interface SiteFunction<C = Call, A = unknown> extends Options {
   answer(call: C, parameters: object): A
 }
 
-/** Functions by name. What the application reads of their answers has to be there. */
+/** Functions by name. Their results are type-checked against the application's `wire.ts` files. */
 export type Functions<C = Call> = Record<string, SiteFunction<C>> & {
   [Name in keyof Answers]?: SiteFunction<C, Answers[Name]>
 }

@@ -1,74 +1,97 @@
-import { areaOf, contextOf } from '../areas.ts'
-import { describeFile, filesIn } from '../files.ts'
+import type { FileListEntry } from '../../src/addons/files/wire.ts'
+import { contextBases, contextOf } from '../areas.ts'
+import { addPrivateFiles, draftFiles, privateArea } from '../drafts.ts'
+import { checkMayRead, describeFile, filesIn } from '../files.ts'
 import { int, optional, text } from '../parameters.ts'
 import { Refusal } from '../refusal.ts'
-import type { StoredFile } from '../state.ts'
+import type { CourseModule, StoredFile } from '../state.ts'
 import { define, type Call, type Functions } from './define.ts'
 
-const where = {
-  component: text,
-  filearea: text,
-  itemid: text,
-  filepath: text,
-  filename: text,
-}
-
-interface Place {
-  component: string
-  filearea: string
-  itemid: string
-  filepath: string
-}
-
-/** The files of a folder, and its folders, each once. */
-function listFolder({ site }: Call, files: StoredFile[], place: Place) {
-  const folder = place.filepath || '/'
-  const isBelow = ({ path }: StoredFile) => path.startsWith(folder) && path !== folder
-  const names = files.filter(isBelow).map(({ path }) => path.slice(folder.length).split('/')[0])
-  const common = { ...place, itemid: Number(place.itemid) || 0 }
+/** The files of a folder, after its subfolders. */
+function listFolder({ site }: Call, files: StoredFile[], folder: string): FileListEntry[] {
+  if (!files.length) return []
+  const [component, filearea] = files[0].area.split('/').slice(2)
+  const place = { contextid: contextOf(files[0]), component, filearea, itemid: 0 }
+  const subfolders = files
+    .filter(({ path }) => path.startsWith(folder) && path !== folder)
+    .map(({ path }) => path.slice(folder.length).split('/')[0])
   return [
-    ...[...new Set(names)].map((filename) => ({
-      ...common,
-      contextid: contextOf(files[0]),
+    ...[...new Set(subfolders)].map((filename) => ({
+      ...place,
       filename,
       filepath: `${folder}${filename}/`,
       isdir: true,
-      url: null,
-      timemodified: null,
     })),
     ...files
       .filter(({ path }) => path === folder)
       .map((file) => {
         const { fileurl, ...described } = describeFile(site, file)
-        return { ...common, ...described, contextid: contextOf(file), isdir: false, url: fileurl }
+        return { ...place, ...described, isdir: false, url: fileurl }
       }),
   ]
 }
 
+/** The site's tree: the user's courses, their File and Folder activities, and the files of these. */
+function listSite(call: Call, contextid: number, folder: string): FileListEntry[] {
+  const { site, state, user } = call
+  const contentOf = ({ id, modname }: CourseModule) =>
+    filesIn(state, `/${contextBases.module + id}/mod_${modname}/content`)
+  const courses = state.courses.filter(
+    ({ members, isHidden }) => !isHidden && members.some(({ userid }) => userid === user.id),
+  )
+  const modules = state.modules.filter(
+    (module) =>
+      ['resource', 'folder'].includes(module.modname) &&
+      !module.isHidden &&
+      !module.availabilityinfo &&
+      courses.some(({ id }) => id === module.course),
+  )
+  if (!contextid) return courses.map(({ id, fullname }) => context('course', id, fullname))
+
+  const opened = modules.find(({ id }) => contextBases.module + id === contextid)
+  if (!opened) {
+    return modules
+      .filter(({ course }) => contextBases.course + course === contextid)
+      .map(({ id, name }) => context('module', id, name))
+  }
+  const files = contentOf(opened)
+  for (const file of files) checkMayRead(site, file, user)
+  return listFolder(call, files, folder)
+}
+
+/** A course or an activity, listed as a folder that belongs to no component. */
+function context(kind: keyof typeof contextBases, id: number, filename: string): FileListEntry {
+  const nowhere = { component: null, filearea: null, itemid: null, filepath: null }
+  return { ...nowhere, contextid: contextBases[kind] + id, filename, isdir: true }
+}
+
 export const fileFunctions: Functions = {
-  /** The user's private files. Of the site's own files there are none. */
   core_files_get_files: define(
     {
-      ...where,
       contextid: text,
+      component: text,
+      filearea: text,
+      itemid: text,
+      filepath: text,
+      filename: text,
       contextlevel: optional(text),
       instanceid: optional(int),
       modified: optional(int),
     },
-    (call, { component, filearea, itemid, filepath }) => {
-      const place = { component, filearea, itemid, filepath }
-      const isPrivate = component === 'user' && filearea === 'private'
-      const files = isPrivate ? filesIn(call.state, privateArea(call)) : []
-      return { parents: [], files: listFolder(call, files, place) }
+    (call, { contextid, component, filearea, filepath }) => {
+      const folder = filepath || '/'
+      const files =
+        component === 'user' && filearea === 'private'
+          ? listFolder(call, filesIn(call.state, privateArea(call.user)), folder)
+          : listSite(call, Number(contextid), folder)
+      return { parents: [], files }
     },
   ),
 
   core_user_add_user_private_files: define({ draftid: int }, (call, { draftid }) => {
-    const sent = filesIn(call.state, areaOf('user', call.user.id, `user/draft/${draftid}`))
+    const sent = draftFiles(call, draftid)
     if (!sent.length) throw new Refusal('nofile', 'There is no file to keep.')
-    for (const file of sent) file.area = privateArea(call)
+    addPrivateFiles(call, sent)
     return null
   }),
 }
-
-const privateArea = ({ user }: Call) => areaOf('user', user.id, 'user/private')

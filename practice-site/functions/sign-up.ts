@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { profileFields } from '../content/profile-fields.ts'
 import { html } from '../html.ts'
 import { list, optional, record, text } from '../parameters.ts'
 import { Refusal } from '../refusal.ts'
@@ -16,21 +17,9 @@ export function checkNewPassword(password: string) {
   }
 }
 
-const profileFields = [
-  { datatype: 'menu', shortname: 'house', name: 'House', param1: 'Rowan\nBirch\nHazel' },
-  { datatype: 'text', shortname: 'school', name: 'Last school', param2: '60', signup: 1 },
-  { datatype: 'checkbox', shortname: 'library', name: 'I want a library card', defaultdata: '1' },
-  { datatype: 'datetime', shortname: 'birthday', name: 'Birthday', param1: '1940', param2: '2015' },
-].map((field, index) => ({
-  id: index + 1,
-  required: Number(field.shortname === 'house'),
-  locked: 0,
-  // The birthday is asked later, on the site.
-  signup: Number(field.shortname !== 'birthday'),
-  categoryid: 1,
-  categoryname: 'At our college',
-  ...field,
-}))
+/** A text area arrives as JSON, with its format beside the text. */
+const storedValue = ({ type, value }: { type: string; value: string }): string =>
+  type === 'textarea' ? JSON.parse(value).text : value
 
 export const openSignUpFunctions: Functions<OpenCall> = {
   auth_email_get_signup_settings: defineOpen({}, ({ site, state }) => {
@@ -79,7 +68,10 @@ export const openSignUpFunctions: Functions<OpenCall> = {
       const confirmation = randomUUID()
       const { username, password, firstname, lastname, email, city, country } = sent
       const customfields = Object.fromEntries(
-        customprofilefields.map(({ name, value }) => [name.replace('profile_field_', ''), value]),
+        customprofilefields.map((field) => [
+          field.name.replace('profile_field_', ''),
+          storedValue(field),
+        ]),
       )
       const user: User = {
         id: Math.max(...state.users.map(({ id }) => id)) + 1,
@@ -123,7 +115,7 @@ interface SignUp {
   recaptcharesponse?: string
 }
 
-/** The fields that the site does not take, each with the reason. */
+/** The invalid fields, each with its message. */
 function findFaults({ users, settings, captchas }: SiteState, sent: SignUp): [string, string][] {
   const { username, password, email, recaptchachallengehash = '', recaptcharesponse } = sent
   const isTaken = users.some((user) => user.username === username)

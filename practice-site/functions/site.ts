@@ -9,7 +9,7 @@ import { Refusal } from '../refusal.ts'
 import { sha256 } from '../sources.ts'
 import { define, defineOpen, type Call, type Functions, type OpenCall } from './define.ts'
 
-/** These answer people who still have to change their password or the like. */
+/** Options for functions that work before a forced password change and the like. */
 const early = { beforeDuties: true }
 
 function siteInfo({ site, state, user, offered }: Call) {
@@ -66,7 +66,7 @@ export const ownFunctions: Functions = {
     early,
   ),
 
-  /** Each package of the area stands for the add-on that its name tells: component, "-", add-on. */
+  /** Lists the packages in the area, which are named "<component>-<addon>.zip". */
   tool_mobile_get_plugins_supporting_mobile: define(
     {},
     ({ site, state }) => ({

@@ -29,10 +29,12 @@ export const login: Handler = (site, request) =>
 
 export const logout: Handler = (site) => redirect(`${site.url}/`, signBrowserIn(site))
 
-/** The page of the identity provider: somebody else's site, where people have an account already. */
+/** The login page of the simulated OAuth identity provider. */
 export const providerLogin: Handler = (site, request) => {
   const provider = need(site.state.settings.identityProvider, 'identity provider')
-  const people = site.state.users.filter((user) => !user.isDeleted && !user.confirmation)
+  const people = site.state.users.filter(
+    (user) => !user.isDeleted && !user.confirmation && !user.isExtra,
+  )
   if (request.method === 'POST') {
     const user = need(
       people.find(({ username }) => username === field(request, 'username')),
@@ -93,7 +95,7 @@ export const editProfile = forUser((site, request, user) =>
   }),
 )
 
-/** On to the page that waited for this, or back to the application, which waits behind its window. */
+/** Redirects to `next`, or tells the user to return to the application. */
 function done(site: PracticeSite, request: SiteRequest, title: string): Answer {
   if (request.query.next) return redirect(nextPage(site, request))
   return page(site, {
@@ -133,7 +135,7 @@ export const forgotPassword: Handler = (site, request) =>
       }),
   })
 
-/** Where the link in the letter to a new user leads. */
+/** The target of the link in the confirmation email. */
 export const confirm: Handler = (site, { query }) => {
   const user = need(
     site.state.users.find(({ confirmation }) => confirmation && confirmation === query.code),

@@ -6,7 +6,7 @@ import { forUser } from './forms.ts'
 import { page } from './layout.ts'
 import { browserUrl, storedPage, storedText } from './texts.ts'
 
-/** `/mod/…/view.php`: any activity, as far as it can be shown without its own page. */
+/** `/mod/…/view.php`: a generic page for any activity. */
 export const activity = forUser((site, { query }, user) => {
   const module = findModule(site.state, Number(query.id))
   const { id, modname, name, intro, externalurl } = module

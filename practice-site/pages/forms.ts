@@ -23,7 +23,7 @@ interface Form {
   title: string
   fields: Markup
   button: string
-  /** Takes what was sent, or refuses it with a sentence for the page. */
+  /** Handles the submission; throws a `Refusal` to show its message on the form. */
   accept(): Answer
 }
 
@@ -86,7 +86,7 @@ export function checkBox(name: string, label: string): Markup {
   `
 }
 
-/** The address within the site that the query names to go on to. */
+/** The `next` URL from the query, restricted to this site (no open redirect). */
 export function nextPage({ url }: PracticeSite, { query }: SiteRequest, usual = '/my/'): string {
   const next = query.next ?? ''
   return url + (/^\/(?![/\\])/.test(next) ? next : usual)

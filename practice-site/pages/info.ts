@@ -64,7 +64,7 @@ export const canteen: Handler = (site) =>
     `,
   })
 
-/** `/mail`: the letters that a real site would have sent. */
+/** `/mail`: the emails that a real site would have sent. */
 export const mail: Handler = (site) =>
   page(site, {
     title: 'Letters',

@@ -8,7 +8,7 @@ import { showText } from '../texts.ts'
 export const forBrowser = (text: string) =>
   text.replaceAll('/webservice/pluginfile.php', '/pluginfile.php')
 
-/** A text of the site's authors; of texts in several languages the English one. */
+/** A stored text for a page; multilang content is reduced to English. */
 export function storedText(site: PracticeSite, stored: string | undefined, area = ''): Markup {
   const english = (stored ?? '').replace(/<span lang="(?!en")[^>]*>.*?<\/span>/g, '')
   const shown = forBrowser(showText(site, english, area))
@@ -19,7 +19,7 @@ export function browserUrl(site: PracticeSite, file: StoredFile): string {
   return forBrowser(fileUrl(site, file))
 }
 
-/** A stored page whose pictures and links name the files beside it. */
+/** A stored HTML page, with its relative URLs resolved to its files. */
 export function storedPage(site: PracticeSite, markup: string, files: StoredFile[]): Markup {
   const linked = markup.replace(/(src|href|poster)="([^":]+)"/g, (whole, attribute, address) => {
     const file = files.find(({ name }) => name === decodeURIComponent(address))

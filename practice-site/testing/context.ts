@@ -1,4 +1,4 @@
-/** What the tests' set-up hands to the tests. */
+/** What the global setup provides to the tests. */
 declare module 'vitest' {
   interface ProvidedContext {
     practiceServer: string

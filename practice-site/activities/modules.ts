@@ -1,0 +1,94 @@
+import type { ModuleContent } from '../../src/core/components/course/wire.ts'
+import { areaOf, introArea } from '../areas.ts'
+import { describeFile, filesIn } from '../files.ts'
+import { define, type Call } from '../functions/define.ts'
+import { int, list, optional } from '../parameters.ts'
+import { checkMayEnter, findCourse, isTeacher, mayEnter } from '../records.ts'
+import { need, Refusal } from '../refusal.ts'
+import type { CourseModule } from '../state.ts'
+
+/** Whether the caller may use a module: hidden and restricted ones are for their teachers. */
+export function isOpenTo({ state, user }: Call, module: CourseModule): boolean {
+  const course = findCourse(state, module.course)
+  const section = course.sections.find(({ id }) => id === module.section)
+  const isClosed = [module, section].some((part) => part?.isHidden || part?.availabilityinfo)
+  return mayEnter(course, user.id) && (!isClosed || isTeacher(course, user.id))
+}
+
+/** The module of an activity's own id. Refuses one that does not exist or is closed to the caller. */
+export function openInstance(call: Call, type: string, instance: number): CourseModule {
+  const module = need(
+    call.state.modules.find((each) => each.modname === type && each.instance === instance),
+    `${type} ${instance}`,
+  )
+  checkMayEnter(findCourse(call.state, module.course), call.user)
+  if (!isOpenTo(call, module)) throw new Refusal('requireloginerror', 'Activity is hidden.')
+  return module
+}
+
+/** The fields that the record of every activity begins with. */
+export function describeInstance(call: Call, module: CourseModule) {
+  const area = introArea(module)
+  return {
+    id: module.instance,
+    coursemodule: module.id,
+    course: module.course,
+    name: module.name,
+    intro: call.text(module.intro, area),
+    introformat: 1,
+    introfiles: filesIn(call.state, area).map((file) => describeFile(call.site, file)),
+    timemodified: module.timemodified ?? 0,
+    visible: Number(!module.isHidden),
+    groupmode: module.groupmode ?? 0,
+    groupingid: 0,
+  }
+}
+
+/** A function such as `mod_page_get_pages_by_courses`; `answer` gets the modules that the caller may use. */
+export function defineByCourses<A>(
+  type: string,
+  answer: (call: Call, modules: CourseModule[]) => A,
+) {
+  return define({ courseids: optional(list(int), []) }, (call, { courseids }) => {
+    const modules = call.state.modules
+      .filter(({ modname }) => modname === type)
+      .filter(({ course }) => !courseids.length || courseids.includes(course))
+    return answer(
+      call,
+      modules.filter((module) => isOpenTo(call, module)),
+    )
+  })
+}
+
+/** A function such as `mod_page_view_page`, whose one parameter is the activity's own id. */
+export function defineView(type: string, parameter: string) {
+  return define({ [parameter]: int }, (call, parameters) => {
+    reportView(call, openInstance(call, type, parameters[parameter]))
+    return { status: true, warnings: [] }
+  })
+}
+
+export function reportView(call: Call, module: CourseModule) {
+  if (module.completesOnView) complete(module, call.user.id)
+}
+
+/** Meets a module's automatic completion, as after a submission or a grade. */
+export function complete(module: CourseModule, userid: number) {
+  if (module.completion !== 'automatic') return
+  module.completed = { [userid]: Math.round(Date.now() / 1000), ...module.completed }
+}
+
+/** The files of one of a module's areas as entries of its `contents`. */
+export function fileContents(
+  call: Call,
+  module: CourseModule,
+  fileArea = 'content',
+): ModuleContent[] {
+  const area = areaOf('module', module.id, `mod_${module.modname}`, fileArea)
+  return filesIn(call.state, area).map((file) => ({
+    type: 'file',
+    ...describeFile(call.site, file, '?forcedownload=1'),
+    timecreated: file.timemodified,
+    author: file.author ?? null,
+  }))
+}
