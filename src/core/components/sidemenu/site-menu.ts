@@ -1,4 +1,5 @@
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventLanguageChanged, qxCoreEventLogin, qxCoreEventSiteUpdated } from '@/core/events'
 import type { SiteInfo } from '@/core/sites/types'
@@ -20,20 +21,22 @@ export function useSiteMenu() {
   const { $qxSideMenu: sideMenu, $qxSitesManager: sites } = useServices()
   const account = shallowRef<Account>()
   const helpUrl = ref<string>()
-  const customItems = shallowRef<CustomMenuItem[]>([])
+  const namedItems = shallowRef<CustomMenuItem[]>([])
+  const findIcon = shallowRef<(name: string) => string>()
+  /** With SVG data URLs in place of the icons' names; empty until the icon set has loaded. */
+  const customItems = computed(() =>
+    namedItems.value.map((item) => ({ ...item, icon: findIcon.value?.(item.icon) ?? '' })),
+  )
 
   async function read() {
     const site = sites.getCurrentSite()
     const infos = site?.getInfo()
     if (!site || !infos) return
     const siteId = site.getId()
-    const items = await sideMenu
-      .getCustomMenuItems(siteId)
-      .then(withIcons)
-      .catch(() => [])
+    const items = await sideMenu.getCustomMenuItems(siteId).catch(ignore('read the custom menu items'))
     if (!sites.isCurrentSite(siteId)) return
     // Set everything together, so that no row shifts under the pointer.
-    customItems.value = items
+    namedItems.value = items ?? []
     account.value = {
       siteId,
       infos,
@@ -41,8 +44,15 @@ export function useSiteMenu() {
       hasHelp: !site.isFeatureDisabled('$qxSideMenuDelegate_help'),
       mustSignInAgain: site.getStoredConfig('tool_mobile_forcelogout') === '1',
     }
+    if (items?.length) loadIcons().catch(ignore('load the icons of custom menu items'))
     const url = await site.getDocsUrl()
     if (sites.isCurrentSite(siteId)) helpUrl.value = url
+  }
+
+  /** The icon set is large, so it waits until the first screen has been drawn. */
+  async function loadIcons() {
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
+    findIcon.value = (await import('./custom-icons')).findIcon
   }
 
   void read()
@@ -51,11 +61,4 @@ export function useSiteMenu() {
   useEvent(qxCoreEventSiteUpdated, (siteId) => void (sites.isCurrentSite(siteId) && read()))
 
   return { account, helpUrl, customItems }
-}
-
-/** Replaces icon names with SVG data URLs. */
-async function withIcons(items: CustomMenuItem[]): Promise<CustomMenuItem[]> {
-  if (!items.length) return items
-  const { findIcon } = await import('./custom-icons')
-  return items.map((item) => ({ ...item, icon: findIcon(item.icon) }))
 }

@@ -1,0 +1,211 @@
+import { ref, shallowRef } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { buildMessage } from '@/core/text/markup'
+import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
+import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
+import { toMessageHtml } from '../format'
+import { toPending, type Message } from '../records'
+import { readPages } from './pages'
+import { findUnreadFrom, mergeRows, toRows, unreadMessages, type Row } from './rows'
+
+const readFailure = 'qxa.messages.errorwhileretrievingmessages'
+
+/** The state and the actions of one open conversation. The actions show their own errors. */
+export class Conversation {
+  /** Replaced, never changed in place, and only when there is something new to show. */
+  readonly rows = shallowRef<Row[]>([])
+  readonly isLoaded = ref(false)
+  readonly canLoadMore = ref(false)
+  readonly isLoadingPrevious = ref(false)
+  /** The key of the row below the "New messages" label. */
+  readonly unreadFrom = ref<string>()
+
+  readonly siteId: string
+  readonly #ownId: number
+  readonly #inTurn = limitTo(1)
+  /** A send or a deletion outdates the fetch that is under way. */
+  readonly #latest = new Latest()
+  #pages = 1
+  #sending = 0
+  #written = 0
+  #isPolling = false
+  #isLabelDecided = false
+  #notified = { message: '', timecreated: 0 }
+
+  constructor(
+    private readonly qx: Services,
+    readonly userId: number,
+  ) {
+    this.siteId = qx.$qxSite.getId() ?? ''
+    this.#ownId = qx.$qxSite.getUserId() ?? 0
+  }
+
+  async open(): Promise<void> {
+    await this.#sendQueued()
+    try {
+      await this.#fetchMessages()
+    } catch (error) {
+      this.#showError(error, readFailure)
+      await this.#showQueued().catch(ignore('read the queued messages'))
+    }
+    this.isLoaded.value = true
+  }
+
+  /** Retries what is queued, which would otherwise hold up every later message, and fetches. */
+  async poll(): Promise<void> {
+    if (this.#isPolling) return
+    this.#isPolling = true
+    if (this.rows.value.some(({ record }) => record?.pending)) await this.#sendQueued()
+    await this.#fetchMessages().catch(ignore('poll the conversation'))
+    this.#isPolling = false
+  }
+
+  /** After somebody else has sent the queued messages. */
+  async showSynchronised(): Promise<void> {
+    await this.#showWarnings()
+    await this.#fetchMessages().catch(ignore('reload the conversation'))
+  }
+
+  async loadPrevious(): Promise<void> {
+    if (this.isLoadingPrevious.value) return
+    this.isLoadingPrevious.value = true
+    await this.#fetchMessages(1).catch((error) => this.#showError(error, readFailure))
+    this.isLoadingPrevious.value = false
+  }
+
+  /** Shows the message at once. Resolves with false when it was neither sent nor queued. */
+  async sendMessage(typed: string): Promise<boolean> {
+    const text = toMessageHtml(typed)
+    const key = `written ${++this.#written}`
+    const row = { key, text, smallmessage: text, timecreated: Date.now(), isOwn: true }
+    this.unreadFrom.value = undefined
+    this.rows.value = [...this.rows.value, { ...row, pending: true }]
+    this.#latest.cancel()
+    this.#sending++
+    try {
+      const result = await this.qx.$qxaMessages.sendMessage(this.userId, text, this.siteId)
+      // A queued row takes the stored record's key, or the next fetch would render it anew.
+      this.#replace(
+        key,
+        result.sent
+          ? [{ ...row, pending: false }]
+          : toRows([toPending(result.message)], this.#ownId),
+      )
+      this.#notifyNewMessage()
+      return true
+    } catch (error) {
+      this.#replace(key, [])
+      this.qx.$qxApp.closeKeyboard()
+      this.#showError(error, 'qxa.messages.messagenotsent')
+      return false
+    } finally {
+      this.#sending--
+      this.#fetchMessages().catch(ignore('reload the conversation'))
+    }
+  }
+
+  async deleteMessage(row: Row): Promise<void> {
+    const { $qxaMessages: messages, $qxLang: language, $qxUtil: util } = this.qx
+    const question = row.pending ? 'qx.core.areyousure' : 'qxa.messages.deletemessageconfirmation'
+    if (await promiseFails(util.confirmDelete(language.instant(question)))) return
+    const remove = async () => {
+      if (row.record) await messages.deleteMessage(row.record)
+      this.#latest.cancel()
+      this.#replace(row.key, [])
+      this.#notifyNewMessage()
+      this.#fetchMessages().catch(ignore('reload the conversation'))
+    }
+    await util.perform(remove, 'qxa.messages.errordeletemessage', 'qx.core.deleting')
+  }
+
+  /**
+   * Reads all pages again, one fetch at a time. While a message is being sent nothing is merged,
+   * since the site may or may not list it yet; the send fetches afterwards.
+   */
+  #fetchMessages(morePages = 0): Promise<void> {
+    const { $qxaMessages: messages, $qxaMessagesSync: sync } = this.qx
+    return this.#inTurn(async () => {
+      this.#pages += morePages
+      if (this.#sending) return
+      const isCurrent = this.#latest.begin()
+      try {
+        await sync.waitForSync(this.userId, this.siteId)
+        await messages
+          .invalidateDiscussionCache(this.userId, this.siteId)
+          .catch(ignore('invalidate the conversation'))
+        const loaded = await readPages(messages, this.userId, this.#pages, this.siteId)
+        if (!isCurrent()) return
+        this.rows.value = mergeRows(this.rows.value, toRows(loaded.messages, this.#ownId))
+        this.canLoadMore.value = loaded.canLoadMore
+      } catch (error) {
+        this.#pages -= morePages
+        throw error
+      }
+      this.#notifyNewMessage()
+      void this.#markMessagesAsRead()
+    })
+  }
+
+  async #sendQueued(): Promise<void> {
+    await this.qx.$qxaMessagesSync
+      .syncDiscussion(this.userId, this.siteId)
+      .catch(ignore('send the queued messages'))
+    await this.#showWarnings()
+  }
+
+  async #showWarnings(): Promise<void> {
+    const warnings = await this.qx.$qxaMessagesSync.takeSyncWarnings(this.userId, this.siteId)
+    if (warnings.length) this.qx.$qxUtil.showErrorModal(buildMessage(warnings))
+  }
+
+  /** Without the site's messages, the user still sees what waits to be sent. */
+  async #showQueued(): Promise<void> {
+    const queued = await this.qx.$qxaMessagesOffline.getMessages(this.userId, this.siteId)
+    if (!this.#sending) this.rows.value = toRows(queued.map(toPending), this.#ownId)
+  }
+
+  async #markMessagesAsRead(): Promise<void> {
+    const { $qxaMessages: messages, $qxEvents: events } = this.qx
+    const unread = unreadMessages(this.rows.value)
+    const canMarkAll = messages.isMarkAllMessagesReadEnabled()
+    if (unread.length || !canMarkAll) this.#setUnreadLabelPosition()
+    if (!unread.length) return
+    const markAll = canMarkAll && messages.markAllMessagesRead(this.userId, this.siteId)
+    const mark = async (message: Message) => {
+      const marked = markAll || messages.markMessageRead(message.id, this.siteId)
+      if (await promiseWorks(marked)) message.read = 1
+    }
+    await Promise.all(unread.map(mark))
+    if (!unread.some(({ read }) => read)) return
+    await messages.invalidateDiscussionsCache(this.siteId).catch(ignore('invalidate the list'))
+    events.trigger(qxaMessagesReadChangedEvent, { siteid: this.siteId, userid: this.userId })
+  }
+
+  /** At most once while the conversation is open. */
+  #setUnreadLabelPosition() {
+    if (!this.#isLabelDecided) this.unreadFrom.value = findUnreadFrom(this.rows.value)?.key
+    this.#isLabelDecided = true
+  }
+
+  #notifyNewMessage() {
+    const { text: message = '', timecreated = 0 } = this.rows.value.at(-1) ?? {}
+    const isKnown = message === this.#notified.message && timecreated === this.#notified.timecreated
+    if (isKnown && timecreated) return
+    this.#notified = { message, timecreated }
+    const conversation = { siteid: this.siteId, userid: this.userId }
+    this.qx.$qxEvents.trigger(qxaMessagesNewMessageEvent, { ...conversation, ...this.#notified })
+  }
+
+  #replace(key: string, replacement: Row[]) {
+    this.rows.value = this.rows.value.flatMap((row) => (row.key === key ? replacement : row))
+  }
+
+  #showError(error: unknown, fallback: string) {
+    // A logout fails the requests under way.
+    if (this.qx.$qxSitesManager.isCurrentSite(this.siteId)) {
+      this.qx.$qxUtil.showErrorModalDefault(error, fallback)
+    }
+  }
+}

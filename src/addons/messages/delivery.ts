@@ -1,0 +1,46 @@
+/*
+ * A send may fail although the site took the message: only the answer was lost. The site has no
+ * idempotency key, so the sent messages are counted before each attempt and again before the retry.
+ * Only the site's own times are compared. In doubt the message is sent again.
+ */
+
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { isRefusal } from '@/core/util/failures'
+import { MessageLists, noCache } from './message-lists'
+import type { DeliveryMark, Message } from './records'
+
+const limitnum = 10
+
+type Sent = Pick<Message, 'id' | 'smallmessage' | 'timecreated'>
+
+function countCopies(sent: Sent[], text: string, since: number): number {
+  const copies = sent.filter((one) => one.smallmessage === text && one.timecreated >= since)
+  return new Set(copies.map(({ id }) => id)).size
+}
+
+export function makeMark(sent: Sent[], text: string): DeliveryMark {
+  const since = Math.max(0, ...sent.map(({ timecreated }) => timecreated))
+  return { since, copies: countCopies(sent, text, since) }
+}
+
+export function hasArrived(sent: Sent[], text: string, { since, copies }: DeliveryMark): boolean {
+  return countCopies(sent, text, since) > copies
+}
+
+/**
+ * The user's newest messages to somebody; undefined when the site refuses to list them, which must
+ * not hold up the message. Rejects when the site cannot be reached.
+ */
+export async function readSent(qx: Services, useridto: number, siteId: string) {
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  const lists = new MessageLists(qx, site, noCache, false)
+  const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0, limitnum }
+  try {
+    // In this order, a message that the recipient reads meanwhile is not missed.
+    const unread = await lists.getMessages({ ...query, read: 0 })
+    return [...unread, ...(await lists.getMessages({ ...query, read: 1 }))]
+  } catch (failure) {
+    return isRefusal(failure) ? ignore('list the sent messages')(failure) : Promise.reject(failure)
+  }
+}

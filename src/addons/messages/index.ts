@@ -1,0 +1,105 @@
+import { ignore } from '@/kernel/log'
+import type { Module } from '@/kernel/module'
+import type { Services } from '@/kernel/services'
+import { findPushRegistry } from '@/core/background/pushes'
+import { qxCoreEventLogin, qxCoreEventOnlineStatusChanged } from '@/core/events'
+import { isFalseOrZero } from '@/core/util/records'
+import {
+  discussionState,
+  messagesState,
+  preferencesState,
+  qxaMessagesAddContactPriority,
+  qxaMessagesBlockContactPriority,
+  qxaMessagesComponent,
+  qxaMessagesPreferencesPriority,
+  qxaMessagesPriority,
+  qxaMessagesPushSimulationComponent,
+  qxaMessagesSendMessagePriority,
+} from './constants'
+import { MessagesHandlers } from './handlers'
+import { Messages } from './messages'
+import { MessagesOffline, offlineMessagesStore } from './offline'
+import { MessagesSync } from './sync'
+
+/** Private conversations and contacts. */
+export const messages: Module = {
+  name: 'qx.addons.messages',
+  services: {
+    $qxaMessages: Messages,
+    $qxaMessagesHandlers: MessagesHandlers,
+    $qxaMessagesOffline: MessagesOffline,
+    $qxaMessagesSync: MessagesSync,
+  },
+  configure(qx) {
+    qx.$qxSitesFactory.registerStores([offlineMessagesStore])
+    qx.$qxNavigation.states.add(
+      { name: messagesState, path: '/messages', screen: () => import('./screens/index.vue') },
+      {
+        name: discussionState,
+        path: '/messages-discussion',
+        params: { userId: null, showKeyboard: false },
+        screen: () => import('./screens/discussion.vue'),
+      },
+      {
+        name: preferencesState,
+        path: '/messages-preferences',
+        screen: () => import('./screens/preferences.vue'),
+      },
+    )
+    registerHandlers(qx)
+  },
+  run(qx) {
+    const { $qxCronDelegate: cron, $qxEvents: events } = qx
+    cron.register('qxaMessagesSync', '$qxaMessagesHandlers.syncHandler')
+    cron.register('qxaMessagesMenu', '$qxaMessagesHandlers.sideMenuNav')
+    events.on(qxCoreEventLogin, () => {
+      qx.$qxaMessages.invalidateEnabledCache().catch(ignore('invalidate the messaging probe'))
+    })
+    events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
+      if (!isOnline) return
+      qx.$qxaMessagesSync.syncAllDiscussions(undefined, true).catch(ignore('send queued messages'))
+    })
+
+    const open = (siteId?: string) =>
+      void qx.$qxaMessagesHandlers.notificationClicked(siteId).catch(ignore('open the messages'))
+    findPushRegistry(qx)?.registerHandler(qxaMessagesComponent, ({ notif, site }) => {
+      if (!isFalseOrZero(notif)) return false
+      open(site)
+      return true
+    })
+    qx.$qxLocalNotifications.registerClick(qxaMessagesPushSimulationComponent, ({ siteid }) =>
+      open(siteid),
+    )
+  },
+}
+
+function registerHandlers(qx: Services) {
+  const { $qxContentLinksDelegate: links, $qxUserDelegate: profiles } = qx
+  qx.$qxSideMenuDelegate.registerNavHandler(
+    qxaMessagesComponent,
+    '$qxaMessagesHandlers.sideMenuNav',
+    qxaMessagesPriority,
+  )
+  profiles.registerProfileHandler(
+    'qxaMessages:sendMessage',
+    '$qxaMessagesHandlers.sendMessage',
+    qxaMessagesSendMessagePriority,
+  )
+  profiles.registerProfileHandler(
+    'qxaMessages:addContact',
+    '$qxaMessagesHandlers.addContact',
+    qxaMessagesAddContactPriority,
+  )
+  profiles.registerProfileHandler(
+    'qxaMessages:blockContact',
+    '$qxaMessagesHandlers.blockContact',
+    qxaMessagesBlockContactPriority,
+  )
+  links.registerLinkHandler('qxaMessages:index', '$qxaMessagesHandlers.indexLinksHandler')
+  links.registerLinkHandler('qxaMessages:discussion', '$qxaMessagesHandlers.discussionLinksHandler')
+  qx.$qxSettingsDelegate.registerHandler(
+    'qxaMessages:preferences',
+    '$qxaMessagesHandlers.preferences',
+    qxaMessagesPreferencesPriority,
+  )
+}

@@ -1,0 +1,176 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { toRows } from './conversation/rows'
+import { qxaMessagesFormat, toMessageHtml, toTypedText } from './format'
+import {
+  amara,
+  controlTimers,
+  maya,
+  oliver,
+  priya,
+  tomas,
+  seedMessages,
+  sendFunction,
+  textsOnSite,
+} from './testing'
+
+const app = setUpActivityTests()
+controlTimers()
+beforeEach(() => seedMessages([]))
+
+const repeat = (count: number, from: number, to: number, unread = false) =>
+  Array.from({ length: count }, (): [number, number, boolean] => [from, to, unread])
+
+const queued = () => app.qx.$qxaMessagesOffline.getAllMessages()
+
+/** Comes online without the event that starts a synchronisation. */
+const reconnect = () => vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(true)
+
+async function queue(to: number, ...texts: string[]) {
+  app.goOffline()
+  await Promise.all(texts.map((text) => app.qx.$qxaMessages.sendMessage(to, text)))
+}
+
+async function switchOff(...functionsOff: string[]) {
+  await practiceSite.change({ settings: { functionsOff } })
+  await app.qx.$qxSitesManager.updateSiteInfo(app.qx.$qxSite.getId()!)
+}
+
+test('typed text survives as HTML, and comes back for the clipboard', () => {
+  const typed = 'a<b & "c"\nd'
+  expect(toMessageHtml(typed)).toBe('a&lt;b &amp; "c"<br>d')
+  expect(toTypedText(toMessageHtml(typed))).toBe(typed)
+  expect(qxaMessagesFormat('a------b---c<BR /><BR />d\r\ne')).toBe('ab---c<br>d<br>e')
+})
+
+describe('reading', () => {
+  test.each([
+    { received: 30, sent: 30, canLoadMore: true, oldest: 'Message 11' },
+    { received: 50, sent: 0, canLoadMore: true, oldest: 'Message 1' },
+    { received: 25, sent: 25, canLoadMore: false, oldest: 'Message 1' },
+  ])('the first page of $received received and $sent sent', async (expected) => {
+    await seedMessages([
+      ...repeat(expected.received, amara, maya),
+      ...repeat(expected.sent, maya, amara),
+    ])
+    const { messages, canLoadMore } = await app.qx.$qxaMessages.getDiscussion(amara)
+    expect(messages).toHaveLength(50)
+    expect(toRows(messages, maya)[0].text).toBe(expected.oldest)
+    expect(canLoadMore).toBe(expected.canLoadMore)
+  })
+
+  test('the list marks unread partners, prefers queued messages and names everybody', async () => {
+    await seedMessages([[maya, oliver, true], ...repeat(10, amara, maya, true)])
+    await queue(priya, 'Waiting')
+    await queue(amara, 'Also waiting')
+    reconnect()
+    const list = await app.qx.$qxaMessages.getDiscussions()
+    expect(list[amara]).toMatchObject({ unread: true, message: { message: 'Also waiting' } })
+    expect(list[oliver].unread).toBeUndefined()
+    expect(list[priya]).toMatchObject({ fullname: 'Priya Nair', message: { pending: true } })
+  })
+
+  test('without a count function the senders are counted, up to a bound', async () => {
+    await switchOff('core_message_get_unread_conversations_count')
+    await seedMessages(repeat(51, amara, maya, true))
+    expect(await app.qx.$qxaMessages.getUnreadConversationsCount()).toBe(1)
+    await seedMessages(Array.from({ length: 60 }, (_, index) => [101 + index, maya, true]))
+    expect(await app.qx.$qxaMessages.getUnreadConversationsCount()).toBe('51+')
+  })
+
+  test('the menu trusts the report of the site; a clicked notification asks again', async () => {
+    await practiceSite.change({ settings: { advancedfeatures: { messaging: false } } })
+    expect(await app.qx.$qxaMessages.isPluginEnabled()).toBe(true)
+    await expect(app.qx.$qxaMessages.isMessagingEnabledForSite()).rejects.toContain('disabled')
+  })
+
+  test.each([
+    ['', 'site.messages', undefined],
+    ['?id=5', 'site.messages-discussion', 5],
+    ['?user1=3&user2=6', 'site.messages-discussion', 6],
+    ['?user1=4&user2=6', undefined, undefined],
+    ['?user1=3', undefined, undefined],
+  ])('the link "message/index.php%s" opens %s', async (query, state, userId) => {
+    const { $qxContentLinksDelegate: links, $qxNavigation: navigation } = app.qx
+    const actions = await links.getActionsFor(`${practiceSite.url}/message/index.php${query}`)
+    expect(actions).toHaveLength(state ? 1 : 0)
+    if (!state) return
+    await actions[0].action(app.qx.$qxSite.getId())
+    await expect.poll(() => navigation.current?.name).toBe(state)
+    expect(navigation.current?.params.userId).toBe(userId)
+  })
+})
+
+describe('the queue', () => {
+  test('survives a restart, and is sent in order on coming online', async () => {
+    await queue(amara, 'ok', 'ok', 'and then', 'bye')
+    await app.restart()
+    app.goOnline()
+    await expect.poll(queued).toEqual([])
+    expect(await textsOnSite()).toEqual(['ok', 'ok', 'and then', 'bye'])
+  })
+
+  test('a new message goes behind the queued ones, and a broken connection keeps all', async () => {
+    await queue(amara, 'first')
+    reconnect()
+    expect(await app.qx.$qxaMessages.sendMessage(amara, 'second')).toMatchObject({ sent: false })
+    await practiceSite.fault({ on: sendFunction, status: 503 })
+    await expect(app.qx.$qxaMessagesSync.syncDiscussion(amara)).rejects.toBeTruthy()
+    expect((await queued()).map(({ deviceoffline }) => deviceoffline)).toEqual([0, 0])
+  })
+
+  test("a gateway's page is no receipt", async () => {
+    await practiceSite.fault({ on: sendFunction, status: 200, body: { status: 'busy' } })
+    expect(await app.qx.$qxaMessages.sendMessage(amara, 'hi')).toMatchObject({ sent: false })
+  })
+
+  test('refused messages leave with one warning, which waits for its reader', async () => {
+    await queue(tomas, 'one', 'two')
+    reconnect()
+    await app.qx.$qxaMessagesSync.syncAllDiscussions()
+    expect(await queued()).toEqual([])
+    expect(await app.qx.$qxaMessagesSync.takeSyncWarnings(tomas)).toEqual([
+      expect.stringMatching(/^Couldn't send message\(s\) to user Tomás Rivera\. .*blocked/),
+    ])
+  })
+
+  test.each([
+    { fault: {}, onSite: ['first', 'third'], left: [] },
+    { fault: { status: 503 }, onSite: [], left: ['first', 'third'] },
+  ])('a message deleted during a run stays deleted: $fault', async ({ fault, onSite, left }) => {
+    await queue(amara, 'first', 'second', 'third')
+    reconnect()
+    const { $qxaMessages: messages, $qxaMessagesOffline: offline } = app.qx
+    const second = (await queued()).find(({ smallmessage }) => smallmessage === 'second')!
+    const send = messages.sendMessageOnline.bind(messages)
+    vi.spyOn(messages, 'sendMessageOnline').mockImplementationOnce(async (...message) => {
+      await offline.deleteMessage(amara, 'second', second.timecreated)
+      return send(...message)
+    })
+    await practiceSite.fault({ on: sendFunction, times: 1, ...fault })
+    await app.qx.$qxaMessagesSync.syncDiscussion(amara).catch(() => {})
+    expect(await textsOnSite()).toEqual(onSite)
+    expect((await queued()).map(({ smallmessage }) => smallmessage)).toEqual(left)
+  })
+
+  test.each([
+    { name: 'its answer was lost', fault: { lose: true } },
+    { name: 'it never arrived', fault: { status: 503 } },
+  ])('a repeated "ok" arrives once more when $name', async ({ fault }) => {
+    const { $qxaMessages: messages, $qxaMessagesSync: sync } = app.qx
+    await messages.sendMessage(amara, 'ok')
+    await practiceSite.fault({ on: sendFunction, times: 1, ...fault })
+    expect(await messages.sendMessage(amara, 'ok')).toMatchObject({ sent: false })
+    await sync.syncDiscussion(amara)
+    expect(await textsOnSite()).toEqual(['ok', 'ok'])
+
+    await queue(amara, 'ok', 'bye')
+    reconnect()
+    await practiceSite.fault({ on: sendFunction, times: 1, ...fault })
+    await expect(sync.syncDiscussion(amara)).rejects.toBeTruthy()
+    await sync.syncDiscussion(amara)
+    expect(await textsOnSite()).toEqual(['ok', 'ok', 'ok', 'bye'])
+    expect(await queued()).toEqual([])
+  })
+})

@@ -1,0 +1,304 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
+import {
+  discussionState,
+  messagesState,
+  preferencesState,
+  qxaMessagesPushSimulationComponent,
+} from './constants'
+import {
+  amara,
+  controlTimers,
+  maya,
+  oliver,
+  priya,
+  tomas,
+  seedMessages,
+  sendFunction,
+  textsOnSite,
+  writeAs,
+} from './testing'
+
+const app = setUpActivityTests()
+const timers = controlTimers()
+
+const field = () => page.getByRole('textbox', { name: 'New message' })
+const bubbles = () => [...document.querySelectorAll('.qxa-message qx-format-text')]
+const texts = () => bubbles().map(({ textContent }) => textContent)
+const pendingMarks = () => page.getByRole('img', { name: 'Not sent yet' }).elements()
+const menuBadge = () => document.querySelector('.qxa-messages-handler ion-badge')?.textContent
+const scroller = () => document.querySelector('.scroller')!
+
+/** In place of the dashboard, whose loading would fail with a dialog when a test goes offline. */
+async function openConversation(userId: number) {
+  await app.qx.$qxNavigation.go(discussionState, { userId }, { root: true })
+  await expect.element(page.getByRole('log')).toBeInTheDocument()
+}
+
+async function write(text: string) {
+  await field().fill(text)
+  await userEvent.keyboard('{Enter}')
+}
+
+/** A poll is skipped while the previous one runs, so this polls until its effect shows. */
+function pollFor<T>(read: () => T) {
+  return expect.poll(() => (timers.poll(), read()))
+}
+
+const alternating = (count: number) =>
+  Array.from({ length: count }, (_, at): [number, number] =>
+    at % 3 ? [oliver, maya] : [maya, oliver],
+  )
+
+const twoFrames = async () => {
+  await new Promise(requestAnimationFrame)
+  await new Promise(requestAnimationFrame)
+}
+
+describe('a conversation', () => {
+  test('marks messages read, lowers the counters, and shows what arrives', async () => {
+    const { $qxaPushNotifications: push, $qxSite: site } = app.qx
+    await practiceSite.change({ answering: { delay: null } })
+    await expect.poll(menuBadge).toBe('2')
+    const setBadge = vi
+      .spyOn(app.qx.$qxEmulatorPushNotifications, 'setApplicationIconBadgeNumber')
+      .mockResolvedValue()
+    const notifications = Number(await app.qx.$qxaNotifications.getUnreadNotificationsCount())
+
+    await openConversation(amara)
+    const label = shownText('New messages')
+    await expect.element(label).toBeVisible()
+    expect(label.element().nextElementSibling?.textContent).toContain('It could well be')
+    await expect.poll(menuBadge).toBe('1')
+    await expect.poll(() => push.getSiteCounter(site.getId()!)).toBe(notifications + 1)
+    await expect.poll(() => setBadge.mock.lastCall).toEqual([notifications + 1])
+
+    await writeAs('teacher', maya, 'Well?')
+    await pollFor(() => texts().at(-1)).toBe('Well?')
+    await field().fill('a<b')
+    await userEvent.keyboard('{Shift>}{Enter}{/Shift}yes{Enter}')
+    await expect.poll(async () => (await textsOnSite()).at(-1)).toBe('a&lt;b<br>yes')
+    await expect.poll(pendingMarks).toEqual([])
+    expect(texts().slice(-2)).toEqual(['Well?', 'a<byes'])
+    await expect.element(label).not.toBeInTheDocument()
+    expect(scroller().scrollTop).toBe(0)
+
+    await page.getByRole('link', { name: 'View profile' }).click()
+    await expect.poll(timers.isPolling).toBe(false)
+    await app.qx.$qxNavigation.back()
+    await expect.poll(timers.isPolling).toBe(true)
+  })
+
+  test('has no label when all is unread; an older site marks each message', async () => {
+    await seedMessages([
+      [priya, maya, true],
+      [priya, maya, true],
+    ])
+    await practiceSite.change({
+      settings: { functionsOff: ['core_message_mark_all_messages_as_read'] },
+    })
+    await app.qx.$qxSitesManager.updateSiteInfo(app.qx.$qxSite.getId()!)
+    await openConversation(priya)
+    await expect.poll(() => practiceSite.requests('mark_message_read')).toHaveLength(2)
+    await expect.element(shownText('New messages')).not.toBeInTheDocument()
+  })
+
+  test('stays in place when older messages load, and when a new one arrives', async () => {
+    await seedMessages(alternating(120))
+    await openConversation(oliver)
+    await expect.poll(() => texts()[0]).toBe('Message 71')
+    scroller().scrollTop = -scroller().scrollHeight
+    await twoFrames()
+    const [first] = bubbles()
+    const top = () => first.getBoundingClientRect().top
+    const before = top()
+
+    await button('Load previous messages').click()
+    await expect.poll(() => texts()[0]).toBe('Message 21')
+    await twoFrames()
+    expect(Math.abs(top() - before)).toBeLessThan(2)
+
+    await writeAs('oliver', maya, 'News')
+    await pollFor(() => texts().at(-1)).toBe('News')
+    await twoFrames()
+    expect(Math.abs(top() - before)).toBeLessThan(2)
+  })
+
+  test('of 1,000 messages is not touched by a poll without news', { timeout: 90000 }, async () => {
+    await seedMessages(alternating(1000))
+    await openConversation(oliver)
+    for (let shown = 50; shown < 1000; shown += 50) {
+      await expect.poll(() => bubbles().length).toBe(shown)
+      document.querySelector<HTMLElement>('.previous button')!.click()
+    }
+    await expect.poll(texts).toEqual(Array.from({ length: 1000 }, (_, at) => `Message ${at + 1}`))
+    await twoFrames()
+
+    const changes: MutationRecord[] = []
+    const observer = new MutationObserver((records) => changes.push(...records))
+    const everything = { subtree: true, childList: true, attributes: true, characterData: true }
+    observer.observe(scroller().closest('.ion-page')!, everything)
+    onTestFinished(() => observer.disconnect())
+    // The second fetch begins only when the first has been merged.
+    const fetches = vi.spyOn(app.qx.$qxaMessagesSync, 'waitForSync')
+    await pollFor(() => fetches.mock.calls.length).toBeGreaterThan(1)
+    expect(changes).toEqual([])
+  })
+
+  test('shows queued messages once, deletes one, and sends the rest at a poll', async () => {
+    await seedMessages([[amara, maya]])
+    await openConversation(amara)
+    app.goOffline()
+    for (const text of ['ok', 'oops', 'ok']) await write(text)
+    await button('Edit').click()
+    await expect.poll(() => button('Delete message').elements()).toHaveLength(4)
+    await button('Delete message').nth(2).click()
+    await button('Delete').click()
+    await pollFor(texts).toEqual(['Message 1', 'ok', 'ok'])
+    expect(pendingMarks()).toHaveLength(2)
+
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(true)
+    await practiceSite.fault({ on: sendFunction, lose: true, times: 1 })
+    await pollFor(pendingMarks).toEqual([])
+    expect(await textsOnSite()).toEqual(['Message 1', 'ok', 'ok'])
+    await expect.poll(texts).toEqual(['Message 1', 'ok', 'ok'])
+  })
+
+  test('deletes the chosen message although a poll has moved it', async () => {
+    await seedMessages(alternating(50))
+    await openConversation(oliver)
+    await button('Edit').click()
+    await button('Delete message').last().click()
+    await writeAs('oliver', maya, 'News')
+    await pollFor(() => texts().at(-1)).toBe('News')
+    await button('Delete').click()
+    await expect.poll(() => texts().slice(-2)).toEqual(['Message 49', 'News'])
+    const { messages } = await practiceSite.state()
+    expect(messages.filter(({ deletedBy }) => deletedBy).map(({ id }) => id)).toEqual([50])
+  })
+
+  test('reports refusals, and hands a refused text back', async () => {
+    await app.qx.$qxaMessagesOffline.saveMessage(tomas, 'Queued')
+    await app.qx.$qxaMessagesSync.syncAllDiscussions()
+    await app.qx.$qxNavigation.go(discussionState, { userId: tomas })
+    await expect.element(shownText(/^Couldn't send message\(s\) to user Tomás/)).toBeVisible()
+    await button('OK').click()
+
+    await write('Hello')
+    await expect.element(shownText(/^This user has blocked you/)).toBeVisible()
+    await button('OK').click()
+    await expect.element(field()).toHaveValue('Hello')
+    expect(texts()).toEqual([])
+  })
+})
+
+test('a user is found, added, removed and blocked, and the contacts follow', async () => {
+  const relation = async () =>
+    (await practiceSite.state()).relations.find(
+      (one) => one.userid === maya && one.otherid === tomas,
+    )?.kind
+  await app.qx.$qxNavigation.go(messagesState)
+  await page.getByRole('tab', { name: 'Contacts' }).click()
+  await page.getByPlaceholder('Contact name').fill('Rivera')
+  await userEvent.keyboard('{Enter}')
+  await shownText('Tomás Rivera').click()
+  await page.getByRole('link', { name: 'View profile' }).click()
+  const confirm = (name: string) =>
+    page.getByRole('alertdialog').getByRole('button', { name }).click()
+
+  await button('Add contact').click()
+  await expect.poll(relation).toBe('contact')
+  await button('Remove contact').click()
+  await confirm('Remove contact')
+  await expect.poll(relation).toBeUndefined()
+  await button('Add contact').click()
+  await expect.element(button('Remove contact')).toBeVisible()
+  await button('Block contact').click()
+  await confirm('Block contact')
+  await expect.element(button('Unblock contact')).toBeVisible()
+  await expect.element(button('Add contact')).toBeVisible()
+
+  await app.qx.$qxNavigation.back()
+  await app.qx.$qxNavigation.back()
+  await button('Clear search').click()
+  await expect.element(page.getByRole('heading', { name: 'Blocked 1' })).toBeVisible()
+})
+
+test('preferences are saved, and turn back without another save when that fails', async () => {
+  const saveFunction = 'core_user_update_user_preferences'
+  const key = 'message_provider_kelvra_instantmessage_loggedoff'
+  const saved = async () =>
+    (await practiceSite.state()).users.find(({ id }) => id === maya)?.preferences
+  const offline = (name: string) =>
+    page.getByRole('group', { name }).getByRole('switch', { name: 'Offline' })
+  const block = page.getByRole('switch', { name: /^Prevent non-contacts/ })
+  await app.qx.$qxNavigation.go(preferencesState)
+  await expect.element(offline('Web')).toBeDisabled()
+  await offline('Mobile').click()
+  await block.click()
+  await expect
+    .poll(saved)
+    .toEqual({ [key]: 'popup,email,airnotifier', message_blocknoncontacts: '1' })
+
+  await practiceSite.fault({ on: saveFunction, refuse: { errorcode: 'no', message: 'Not now' } })
+  for (const control of [offline('Email'), block]) {
+    await control.click()
+    await button('OK').click()
+    await expect.element(control).toBeChecked()
+  }
+  expect(await practiceSite.requests(saveFunction)).toHaveLength(4)
+
+  // Leaving refreshes the cache at once.
+  await app.qx.$qxNavigation.back()
+  await expect
+    .poll(async () => (await app.qx.$qxaMessages.getMessagePreferences()).blocknoncontacts)
+    .toBe(true)
+})
+
+test("a message for another account raises a notification that opens that account's list", async () => {
+  const { $qxEmulatorHelper: helper, $qxLocalNotifications: notifications } = app.qx
+  const shown: { title: string; options: NotificationOptions; onclick?(): void }[] = []
+  vi.stubGlobal(
+    'Notification',
+    class {
+      constructor(
+        readonly title: string,
+        readonly options: NotificationOptions,
+      ) {
+        shown.push(this)
+      }
+    },
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await seedMessages([[oliver, maya, true]])
+  const mayaSite = app.qx.$qxSite.getId()!
+  await app.qx.$qxaMessages.invalidateDiscussionsCache()
+  await app.qx.$qxaMessages.getDiscussions()
+  await app.qx.$qxSitesManager.logout()
+  await signIn(app.qx, 'teacher')
+  await app.qx.$qxLoginHelper.goToSiteInitialPage()
+  vi.spyOn(app.qx.$qxApp, 'isDesktop').mockReturnValue(true)
+  notifications.useCentre(app.qx.$qxEmulatorLocalNotifications)
+  const task = app.qx.$qxaMessagesHandlers.sideMenuNav()
+
+  // The first check only records what is there.
+  task.execute()
+  await expect
+    .poll(() => helper.getLastReceivedNotification(qxaMessagesPushSimulationComponent, mayaSite))
+    .toMatchObject({ id: 1 })
+  await writeAs('priya', maya, 'Rowing<br>tonight?')
+  task.execute()
+  await expect
+    .poll(() => shown)
+    .toMatchObject([{ title: 'Priya Nair', options: { body: 'Rowing tonight?' } }])
+
+  shown[0].onclick?.()
+  await waitForState(app.qx, messagesState)
+  expect(app.qx.$qxSite.getId()).toBe(mayaSite)
+  await expect.element(shownText('Rowing tonight?')).toBeVisible()
+  await notifications.cancelAll()
+})

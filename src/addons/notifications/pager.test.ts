@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest'
+import { NotificationPager } from './pager'
+
+const ids = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+
+/** Newest first: the unread ones have the lowest ids. */
+function inbox(unread: number, read: number, canMark: (id: number) => boolean = () => true) {
+  const items = ids(unread + read).map((id) => ({ id, isRead: id > unread }))
+  const list = (isRead: boolean) =>
+    vi.fn(async (offset: number, limit: number) =>
+      items.filter((item) => item.isRead === isRead).slice(offset, offset + limit),
+    )
+  const source = {
+    getUnread: list(false),
+    getRead: list(true),
+    async markRead(page: typeof items) {
+      await new Promise((resolve) => setTimeout(resolve))
+      const marked = page.filter(({ id }) => canMark(id))
+      for (const item of marked) item.isRead = true
+      return marked.length
+    },
+  }
+  return { source, pager: new NotificationPager(source) }
+}
+
+async function readAll(pager: NotificationPager<{ id: number }>) {
+  const all = await pager.next()
+  while (pager.canLoadMore) all.push(...(await pager.next()))
+  return all.map(({ id }) => id)
+}
+
+test.each([
+  [0, 0],
+  [0, 40],
+  [5, 30],
+  [20, 0],
+  [40, 3],
+  [45, 10],
+  [105, 50],
+])('%i unread and %i read come once each and in order', async (unread, read) => {
+  for (const canMark of [() => true, () => false, (id: number) => id % 3 > 0]) {
+    expect(await readAll(inbox(unread, read, canMark).pager)).toEqual(ids(unread + read))
+  }
+})
+
+test('a short unread page is filled up with read ones, and both offsets move on', async () => {
+  const { source, pager } = inbox(5, 30)
+  expect(await pager.next()).toHaveLength(20)
+  await pager.next()
+  expect(source.getUnread).toHaveBeenLastCalledWith(5, 20)
+  expect(source.getRead).toHaveBeenLastCalledWith(15, 20)
+})
+
+test('a site that confirms the marks without applying them does not page for ever', async () => {
+  const { source, pager } = inbox(45, 0)
+  source.markRead = async (page) => page.length
+  expect(await readAll(pager)).toEqual(ids(45))
+})
+
+test('a failed read list fails the page only when that has no unread ones', async () => {
+  const { source, pager } = inbox(5, 30)
+  source.getRead.mockRejectedValue('Broken')
+  expect(await pager.next()).toHaveLength(5)
+  await expect(pager.next()).rejects.toBe('Broken')
+  expect(pager.canLoadMore).toBe(false)
+})

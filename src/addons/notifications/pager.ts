@@ -1,0 +1,77 @@
+import { ignore } from '@/kernel/log'
+import { qxaNotificationsListLimit as pageSize } from './constants'
+
+export interface PageSource<T> {
+  getUnread(offset: number, limit: number): Promise<T[]>
+  getRead(offset: number, limit: number): Promise<T[]>
+  /** Resolves with how many of them the site has marked. Never rejects. */
+  markRead(items: T[]): Promise<number>
+}
+
+/**
+ * Pages through the unread notifications and then the read ones, marking each page read. Marking
+ * moves an item from one list to the other, so the unread list shrinks while it is being paged, and
+ * the read list repeats what was returned before.
+ */
+export class NotificationPager<T extends { id: number }> {
+  canLoadMore = false
+  readonly #seen = new Set<number>()
+  #unreadOffset = 0
+  #readOffset = 0
+  #marking: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly source: PageSource<T>) {}
+
+  /** The next items, none of them returned before. Empty only at the end. */
+  async next(): Promise<T[]> {
+    try {
+      let page: T[]
+      do page = await this.#fetchPage()
+      while (!page.length && this.canLoadMore)
+      return page
+    } catch (error) {
+      this.canLoadMore = false
+      throw error
+    }
+  }
+
+  /** Resolves when the last page has been marked, and the site's lists stand still again. */
+  async settled(): Promise<void> {
+    await this.#marking
+  }
+
+  async #fetchPage(): Promise<T[]> {
+    await this.settled()
+    const unread = await this.source.getUnread(this.#unreadOffset, pageSize)
+    this.#unreadOffset += unread.length
+    const fresh = this.#dropSeen(unread)
+
+    if (unread.length >= pageSize) {
+      this.canLoadMore = true
+      this.#marking = this.#markRead(fresh).then((marked) => (this.#unreadOffset -= marked))
+      return fresh
+    }
+
+    const reading = this.#fetchRead(pageSize - unread.length)
+    const read = await (unread.length ? reading.catch(ignore('get read notifications')) : reading)
+    this.#marking = this.#markRead(fresh)
+    return [...fresh, ...(read ?? [])]
+  }
+
+  async #fetchRead(limit: number): Promise<T[]> {
+    const read = await this.source.getRead(this.#readOffset, limit)
+    this.#readOffset += read.length
+    this.canLoadMore = read.length >= limit
+    return this.#dropSeen(read)
+  }
+
+  async #markRead(items: T[]): Promise<number> {
+    return items.length ? this.source.markRead(items) : 0
+  }
+
+  #dropSeen(items: T[]): T[] {
+    const fresh = items.filter(({ id }) => !this.#seen.has(id))
+    for (const { id } of fresh) this.#seen.add(id)
+    return fresh
+  }
+}
