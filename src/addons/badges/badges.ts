@@ -1,0 +1,43 @@
+import type { Services } from '@/kernel/services'
+import type { IssuedBadge } from './wire'
+
+/** 0 or absent: the whole site. */
+type CourseId = number | null | undefined
+
+const neededFunctions = ['core_badges_get_user_badges', 'core_course_get_user_navigation_options']
+
+const cacheKey = (courseId: CourseId, userId: number) =>
+  `qxaBadges:badges:${courseId ?? 'all'}:${userId}`
+
+/** The badges issued to users. */
+export class Badges {
+  constructor(private readonly qx: Services) {}
+
+  async isPluginEnabled(siteId?: string): Promise<boolean> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    return (
+      site.canUseAdvancedFeature('enablebadges', false) &&
+      neededFunctions.every((name) => site.wsAvailable(name))
+    )
+  }
+
+  /** Rejects with nothing when the answer has no list. */
+  async getUserBadges(courseid: CourseId, userid: number, siteId?: string): Promise<IssuedBadge[]> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const params = { ...(typeof courseid === 'number' && { courseid }), userid }
+    const preSets = { cacheKey: cacheKey(courseid, userid) }
+    const { badges } = await site.read('core_badges_get_user_badges', params, preSets)
+    return badges ?? Promise.reject()
+  }
+
+  async invalidateUserBadges(courseId: CourseId, userId: number, siteId?: string): Promise<void> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    await site.invalidateWsCacheForKey(cacheKey(courseId, userId))
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaBadges: Badges
+  }
+}

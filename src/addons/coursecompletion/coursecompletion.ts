@@ -1,0 +1,75 @@
+import type { Services } from '@/kernel/services'
+import { promiseWorks } from '@/core/util/promises'
+import { isFalseOrZero } from '@/core/util/records'
+import type { CompletionStatus } from './wire'
+
+const statusFunction = 'core_completion_get_course_completion_status'
+const selfCompletionFunction = 'core_completion_mark_course_self_completed'
+const selfCompletionType = 1
+
+const cacheKey = (courseId: number, userId: number) =>
+  `qxaCourseCompletion:view:${courseId}:${userId}`
+
+/** How far users are towards completing a course of the current site. */
+export class CourseCompletion {
+  constructor(private readonly qx: Services) {}
+
+  /** Rejects with nothing when the answer has no status. */
+  async getCompletion(courseid: number, userId?: number): Promise<CompletionStatus> {
+    const userid = this.#userId(userId)
+    const preSets = { cacheKey: cacheKey(courseid, userid) }
+    const answer = await this.qx.$qxSite.read(statusFunction, { courseid, userid }, preSets)
+    return answer.completionstatus ?? Promise.reject()
+  }
+
+  async invalidateCourseCompletion(courseId: number, userId?: number): Promise<void> {
+    await this.qx.$qxSite.invalidateWsCacheForKey(cacheKey(courseId, this.#userId(userId)))
+  }
+
+  /** The language key of the overall status. */
+  getCompletedStatusText({ completed, completions }: CompletionStatus): string {
+    if (completed) return 'qxa.coursecompletion.completed'
+    const hasStarted = completions.some(({ complete, timecompleted }) => complete || timecompleted)
+    return hasStarted ? 'qxa.coursecompletion.inprogress' : 'qxa.coursecompletion.notyetstarted'
+  }
+
+  canMarkSelfCompleted(userId: number | string, { completions }: CompletionStatus): boolean {
+    const criterion = completions.findLast(({ type }) => type === selfCompletionType)
+    return Number(userId) === this.#userId() && !!criterion && !criterion.complete
+  }
+
+  isSelfCompletionAvailable(): boolean {
+    return this.qx.$qxSite.wsAvailable(selfCompletionFunction)
+  }
+
+  /** Rejects with nothing when the site answers that it has not marked the course. */
+  async markCourseAsSelfCompleted(courseid: number): Promise<void> {
+    const { status } = await this.qx.$qxSite.write(selfCompletionFunction, { courseid })
+    if (!status) return Promise.reject()
+  }
+
+  isPluginViewEnabled(): boolean {
+    const { $qxSite: site } = this.qx
+    return site.isLoggedIn() && site.wsAvailable(statusFunction)
+  }
+
+  /** Rejects unless the signed-in user is enrolled in the course. */
+  async isPluginViewEnabledForCourse(courseId: number, preferCache = true): Promise<boolean> {
+    const course = await this.qx.$qxCourses.getUserCourse(courseId, preferCache)
+    return !isFalseOrZero(course.enablecompletion)
+  }
+
+  isPluginViewEnabledForUser(courseId: number, userId?: number): Promise<boolean> {
+    return promiseWorks(this.getCompletion(courseId, userId))
+  }
+
+  #userId(userId?: number): number {
+    return userId || Number(this.qx.$qxSite.getUserId())
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaCourseCompletion: CourseCompletion
+  }
+}

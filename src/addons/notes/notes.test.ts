@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Services } from '@/kernel/services'
+import { openSignedIn } from '@/testing/application'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText } from '@/testing/screens'
+import { forgetSites, signIn } from '@/testing/signed-in'
+
+const biology = 2
+const [maya, amara, oliver, priya, helen] = [3, 4, 5, 6, 9]
+const create = 'core_notes_create_notes'
+const notEnrolled = 'The user is not enrolled in this course.'
+let qx: Services
+
+beforeEach(() => void (qx = bootForTest()))
+afterEach(() => {
+  vi.restoreAllMocks()
+  return forgetSites(qx)
+})
+
+const setOnline = (isOnline: boolean) =>
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(isOnline)
+const keep = (userId: number, text: string) =>
+  qx.$qxaNotesOffline.saveNote(userId, biology, 'course', text)
+const waiting = async (siteId?: string) =>
+  (await qx.$qxaNotesOffline.getAllNotes(siteId)).map(({ content }) => content)
+const onSite = async () => (await practiceSite.state()).notes.map(({ content }) => content)
+
+describe('the services', () => {
+  beforeEach(() => signIn(qx, 'teacher'))
+
+  test('notes wait through a restart and a new site policy, then arrive in one call', async () => {
+    const siteId = qx.$qxSite.getId()
+    setOnline(false)
+    expect(await qx.$qxaNotes.addNote(maya, biology, 'personal', 'First')).toBe(false)
+    await qx.$qxaNotes.addNote(oliver, biology, 'site', 'Second')
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toMatch('problem connecting')
+    await practiceSite.change({ users: { [amara]: { hasAgreed: false } } })
+
+    qx = bootForTest()
+    setOnline(true)
+    await expect(qx.$qxaNotesSync.syncAllNotes()).rejects.toBeUndefined()
+    expect(await waiting(siteId)).toEqual(['First', 'Second'])
+    const refusedCalls = (await practiceSite.requests(create)).length
+    expect(refusedCalls).toBeGreaterThan(0)
+
+    await practiceSite.change({ users: { [amara]: { hasAgreed: true } } })
+    const onSynced = vi.fn()
+    qx.$qxEvents.on('qxa_notes_autom_synced', onSynced)
+    await qx.$qxaNotesHandlers.syncHandler().execute()
+    expect(await practiceSite.requests(create)).toHaveLength(refusedCalls + 1)
+    expect((await practiceSite.state()).notes.slice(-2)).toMatchObject([
+      { userid: maya, publishstate: 'personal', content: 'First' },
+      { userid: oliver, publishstate: 'site', content: 'Second' },
+    ])
+    expect(await waiting(siteId)).toEqual([])
+    expect(onSynced).toHaveBeenCalledWith({ siteid: siteId, courseid: biology, warnings: [] })
+    expect(await qx.$qxaNotesSync.isSyncNeeded(biology, siteId)).toBe(true)
+  })
+
+  test('a note is kept when the connection breaks, and not when the site refuses it', async () => {
+    await expect(qx.$qxaNotes.addNote(helen, biology, 'course', 'No')).rejects.toBe(notEnrolled)
+    await practiceSite.fault({ on: create, cut: true })
+    expect(await qx.$qxaNotes.addNote(maya, biology, 'course', 'Kept')).toBe(false)
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    expect(await waiting()).toEqual(['Kept'])
+  })
+
+  test('a refusal of the whole call gives all notes up with one warning', async () => {
+    await Promise.all([keep(maya, 'One'), keep(oliver, 'Two')])
+    await practiceSite.fault({ on: create, refuse: { errorcode: 'nopermissions', message: 'No.' } })
+    expect(await qx.$qxaNotesSync.syncNotes(biology)).toEqual([
+      expect.stringMatching(/Introduction to Biology\. No\.$/),
+    ])
+    expect(await waiting()).toEqual([])
+  })
+
+  test('a note written while others are being sent waits for the next run', async () => {
+    await keep(maya, 'Early')
+    const send = qx.$qxaNotes.addNotesOnline.bind(qx.$qxaNotes)
+    vi.spyOn(qx.$qxaNotes, 'addNotesOnline').mockImplementation(async (...args) => {
+      await keep(oliver, 'Late')
+      return send(...args)
+    })
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect(await waiting()).toEqual(['Late'])
+  })
+
+  test('readers that share one answer each see a waiting note once, at the front', async () => {
+    await keep(maya, 'Waiting')
+    const read = () => qx.$qxaNotes.getNotes(biology)
+    for (const { coursenotes = [] } of await Promise.all([read(), read()])) {
+      expect(coursenotes.map(({ offline }) => !!offline)).toEqual([true, false, false, false])
+    }
+  })
+
+  test('a user who cannot be found is named by their id', async () => {
+    const notes = [999, priya].map((userid) => ({ userid, content: '', lastmodified: 0 }))
+    expect(await qx.$qxaNotes.getNotesUserData(notes, biology)).toMatchObject([
+      { userfullname: 'User with ID 999' },
+      { userfullname: 'Priya Nair' },
+    ])
+  })
+
+  test.each([
+    ['a student of the course', maya, biology, true],
+    ['the own profile', amara, biology, false],
+    ['a profile outside a course', maya, 0, false],
+    ['a course of another teacher', maya, 3, false],
+  ])('the profile action for %s', async (_, id, courseId, expected) => {
+    const handler = qx.$qxaNotesHandlers.addNote()
+    expect(await handler.isEnabledForUser({ id, fullname: '' }, courseId)).toBe(expected)
+  })
+
+  test('an answer that arrives after the logout does not decide for the next account', async () => {
+    const option = qx.$qxaNotesHandlers.coursesNav()
+    const isOffered = () => option.isEnabledForCourse(biology, { type: 'default' })
+    const late = Promise.withResolvers<boolean>()
+    vi.spyOn(qx.$qxaNotes, 'isPluginViewNotesEnabledForCourse').mockReturnValueOnce(late.promise)
+    const forTeacher = isOffered()
+    await qx.$qxSitesManager.logout()
+    await signIn(qx, 'student')
+    late.resolve(true)
+    expect([await forTeacher, await isOffered()]).toEqual([true, false])
+  })
+})
+
+describe('the screens', () => {
+  beforeEach(async () => {
+    await page.viewport(400, 800)
+    await openSignedIn(qx, 'teacher')
+  })
+
+  const openList = () =>
+    qx.$qxNavigation.go('site.notes-list', { courseid: biology, type: 'course' })
+
+  test('notes refused in the background are reported once, when the list opens', async () => {
+    await Promise.all([keep(helen, 'One'), keep(helen, 'Two'), keep(maya, 'Taken')])
+    await qx.$qxaNotesSync.syncAllNotes()
+    expect(await waiting()).toEqual([])
+    await openList()
+    await expect.element(page.getByRole('alertdialog').getByText(notEnrolled)).toBeVisible()
+    await button('OK').click()
+    await expect.element(shownText('Taken')).toBeVisible()
+    expect(await qx.$qxaNotesSync.getSyncWarnings(biology)).toEqual([])
+  })
+
+  test('an open list shows what waits, and follows a periodic run without sending again', async () => {
+    await keep(maya, 'Waiting')
+    await practiceSite.fault({ on: create, status: 502 })
+    await openList()
+    await expect.element(shownText('Not sent')).toBeVisible()
+    await button('Info').click()
+    await button('Synchronize now').click()
+    await button('OK').click()
+
+    await practiceSite.clearFaults()
+    const syncNotes = vi.spyOn(qx.$qxaNotesSync, 'syncNotes')
+    await qx.$qxaNotesSync.syncAllNotes()
+    await expect.element(shownText('Not sent')).not.toBeInTheDocument()
+    await expect.element(shownText('Waiting')).toBeVisible()
+    expect(syncNotes).toHaveBeenCalledOnce()
+  })
+
+  test('the form keeps its text after a refusal', async () => {
+    await qx.$qxNavigation.go('site.qx_user-profile', { userid: oliver, courseid: biology })
+    await button('Add a new note').click()
+    const field = page.getByRole('textbox', { name: 'Note' })
+    const send = page.getByRole('dialog').getByRole('button', { name: 'Add a new note' })
+    await field.fill('x')
+    await expect.element(send).toBeDisabled()
+
+    await field.fill('Well done')
+    const refuse = { errorcode: 'nopermissions', message: 'Not today' }
+    await practiceSite.fault({ on: create, refuse, times: 1 })
+    await send.click()
+    await expect.element(shownText('Not today')).toBeVisible()
+    await button('OK').click()
+    await send.click()
+    await expect.element(shownText('Note created')).toBeVisible()
+    expect(await onSite()).toContain('Well done')
+  })
+})

@@ -1,0 +1,143 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { failWrite, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
+import { copy } from '@/core/util/records'
+import { htmlFormat, refusedNoteId } from './constants'
+import type { NoteLists, NoteOutcome, NoteToSend, PublishState } from './wire'
+
+/** A note of the site, or one that waits on the device. */
+export interface Note {
+  userid: number
+  content: string
+  lastmodified: number
+  offline?: boolean
+  userfullname?: string
+  userprofileimageurl?: string
+}
+
+const cacheKey = (courseId: number) => `qxaNotes:notes:${courseId}`
+
+/** The notes that teachers write about the people of a course. */
+export class Notes {
+  constructor(private readonly qx: Services) {}
+
+  /** Resolves to true when sent and to false when stored. Rejects with the site's refusal. */
+  async addNote(
+    userId: number,
+    courseId: number,
+    publishState: PublishState,
+    noteText: string,
+    siteId = this.qx.$qxSite.getId(),
+  ): Promise<boolean> {
+    if (this.qx.$qxApp.isOnline()) {
+      try {
+        await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+        return true
+      } catch (failure) {
+        const { error, wserror } = toWriteFailure(failure)
+        if (wserror) return Promise.reject(error)
+      }
+    }
+    await this.qx.$qxaNotesOffline.saveNote(userId, courseId, publishState, noteText, siteId)
+    return false
+  }
+
+  /** Rejects with a `WriteFailure`. */
+  async addNoteOnline(
+    userid: number,
+    courseid: number,
+    publishstate: PublishState,
+    text: string,
+    siteId = this.qx.$qxSite.getId(),
+  ): Promise<void> {
+    const note = { userid, publishstate, courseid, text, format: htmlFormat }
+    const [outcome] = await this.addNotesOnline([note], siteId).catch(failWrite)
+    if (outcome.noteid === refusedNoteId) return refuseWrite(outcome.errormessage)
+    await this.invalidateNotes(courseid, siteId).catch(ignore('invalidate the notes'))
+  }
+
+  /** Sends the notes in one call; resolves with an outcome for each, in the same order. */
+  async addNotesOnline(notes?: NoteToSend[], siteId?: string): Promise<NoteOutcome[]> {
+    if (!notes?.length) return []
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    return site.write('core_notes_create_notes', { notes })
+  }
+
+  /** A course's notes. Unless `onlyOnline`, those that wait on the device lead their lists. */
+  async getNotes(
+    courseid: number,
+    ignoreCache = false,
+    onlyOnline = false,
+    siteId?: string,
+  ): Promise<NoteLists<Note>> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const preSets = {
+      cacheKey: cacheKey(courseid),
+      ...(ignoreCache && { getFromCache: false, emergencyCache: false }),
+    }
+    const answer = await site.read('core_notes_get_course_notes', { courseid }, preSets)
+    const lists: NoteLists<Note> = copy(answer)
+    if (onlyOnline) return lists
+    for (const note of await this.qx.$qxaNotesOffline.getNotesForCourse(courseid, site.getId())) {
+      const list = (lists[`${note.publishstate}notes`] ??= [])
+      list.unshift({ ...note, offline: true })
+    }
+    return lists
+  }
+
+  /** Adds to each note the name and picture of the user that it is about. */
+  async getNotesUserData(notes: Note[], courseId: number): Promise<Note[]> {
+    const { $qxLang: language, $qxUser: users } = this.qx
+    const describe = async (note: Note) => {
+      const user = await users.getProfile(note.userid, courseId, true).catch(ignore('find a user'))
+      note.userfullname =
+        user?.fullname ?? language.instant('qxa.notes.userwithid', { id: note.userid })
+      note.userprofileimageurl = user?.profileimageurl
+    }
+    await Promise.all(notes.map(describe))
+    return notes
+  }
+
+  hasOfflineNote(notes?: Note[]): boolean {
+    return !!notes?.some(({ offline }) => offline)
+  }
+
+  async invalidateNotes(courseId: number, siteId?: string): Promise<void> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    await site.invalidateWsCacheForKey(cacheKey(courseId))
+  }
+
+  isPluginAddNoteEnabled(siteId?: string): Promise<boolean> {
+    return this.#offers('core_notes_create_notes', siteId)
+  }
+
+  isPluginViewNotesEnabled(siteId?: string): Promise<boolean> {
+    return this.#offers('core_notes_get_course_notes', siteId)
+  }
+
+  /**
+   * Probes with a note about nobody. The site checks the permission first, so any answer means yes;
+   * as a read, the answer is cached and also holds offline.
+   */
+  async isPluginAddNoteEnabledForCourse(courseid: number, siteId?: string): Promise<boolean> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const probe = { userid: -1, publishstate: 'personal', courseid, text: '', format: htmlFormat }
+    return promiseWorks(site.read('core_notes_create_notes', { notes: [probe] }))
+  }
+
+  isPluginViewNotesEnabledForCourse(courseId: number, siteId?: string): Promise<boolean> {
+    return promiseWorks(this.getNotes(courseId, false, true, siteId))
+  }
+
+  async #offers(method: string, siteId?: string): Promise<boolean> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    return site.canUseAdvancedFeature('enablenotes', false) && site.wsAvailable(method)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaNotes: Notes
+  }
+}

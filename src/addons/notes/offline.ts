@@ -1,0 +1,95 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import { timestamp } from '@/core/util/times'
+import { htmlFormat } from './constants'
+import type { PublishState } from './wire'
+
+export const qxaNotesOfflineNotesStore = 'qxa_notes_offline_notes'
+
+export const offlineNotesSchema: StoreSchema = {
+  name: qxaNotesOfflineNotesStore,
+  keyPath: ['userid', 'content', 'created'],
+  indexes: ['userid', 'courseid', 'publishstate', 'created'].map((name) => ({ name })),
+}
+
+export interface OfflineNote {
+  userid: number
+  courseid: number
+  publishstate: PublishState
+  content: string
+  format: number
+  /** Seconds. */
+  created: number
+  lastmodified: number
+}
+
+/** The notes that wait on the device. */
+export class NotesOffline {
+  readonly store: WaitingStore<OfflineNote>
+
+  constructor(qx: Services) {
+    this.store = new WaitingStore(qx, offlineNotesSchema)
+  }
+
+  async saveNote(
+    userid: number,
+    courseid: number,
+    publishstate: PublishState,
+    content: string,
+    siteId?: string,
+  ): Promise<void> {
+    const created = timestamp()
+    const note = { userid, courseid, publishstate, content, format: htmlFormat }
+    await this.store.put({ ...note, created, lastmodified: created }, siteId)
+  }
+
+  async deleteNote(userid: number, content: string, created: number, siteId?: string) {
+    const note = await this.store.find({ userid, content, created }, siteId)
+    if (note) await this.store.remove(note, siteId)
+  }
+
+  /** Rejects with nothing when there is no such note. */
+  async getNote(
+    userid: number,
+    content: string,
+    created: number,
+    siteId?: string,
+  ): Promise<OfflineNote> {
+    return (await this.store.find({ userid, content, created }, siteId)) ?? Promise.reject()
+  }
+
+  getAllNotes(siteId?: string): Promise<OfflineNote[]> {
+    return this.store.list({}, siteId)
+  }
+
+  getNotesForCourse(courseid: number, siteId?: string): Promise<OfflineNote[]> {
+    return this.store.list({ courseid }, siteId)
+  }
+
+  getNotesForUser(userid: number, siteId?: string): Promise<OfflineNote[]> {
+    return this.store.list({ userid }, siteId)
+  }
+
+  getNotesWithPublishState(publishstate: PublishState, siteId?: string): Promise<OfflineNote[]> {
+    return this.store.list({ publishstate }, siteId)
+  }
+
+  hasNotesForCourse(courseid: number, siteId?: string): Promise<boolean> {
+    return this.store.has({ courseid }, siteId)
+  }
+
+  hasNotesForUser(userid: number, siteId?: string): Promise<boolean> {
+    return this.store.has({ userid }, siteId)
+  }
+
+  hasNotesWithPublishState(publishstate: PublishState, siteId?: string): Promise<boolean> {
+    return this.store.has({ publishstate }, siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaNotesOffline: NotesOffline
+  }
+}

@@ -1,0 +1,105 @@
+import { ignore } from '@/kernel/log'
+import type { SyncRun } from '@/core/background/sync-run'
+import { Synchroniser } from '@/core/background/synchroniser'
+import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { allPromises } from '@/core/util/promises'
+import { qxaNotesAutomSyncedEvent, qxaNotesComponent, refusedNoteId } from './constants'
+import type { OfflineNote } from './offline'
+import type { NoteOutcome, NoteToSend } from './wire'
+
+export const qxaModNotesSyncTime = 300000
+
+function toNoteToSend({
+  userid,
+  publishstate,
+  courseid,
+  content,
+  format,
+}: OfflineNote): NoteToSend {
+  return { userid, publishstate, courseid, text: content, format }
+}
+
+/** Sends the notes that wait on the device, in one call for each course. */
+export class NotesSync extends Synchroniser {
+  override readonly component = qxaNotesComponent
+  override readonly syncInterval = qxaModNotesSyncTime
+
+  /** No time is stored, so that every scheduled run sends what waits. */
+  override async setSyncTime(): Promise<void> {}
+
+  /** Synchronises every course that has waiting notes, on one site or on all. */
+  syncAllNotes(siteId?: string): Promise<void> {
+    return this.onEachSite(siteId, async (siteid) => {
+      const notes = await this.qx.$qxaNotesOffline.getAllNotes(siteid)
+      const courseIds = new Set(notes.map(({ courseid }) => courseid))
+      await allPromises([...courseIds].map((id) => this.#syncAndAnnounce(id, siteid)))
+    })
+  }
+
+  syncNotesIfNeeded(courseId: number, siteId?: string): Promise<string[] | undefined> {
+    return this.ifNeeded(courseId, siteId, () => this.syncNotes(courseId, siteId))
+  }
+
+  /** Resolves with the course's warnings, which stay stored until a screen takes them. */
+  async syncNotes(courseId: number, siteId = this.qx.$qxSite.getId()): Promise<string[]> {
+    const { warnings } = await this.synchronise(
+      courseId,
+      siteId,
+      (run) => this.#send(courseId, run),
+      { onUpdated: () => this.#refreshCache(courseId, siteId) },
+    )
+    return warnings
+  }
+
+  async #syncAndAnnounce(courseid: number, siteid: string) {
+    const warnings = await this.syncNotesIfNeeded(courseid, siteid)
+    if (!warnings) return
+    this.qx.$qxEvents.trigger(qxaNotesAutomSyncedEvent, { siteid, courseid, warnings })
+  }
+
+  async #send(courseId: number, run: SyncRun): Promise<void> {
+    const { $qxApp: app, $qxLang: language, $qxaNotesOffline: offline } = this.qx
+    const notes = await offline.getNotesForCourse(courseId, run.siteId)
+    if (!notes.length) return
+    if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+    const outcomes = await this.#outcomesOf(notes, run.siteId)
+    for (const [index, { noteid, errormessage = '' }] of outcomes.entries()) {
+      if (noteid === refusedNoteId) {
+        const warning = await this.#warning(courseId, errormessage, run.siteId)
+        await run.discard(offline.store, notes[index], warning)
+      } else {
+        await run.sent(offline.store, notes[index])
+      }
+    }
+  }
+
+  /** A refusal of the whole call counts as a refusal of each note. */
+  async #outcomesOf(notes: OfflineNote[], siteId: string): Promise<NoteOutcome[]> {
+    try {
+      return await this.qx.$qxaNotes.addNotesOnline(notes.map(toNoteToSend), siteId)
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure
+      return notes.map(() => ({ noteid: refusedNoteId, errormessage: textOfFailure(failure) }))
+    }
+  }
+
+  async #warning(courseId: number, error: string, siteId: string): Promise<string> {
+    const found = await this.qx.$qxCourses
+      .getUserCourse(courseId, true, siteId)
+      .catch(ignore('find the course'))
+    const course = found?.fullname || courseId
+    return this.qx.$qxLang.instant('qxa.notes.warningnotenotsent', { course, error })
+  }
+
+  /** Reads the notes again at once, so that those just sent can be seen offline. */
+  async #refreshCache(courseId: number, siteId?: string) {
+    await this.qx.$qxaNotes.invalidateNotes(courseId, siteId)
+    await this.qx.$qxaNotes.getNotes(courseId, false, true, siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaNotesSync: NotesSync
+  }
+}
