@@ -106,6 +106,19 @@ export class DBHandle {
     })
   }
 
+  /** Inserts or replaces records in one transaction: all of them or none. */
+  insertEach(store: string, records: object[]): Promise<void> {
+    const plain = copy(records)
+    return this.#run('put', async (database) => {
+      for (const record of plain) this.#requireKeyFields(store, record)
+      const writable = this.#writable(database, store)
+      await commit(
+        writable,
+        plain.map((record) => writable.put(record)),
+      )
+    })
+  }
+
   /** Starts a write for callers that cannot wait; tells whether it was started. */
   insertSync(store: string, record: object): boolean {
     if (this.#isClosed) return false
@@ -159,10 +172,16 @@ export class DBHandle {
     })
   }
 
-  async remove(store: string, key: unknown): Promise<void> {
+  remove(store: string, key: unknown): Promise<void> {
+    return this.removeEach(store, [key])
+  }
+
+  /** Removes records in one transaction. */
+  async removeEach(store: string, keys: unknown[]): Promise<void> {
     await this.#run('remove', (database) => {
       const writable = this.#writable(database, store)
-      return commit(writable, [writable.delete(key as IDBValidKey)])
+      const deletions = keys.map((key) => writable.delete(key as IDBValidKey))
+      return commit(writable, deletions)
     })
   }
 

@@ -1,0 +1,30 @@
+import { parseInertly } from '@/core/util/inert'
+import type { Control, Field } from './types'
+
+/** Parses HTML inertly, lets `edit` change it, and serialises it again. */
+export function editHtml(html: string, edit: (root: HTMLElement) => void): string {
+  const root = parseInertly(html)
+  edit(root)
+  return serialise(root)
+}
+
+export function serialise(root: HTMLElement): string {
+  // The parser drops a newline at the start of a textarea, and the serialiser does not put it back.
+  for (const area of root.querySelectorAll('textarea')) {
+    if (area.textContent.startsWith('\n')) area.prepend('\n')
+  }
+  return root.innerHTML
+}
+
+export function toField({ name, value }: HTMLInputElement): Field {
+  return { name, value }
+}
+
+export function toControl({ id, name, value, disabled }: HTMLInputElement): Control {
+  return { id, name, value, disabled }
+}
+
+/** The first hidden input whose name contains `part`. */
+export function findHiddenInput(root: Element, part: string): HTMLInputElement | null {
+  return root.querySelector(`input[type=hidden][name*=${part}]`)
+}

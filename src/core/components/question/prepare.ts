@@ -1,0 +1,80 @@
+import type { Component } from 'vue'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { escapeHTML } from '@/core/text/markup'
+import { convertAnswersArrayToObject, type Answers } from './answers'
+import {
+  extractQbehaviourRedoButton,
+  extractQuestionComment,
+  extractQuestionFeedback,
+  extractQuestionScripts,
+  getQuestionSequenceCheckFromHtml,
+  getValidationErrorFromHtml,
+  removeControlsArea,
+} from './extract'
+import { loadLocalAnswersInHtml } from './form'
+import type { Field, Question, ShownQuestion } from './types'
+
+export interface PreparedQuestion {
+  question: ShownQuestion
+  seqCheck: Field
+  typeComponent: Component
+  behaviourComponents: Component[]
+}
+
+/** The attempt whose stored answers are to be shown. */
+interface OfflineAttempt {
+  component: string
+  attemptId: number
+}
+
+/**
+ * Takes a copy of a question apart and loads its components. Resolves with nothing for an unsupported
+ * type; rejects, perhaps with a text for the user, when the attempt cannot go on.
+ */
+export async function prepareQuestion(
+  qx: Services,
+  original: Question,
+  offline?: OfflineAttempt,
+): Promise<PreparedQuestion | undefined> {
+  const { $qxQuestionDelegate: types, $qxQuestionBehaviourDelegate: behaviours } = qx
+  const question: ShownQuestion = { ...original }
+  const typeDirective = types.getDirectiveForQuestion(question)
+  if (!typeDirective) return undefined
+  extractQuestionScripts(question)
+
+  const preferredBehaviour = question.preferredBehaviour ?? ''
+  const behaviour = types.getBehaviourForQuestion(question, preferredBehaviour)
+  if (!behaviours.isBehaviourSupported(behaviour)) {
+    const reason = qx.$qxLang.instant('qxa.mod_quiz.errorbehaviournotsupported')
+    return Promise.reject(`${reason} ${escapeHTML(behaviour)}`)
+  }
+  // Read before the stored answers are written in: they hold an older sequence check.
+  const seqCheck = getQuestionSequenceCheckFromHtml(question.html)
+  if (!seqCheck) throw new Error('The question has no sequence check.')
+
+  question.localAnswers = offline ? await readLocalAnswers(qx, offline, question.slot) : {}
+  const behaviourDirectives = behaviours.handleQuestion(question, preferredBehaviour) ?? []
+  extractQbehaviourRedoButton(question)
+  removeControlsArea(question)
+  question.validationError = getValidationErrorFromHtml(question.html)
+  loadLocalAnswersInHtml(question)
+  extractQuestionFeedback(question)
+  extractQuestionComment(question)
+
+  const [typeComponent, ...behaviourComponents] = await Promise.all(
+    [typeDirective, ...behaviourDirectives].map((name) => qx.$qxQuestionComponents.load(name)),
+  )
+  return { question, seqCheck, typeComponent, behaviourComponents }
+}
+
+async function readLocalAnswers(
+  qx: Services,
+  { component, attemptId }: OfflineAttempt,
+  slot: number,
+): Promise<Answers> {
+  const stored = await qx.$qxQuestion
+    .getQuestionAnswers(component, attemptId, slot)
+    .catch(ignore("read a question's stored answers"))
+  return convertAnswersArrayToObject(stored ?? [], true)
+}
