@@ -13,6 +13,21 @@ async function tap(app: Visitor, ...names: string[]) {
   for (const name of names) await control(app, name).click()
 }
 
+/** Drags with a finger, which the browser must not take for scrolling. */
+async function swipe(app: Visitor, from: string, to: string) {
+  const centreOf = (name: string) =>
+    control(app, name).evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return { x: x + width / 2, y: y + height / 2 }
+    })
+  const [start, end] = [await centreOf(from), await centreOf(to)]
+  const devtools = await app.page.context().newCDPSession(app.page)
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [start] })
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [end] })
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await control(app, `${to}: ${from}`).waitFor()
+}
+
 /** Taps a marker, then a point of the picture in its natural pixels. */
 async function mark(app: Visitor, name: string, x: number, y: number) {
   await tap(app, name)
@@ -30,7 +45,8 @@ export default {
     await app.keyboard.expectFocus(/^Gap 1$/)
     await app.press('Enter')
     await control(app, 'living').dragTo(control(app, 'Gap 2'))
-    await tap(app, 'living', 'Gap 4', 'phloem')
+    await swipe(app, 'living', 'Gap 4')
+    await tap(app, 'phloem')
     await app.stop('into text')
     await app.click('Finish')
     await app.stop('into text review')
