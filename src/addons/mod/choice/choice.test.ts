@@ -71,6 +71,7 @@ test('an offline answer survives a restart, and the periodic task sends it', asy
   await app.openActivity(modules.laboratory)
   await expect.element(option('Friday')).toBeChecked()
   await expect.element(shownText(/^Results doesn't include/)).toBeVisible()
+  await expect.element(button('Refresh')).not.toBeInTheDocument()
 
   const onSynced = vi.fn()
   app.qx.$qxEvents.on(qxaModChoiceAutomSyncedEvent, onSynced)
@@ -117,6 +118,35 @@ test.each(['online', 'offline'])(
     expect(await waiting()).toEqual([])
   },
 )
+
+test.each([
+  ['the same', [21, 23], []],
+  ['another', [21], [expect.stringContaining('cannot be changed')]],
+])('after a lost reply the site has %s final answer', async (_, responses, warnings) => {
+  const sync = app.qx.$qxaModChoiceSync
+  const revision = { ...laboratory, instance: 2 }
+  await app.qx.$qxaModChoice.getOptions(revision.instance)
+  await practiceSite.fault({ on: submit, lose: true, times: 1 })
+  expect(await sync.submitResponse(revision, 'Revision', [21, 23])).toBe(false)
+  app.goOffline()
+  await sync.submitResponse(revision, 'Revision', responses)
+  app.goOnline()
+
+  await practiceSite.fault({ on: 'mod_choice_get_choice_options', status: 502, times: 1 })
+  await expect(sync.sync(revision)).rejects.toBeDefined()
+  expect(await waiting()).toHaveLength(1)
+  expect(await sync.sync(revision)).toEqual({ updated: true, warnings })
+  expect(await waiting()).toEqual([])
+})
+
+test('an answer to a choice that was hidden meanwhile is given up with a warning', async () => {
+  const sync = app.qx.$qxaModChoiceSync
+  app.goOffline()
+  await sync.submitResponse(laboratory, 'Laboratory', [friday])
+  await practiceSite.change({ modules: { [modules.laboratory]: { isHidden: true } } })
+  app.goOnline()
+  expect((await sync.sync(laboratory)).warnings).toEqual([expect.stringContaining('is hidden')])
+})
 
 test('an offline removal replaces a waiting answer, and is sent', async () => {
   const sync = app.qx.$qxaModChoiceSync

@@ -38,6 +38,17 @@ export function applyResponse(
     .sort((a, b) => a.id - b.id)
 }
 
+/** Whether the site's options are already as the response would leave them. */
+export function showsResponse(
+  options: ChoiceOption[],
+  { responses, deleting }: Pick<WaitingResponse, 'responses' | 'deleting'>,
+): boolean {
+  const chosen = options.filter(({ checked }) => checked)
+  const isListed = ({ id }: ChoiceOption) => responses.includes(id)
+  if (deleting) return responses.length ? !chosen.some(isListed) : !chosen.length
+  return chosen.length === responses.length && chosen.every(isListed)
+}
+
 /** What the user chose in a closed choice. Some sites then list only that option, unchecked. */
 export function finalSelection(options: ChoiceOption[]): ChoiceOption[] {
   return options.length === 1 ? options : options.filter(({ checked }) => checked)

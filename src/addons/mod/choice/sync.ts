@@ -2,6 +2,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
 import { qxaModChoiceComponent } from './choice'
 import type { WaitingResponse } from './offline'
+import { showsResponse } from './rules'
 
 export const qxaModChoiceAutomSyncedEvent = 'qxa-mod_choice_autom_synced'
 
@@ -75,11 +76,18 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return sent
   }
 
-  #send({ choiceid, responses, deleting }: WaitingResponse, siteId?: string) {
+  /** A final answer that has arrived, but whose reply was lost, would be refused a second time. */
+  #send(record: WaitingResponse, siteId?: string) {
     const { $qxaModChoice: choices } = this.qx
-    return deleting
-      ? choices.deleteResponsesOnline(choiceid, responses, siteId)
-      : choices.submitResponseOnline(choiceid, responses, siteId)
+    const { choiceid, userid, responses, deleting } = record
+    const send = () =>
+      deleting
+        ? choices.deleteResponsesOnline(choiceid, responses, siteId)
+        : choices.submitResponseOnline(choiceid, responses, siteId)
+    const findSent = async () =>
+      showsResponse(await choices.getOptions(choiceid, { siteId, cache: 'never' }), record) ||
+      undefined
+    return this.sendOnce<unknown>({ key: `${choiceid}#${userid}`, send, findSent }, siteId)
   }
 
   get #store() {

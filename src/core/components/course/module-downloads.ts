@@ -12,9 +12,7 @@ import {
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged, type Observer } from '@/core/events'
 import { dayjs } from '@/core/util/dates'
-import type { DownloadSize } from '@/core/util/sizes'
 import { timestamp } from '@/core/util/times'
-import type { ModulePrefetchHandler } from './prefetch/handler'
 import type { CourseModule } from './types'
 
 /** Times are in seconds, and 0 when unknown. */
@@ -151,23 +149,8 @@ export class ModuleDownloads {
     if (!(await util.perform(remove, 'qx.core.errordeletefile'))) return Promise.reject()
   }
 
-  /** A row's download button; with `refresh` the module's content is invalidated once the user agrees. */
-  async prefetchModule(
-    screen: Pick<ModuleScreen, 'isDestroyed'>,
-    handler: ModulePrefetchHandler,
-    module: CourseModule,
-    size: DownloadSize | number,
-    refresh: boolean,
-    courseId: number,
-  ): Promise<void> {
-    const at = { module, courseId, site: await this.qx.$qxSitesManager.getSite() }
-    await this.qx.$qxUtil.confirmDownloadSize(size)
-    if (refresh) await handler.invalidateContent(at).catch(ignore('invalidate the module'))
-    await handler.prefetch(at).catch((error) => this.#reportFailure(screen, error))
-  }
-
-  /** Nobody wants to hear of a row or screen that they have left. */
-  async #reportFailure(screen: Pick<ModuleScreen, 'isDestroyed'>, error: unknown): Promise<void> {
+  /** Nobody wants to hear of a screen that they have left. */
+  async #reportFailure(screen: ModuleScreen, error: unknown): Promise<void> {
     if (screen.isDestroyed) return
     this.qx.$qxUtil.showErrorModalDefault(error, 'qx.core.errordownloading')
     return Promise.reject()

@@ -92,10 +92,15 @@ export function useModuleDownload(
     const isComplete = await promiseWorks(locate().then(({ at, handler }) => handler.download(at)))
     await qx.$qxCourse.loadModuleContents(module, courseId)
     const content = await read()
-    if (!isComplete && app.isOnline() && !isDisposed) {
-      util.showErrorModal('qx.core.errordownloadingsomefiles', true)
-    }
+    if (!isComplete && app.isOnline()) void warnOfMissingFiles()
     return content
+  }
+
+  /** An earlier download that is still up to date lacks nothing. */
+  async function warnOfMissingFiles() {
+    await firstStatus
+    if (isDisposed || status.value === qxCoreDownloaded) return
+    util.showErrorModal('qx.core.errordownloadingsomefiles', true)
   }
 
   /**

@@ -1,5 +1,8 @@
+import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
+import { getRevisionFromFileList, getTimemodifiedFromFileList } from '@/core/filepool/ids'
+import { extractDownloadableFilesFromHtml } from '@/core/util/html'
 import { uniqueArray } from '@/core/util/records'
 import { ModulePrefetchHandler, type PackageVersion } from '../prefetch/handler'
 import type { Place } from '../types'
@@ -14,7 +17,8 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
 
   /**
    * Reads all that the screens read, and queues the files. Only a `single` download, which the user
-   * asked for by itself, may ask a question or start a timed attempt.
+   * asked for by itself, may ask a question or start a timed attempt. Unless it resolves with a version,
+   * the download is stored under `getRevision` and `getTimemodified`.
    */
   protected abstract fetch(at: Place, single: boolean): Promise<PackageVersion | void>
 
@@ -23,7 +27,16 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   }
 
   override prefetch(at: Place, single = false): Promise<void> {
-    return this.prefetchPackage(at, async () => (await this.fetch(at, single)) ?? {})
+    return this.prefetchPackage(at, async () => {
+      const version = await this.fetch(at, single)
+      if (version) return version
+      return { revision: await this.getRevision(at), timemod: await this.getTimemodified(at) }
+    })
+  }
+
+  override async getRevisionAndTimemodified(at: Place): Promise<Required<PackageVersion>> {
+    const files = await this.getFiles(at)
+    return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
   }
 
   override download(at: Place): Promise<void> {
@@ -32,6 +45,15 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
 
   override invalidateContent({ module, courseId, site }: Place): Promise<void> {
     return this.service.invalidateContent(module.id, courseId, site.getId())
+  }
+
+  /** On sites that do not list an intro's files, only their URLs can tell that they have changed. */
+  protected withIntroDigest(
+    revision: string,
+    { intro, introfiles }: { intro?: string; introfiles?: unknown },
+  ): string {
+    if (introfiles || !intro) return revision
+    return `${revision}#${md5(JSON.stringify(extractDownloadableFilesFromHtml(intro).sort()))}`
   }
 
   /** Downloads files as part of the module. */

@@ -7,6 +7,7 @@ import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { mapsId } from '../testing'
+import type { ModuleRow } from '../types'
 import { useModuleDownload, type DownloadOptions } from './download'
 import { essay, handInFunction, type EssaySync } from './testing'
 import { useActivity } from './use-activity'
@@ -174,4 +175,33 @@ test("an activity's own link goes to its target, or shows why it cannot", async 
   expect(app.qx.$qxNavigation.current?.params).toMatchObject({ userid: 5, courseid: 2 })
   await follow('cid=2')
   await expect.element(shownText('No such draft.')).toBeVisible()
+})
+
+test("a link to another user's grade opens the activity's own target", async () => {
+  const url = `${practiceSite.url}/mod/essay/grade.php?id=1&userid=5`
+  await app.qx.$qxContentLinksHelper.handleLink(url)
+  await waitForState(app.qx, 'site.qx_user-profile')
+  expect(app.qx.$qxNavigation.current?.params).toMatchObject({ userid: 5 })
+})
+
+test('a row can be extended, and has no tap or buttons without a screen and a download', async () => {
+  const module = { ...(await app.findModule(mapsId)), modname: 'essay', name: 'Rivers' }
+  const row = {} as ModuleRow
+  app.qx.$qxCourseDelegate.getContentHandlerControllerFor('essay', module, 3, 1)(row)
+  expect(row).toEqual({
+    title: 'Essay: Rivers',
+    class: 'qxa-mod_essay-handler',
+    icon: expect.any(String),
+  })
+})
+
+test('reading warns of missing files only when the download is not up to date', async () => {
+  const download = await openOutdated({ confirm: false })
+  const warn = vi.spyOn(app.qx.$qxUtil, 'showErrorModal').mockReturnValue(undefined as never)
+  vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'download').mockRejectedValue('Unreachable')
+  expect(await download.forReading(async () => 'text')).toBe('text')
+  await download.start()
+  await download.forReading(async () => 'text')
+  await download.start()
+  expect(warn.mock.calls).toEqual([['qx.core.errordownloadingsomefiles', true]])
 })

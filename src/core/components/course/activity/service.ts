@@ -36,9 +36,8 @@ export abstract class ActivityService<T extends object> implements ModuleService
     siteId: string,
   ): Promise<unknown>
 
-  async isPluginEnabled(siteId?: string): Promise<boolean> {
-    const site = await this.site(siteId)
-    return this.needs.every((name) => site.wsAvailable(name))
+  isPluginEnabled(siteId?: string): Promise<boolean> {
+    return this.offers(this.needs, siteId)
   }
 
   /** Invalidates a module's cached answers and its downloaded files. */
@@ -48,6 +47,12 @@ export abstract class ActivityService<T extends object> implements ModuleService
       this.invalidateAnswers(moduleId, courseId, id),
       this.qx.$qxFilepool.invalidateFilesByComponent(id, this.component, moduleId),
     ])
+  }
+
+  /** Whether the site has all of these functions. */
+  protected async offers(functions: string[], siteId?: string): Promise<boolean> {
+    const site = await this.site(siteId)
+    return functions.every((name) => site.wsAvailable(name))
   }
 
   /** The course's first activity with this id in a field. Rejects with nothing when there is none. */

@@ -2,8 +2,10 @@ import { notifyAll } from '@/kernel/listeners'
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/background/synchroniser'
+import type { WaitingStore } from '@/core/background/waiting-store'
 import { allPromises } from '@/core/util/promises'
 import { sendOrKeep, type Save, type SaveResult } from './save'
+import { sendOnce, type OnceOnly } from './send-once'
 import { WaitingFiles } from './waiting-files'
 
 /** What is synchronised as one: an activity, or a part of it such as one discussion. */
@@ -44,6 +46,17 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** Triggers the activity's own event for a scheduled synchronisation. */
   protected abstract announce(item: Item, synced: Synced<Extra>): void
 
+  /** The same for a synchronisation that a screen started. Screens need neither event. */
+  protected announceManual?(item: Item, synced: Synced<Extra>): void
+
+  /**
+   * Where an item's warnings are stored until a screen shows them. An item that can vanish from the
+   * site, and then has no screen any more, names the id of its activity.
+   */
+  warningsIdOf(item: Item): SyncItemId {
+    return this.idOf(item)
+  }
+
   /** Synchronises one item now, or joins its running synchronisation. */
   sync(item: Item, request: SyncRequest = {}): Promise<SyncResult & Partial<Extra>> {
     return this.#sync(item, request, false)
@@ -83,6 +96,22 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return this.inTurn(this.idOf(item), siteId, () => sendOrKeep(context, save))
   }
 
+  /**
+   * Wraps a write that must not arrive twice, in `sendOrKeep` and in `work` alike. After an attempt
+   * whose outcome is unknown it first looks whether the site has the work already.
+   */
+  async sendOnce<A>(write: OnceOnly<A>, siteId = this.#currentSiteId): Promise<A> {
+    return sendOnce(await this.qx.$qxSitesManager.getSiteDb(siteId), this.component, write)
+  }
+
+  /** Deletes waiting records and their files at the user's request. */
+  discard<R extends object>(item: Item, store: WaitingStore<R>, match: Partial<R>): Promise<void> {
+    const siteId = this.#currentSiteId
+    return this.inTurn(this.idOf(item), siteId, async () => {
+      for (const record of await store.list(match, siteId)) await store.remove(record, siteId)
+    })
+  }
+
   /** The attachments of waiting records: `work` uploads them, an editor restores them. */
   files(siteId = this.#currentSiteId): WaitingFiles {
     return new WaitingFiles(this.qx, this.component, siteId)
@@ -97,8 +126,10 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       const synced = { ...extra, ...result, siteId }
       notifyAll(this.#listeners, { item, synced })
       if (isScheduled) this.announce(item, synced)
+      else this.announceManual?.(item, synced)
     }
-    const result = await this.synchronise(this.idOf(item), siteId, work, { ignoreBlock, onUpdated })
+    const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
+    const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
   }
 

@@ -76,6 +76,11 @@ export const essay = defineActivity({
   type: 'essay',
   services: { $qxaModEssaySync: EssaySync },
   stores: [schema],
+  row: { extend: (row, { module }) => (row.title = `Essay: ${module.name}`) },
+  gradeLink: (_qx, { params }) => ({
+    state: 'site.qx_user-profile',
+    params: { userid: +params.userid },
+  }),
   links: {
     draft: {
       pattern: /\/mod\/essay\/draft\.php/,

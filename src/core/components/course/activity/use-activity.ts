@@ -3,10 +3,10 @@ import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
-import { useScreenData } from '@/core/ui/screen-data'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
 import type { ActivitySync, SyncItem } from './sync'
+import { useLoads, type Load } from './use-loads'
 import { useScreenSync, type ScreenSyncOptions } from './use-screen-sync'
 
 /** The parameters of an activity's index screen. */
@@ -47,12 +47,6 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   reloadsAfter?: string
 }
 
-interface Load {
-  invalidate?: boolean
-  sync?: boolean
-  showsSyncFailure?: boolean
-}
-
 /** What the kit's components need of `useActivity`'s result. */
 export type ActivityScreen = Omit<ReturnType<typeof useActivity>, 'instance'>
 
@@ -75,24 +69,21 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     useScreenSync(sync.service, {
       ...sync,
       shows: (item) => item.instance === instance.value?.id,
-      onChanged: () => reload({ invalidate: true }),
+      onChanged: () => screen.reload({ invalidate: true }),
     })
 
-  // `useScreenData` calls this synchronously, so each load gets the one that was set for it.
-  let fetchNext = fetchFirst
-  const screen = useScreenData(() => fetchNext(), { failure })
+  const screen = useLoads(fetchData, failure, fetchFirst)
 
   function fetchFirst(): Promise<D> {
-    return fetchData({ sync: true }).catch((error) => {
+    const isLatest = latest.begin()
+    return fetchData({ sync: true }, isLatest).catch((error) => {
       const retries = retry === 'always' || (retry === 'unfound' && !instance.value)
-      const isSuperseded = fetchNext !== fetchFirst
-      if (!retries || isSuperseded) throw error
-      return fetchData({ invalidate: true, sync: true })
+      if (!retries || !isLatest()) throw error
+      return fetchData({ invalidate: true, sync: true }, isLatest)
     })
   }
 
-  async function fetchData(how: Load): Promise<D> {
-    const isLatest = latest.begin()
+  async function fetchData(how: Load, isLatest = latest.begin()): Promise<D> {
     const find = async () => {
       const found = await options.find()
       if (isLatest()) instance.value = found
@@ -111,16 +102,6 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     return data
   }
 
-  function load(how: Load = {}): Promise<boolean> {
-    fetchNext = () => fetchData(how)
-    return screen.load()
-  }
-
-  function reload(how: Load = {}): Promise<boolean> {
-    fetchNext = () => fetchData(how)
-    return screen.reload()
-  }
-
   function checkCompletion() {
     course.checkModuleCompletion(courseId, module.completionstatus)
   }
@@ -129,13 +110,12 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     logging.then(() => checks && checkCompletion(), ignore('log the view'))
   }
 
-  const refresh = () => load({ invalidate: true, sync: true })
-  const tryAgain = () => reload({ invalidate: true, sync: true })
-
-  useView().onEntered(({ back, other }) => {
+  const view = useView()
+  view.onDestroyed(() => latest.cancel())
+  view.onEntered(({ back, other }) => {
     if (!back || !reloadsAfter || other?.state !== reloadsAfter) return
     checkCompletion()
-    void tryAgain()
+    void screen.reload({ invalidate: true, sync: true })
   })
 
   return reactive({
@@ -143,21 +123,11 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     courseId,
     component: componentOf(module.modname),
     instance,
-    data: screen.data,
+    ...screen,
     title: computed(() => instance.value?.name || module.name),
     description: computed(() => instance.value?.intro || module.description),
     canSync: !!sync,
     hasWaiting,
-    isLoaded: screen.isLoaded,
-    isLoading: screen.isLoading,
-    /** For `QxPage`. */
-    refresh: computed(() => screen.refresh.value && refresh),
-    /** For `QxLoading`. */
-    retry: computed(() => screen.retry.value && tryAgain),
-    /** Loads again while the content stays visible, such as after a save. */
-    load,
-    /** Loads again behind the spinner, such as for another group. */
-    reload,
     /** Checks completion once the given report of a view has succeeded. */
     reportView,
     checkCompletion,

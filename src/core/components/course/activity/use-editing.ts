@@ -2,6 +2,7 @@ import { useView } from '@/kernel/navigation/view'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Attachment } from '@/core/files/attachments'
+import { promiseWorks } from '@/core/util/promises'
 import type { ActivitySync, SyncItem } from './sync'
 
 export interface EditedForm {
@@ -67,10 +68,23 @@ export function useEditing(form?: EditedForm) {
     return isSaved
   }
 
+  /** Asks "Are you sure?", as before a save that cannot be undone. */
+  function isSure(): Promise<boolean> {
+    return promiseWorks(util.showConfirm(qx.$qxLang.instant('qx.core.areyousure')))
+  }
+
+  /** Asks, then runs the deletion of waiting work and shows its error. Resolves to whether it is gone. */
+  async function discard(remove: () => Promise<unknown>): Promise<boolean> {
+    const isConfirmed = await promiseWorks(
+      util.confirmDelete(qx.$qxLang.instant('qx.core.areyousure')),
+    )
+    return isConfirmed && util.perform(remove, 'qx.core.error')
+  }
+
   /** Goes back without the question, as after a save. Resolves to false in a detail pane, which stays. */
   async function leave(): Promise<boolean> {
     return guard ? guard.back() : !view.visit.outer && qx.$qxNavigation.back()
   }
 
-  return { hold, save, leave }
+  return { hold, isSure, save, discard, leave }
 }

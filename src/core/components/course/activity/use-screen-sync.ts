@@ -43,7 +43,7 @@ export function useScreenSync<Item extends SyncItem, Extra>(
   }
 
   async function showWarnings(items: Item[]) {
-    const taken = items.map((item) => service.takeSyncWarnings(service.idOf(item), siteId))
+    const taken = items.map((item) => service.takeSyncWarnings(service.warningsIdOf(item), siteId))
     const warnings = (await Promise.all(taken)).flat()
     if (warnings.length) util.showErrorModal(buildMessage(warnings))
   }

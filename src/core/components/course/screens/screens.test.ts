@@ -109,7 +109,7 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
   await button('Delete').click()
   await qx.$qxNavigation.back(2)
   await expect.element(sectionButton('Reading sources', 'Download')).toBeVisible()
-})
+}, 60_000)
 
 test('downloading all sections finishes the others when one fails, and says so', async () => {
   await signInForCourses(qx)

@@ -1,0 +1,38 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import type { SurveyAnswer } from './wire'
+
+export const qxaModSurveyAnswersStore = 'qxa_mod_survey_answers'
+
+export const answersSchema: StoreSchema = {
+  name: qxaModSurveyAnswersStore,
+  keyPath: ['surveyid', 'userid'],
+  indexes: ['surveyid', 'courseid', 'userid', 'timecreated'].map((name) => ({ name })),
+}
+
+/** A user's answers to a survey that have not been sent yet. */
+export interface WaitingAnswers {
+  surveyid: number
+  /** The survey's, for warnings. */
+  name: string
+  courseid: number
+  userid: number
+  answers: SurveyAnswer[]
+  /** Milliseconds. */
+  timecreated: number
+}
+
+export class SurveyOffline {
+  readonly answers: WaitingStore<WaitingAnswers>
+
+  constructor(qx: Services) {
+    this.answers = new WaitingStore(qx, answersSchema)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModSurveyOffline: SurveyOffline
+  }
+}

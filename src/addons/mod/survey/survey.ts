@@ -1,0 +1,76 @@
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { refuseWrite } from '@/core/util/failures'
+import type { SurveyAnswer, SurveyQuestion, SurveyRecord } from './wire'
+
+export const qxaModSurveyComponent = 'qxaModSurvey'
+
+const cacheKeys = {
+  surveys: (courseId: number) => `qxaModSurvey:survey:${courseId}`,
+  questions: (surveyId: number) => `qxaModSurvey:questions:${surveyId}`,
+}
+
+/** Talks to the site about surveys. Screens submit through `$qxaModSurveySync`, which can wait. */
+export class Survey extends ActivityService<SurveyRecord> {
+  readonly component = qxaModSurveyComponent
+  protected override readonly needs = [
+    'mod_survey_get_questions',
+    'mod_survey_get_surveys_by_courses',
+    'mod_survey_submit_answers',
+  ]
+
+  getSurvey(courseId: number, moduleId: number, how?: Reading): Promise<SurveyRecord> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  getSurveyById(courseId: number, surveyId: number, how?: Reading): Promise<SurveyRecord> {
+    return this.find(courseId, 'id', surveyId, how)
+  }
+
+  /** Asks the site, never the cache. False for a survey that is gone. */
+  async isDoneOnSite(courseId: number, surveyId: number, siteId?: string): Promise<boolean> {
+    const surveys = await this.list(courseId, { siteId, cache: 'never' })
+    return !!surveys?.some(({ id, surveydone }) => Number(id) === surveyId && surveydone)
+  }
+
+  async getQuestions(surveyid: number, how?: Reading): Promise<SurveyQuestion[]> {
+    const key = cacheKeys.questions(surveyid)
+    const { questions } = await this.read('mod_survey_get_questions', { surveyid }, key, how)
+    return questions ?? Promise.reject()
+  }
+
+  async submitAnswersOnline(surveyid: number, answers: SurveyAnswer[], siteId?: string) {
+    const answer = await this.write('mod_survey_submit_answers', { surveyid, answers }, siteId)
+    if (!answer?.status) return refuseWrite()
+  }
+
+  async logView(surveyid: number): Promise<void> {
+    await this.write('mod_survey_view_survey', { surveyid })
+  }
+
+  invalidateSurveyData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.surveys(courseId)], siteId)
+  }
+
+  /** The course's surveys and, given its id, the questions of one. */
+  async invalidateSurvey(courseId: number, surveyId?: number, siteId?: string): Promise<void> {
+    await this.invalidateSurveyData(courseId, siteId)
+    if (surveyId) await this.invalidate([cacheKeys.questions(surveyId)], siteId)
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getSurvey(courseId, moduleId, { siteId })
+    await this.invalidateSurvey(courseId, id, siteId)
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    const key = cacheKeys.surveys(courseId)
+    return (await this.read('mod_survey_get_surveys_by_courses', data, key, how)).surveys
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModSurvey: Survey
+  }
+}

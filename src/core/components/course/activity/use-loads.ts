@@ -1,0 +1,39 @@
+import { computed } from 'vue'
+import { useScreenData } from '@/core/ui/screen-data'
+
+/** What a load does before it reads. */
+export interface Load {
+  invalidate?: boolean
+  sync?: boolean
+  showsSyncFailure?: boolean
+}
+
+/**
+ * `useScreenData` for a screen that synchronises: each load says whether it does. `useActivity` builds
+ * on it; other screens use it with `useScreenSync`. `first` may replace the load at opening.
+ */
+export function useLoads<D>(
+  fetch: (how: Load) => Promise<D>,
+  failure: string,
+  first = () => fetch({ sync: true }),
+) {
+  const screen = useScreenData(first, { failure })
+  const load = (how: Load = {}) => screen.loadWith(() => fetch(how))
+  const reload = (how: Load = {}) => screen.reloadWith(() => fetch(how))
+  const refresh = () => load({ invalidate: true, sync: true })
+  const tryAgain = () => reload({ invalidate: true, sync: true })
+
+  return {
+    data: screen.data,
+    isLoaded: screen.isLoaded,
+    isLoading: screen.isLoading,
+    /** For `QxPage`. */
+    refresh: computed(() => screen.refresh.value && refresh),
+    /** For `QxLoading`. */
+    retry: computed(() => screen.retry.value && tryAgain),
+    /** Loads again while the content stays visible, such as after a save. */
+    load,
+    /** Loads again behind the spinner, such as for another group. */
+    reload,
+  }
+}
