@@ -6,25 +6,38 @@
 
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Sender } from '@/core/background/sync-run'
 import { isRefusal } from '@/core/util/failures'
 import { MessageLists, noCache } from './message-lists'
-import type { DeliveryMark, Message } from './records'
+import type { DeliveryMark, Message, QueuedMessage } from './records'
 
 const limitnum = 10
 
 type Sent = Pick<Message, 'id' | 'smallmessage' | 'timecreated'>
+
+/** Sends a queued message, unless an earlier attempt arrived or the user has just deleted it. */
+export function sendOnce(qx: Services, siteId: string): Sender<QueuedMessage>['send'] {
+  return async (message, saveProgress) => {
+    const { touserid, smallmessage: text, mark } = message
+    const sent = await readSent(qx, touserid, siteId)
+    if (sent && mark && hasArrived(sent, text, mark)) return
+    if (sent) await saveProgress({ mark: makeMark(sent, text) })
+    const isDeleted = !(await qx.$qxaMessagesOffline.store.reread(message, siteId))
+    if (!isDeleted) await qx.$qxaMessages.sendMessageOnline(touserid, text, siteId)
+  }
+}
 
 function countCopies(sent: Sent[], text: string, since: number): number {
   const copies = sent.filter((one) => one.smallmessage === text && one.timecreated >= since)
   return new Set(copies.map(({ id }) => id)).size
 }
 
-export function makeMark(sent: Sent[], text: string): DeliveryMark {
+function makeMark(sent: Sent[], text: string): DeliveryMark {
   const since = Math.max(0, ...sent.map(({ timecreated }) => timecreated))
   return { since, copies: countCopies(sent, text, since) }
 }
 
-export function hasArrived(sent: Sent[], text: string, { since, copies }: DeliveryMark): boolean {
+function hasArrived(sent: Sent[], text: string, { since, copies }: DeliveryMark): boolean {
   return countCopies(sent, text, since) > copies
 }
 
@@ -32,7 +45,7 @@ export function hasArrived(sent: Sent[], text: string, { since, copies }: Delive
  * The user's newest messages to somebody; undefined when the site refuses to list them, which must
  * not hold up the message. Rejects when the site cannot be reached.
  */
-export async function readSent(qx: Services, useridto: number, siteId: string) {
+async function readSent(qx: Services, useridto: number, siteId: string) {
   const site = await qx.$qxSitesManager.getSite(siteId)
   const lists = new MessageLists(qx, site, noCache, false)
   const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0, limitnum }

@@ -1,9 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
-import { findPushRegistry } from '@/core/background/pushes'
+import { openOnClick } from '@/core/components/sidemenu/inbox'
 import { qxCoreEventLogin, qxCoreEventOnlineStatusChanged } from '@/core/events'
-import { isFalseOrZero } from '@/core/util/records'
 import {
   discussionState,
   messagesState,
@@ -13,10 +12,10 @@ import {
   qxaMessagesComponent,
   qxaMessagesPreferencesPriority,
   qxaMessagesPriority,
-  qxaMessagesPushSimulationComponent,
   qxaMessagesSendMessagePriority,
 } from './constants'
 import { MessagesHandlers } from './handlers'
+import { messagesInbox } from './inbox'
 import { Messages } from './messages'
 import { MessagesOffline, offlineMessagesStore } from './offline'
 import { MessagesSync } from './sync'
@@ -59,17 +58,7 @@ export const messages: Module = {
       if (!isOnline) return
       qx.$qxaMessagesSync.syncAllDiscussions(undefined, true).catch(ignore('send queued messages'))
     })
-
-    const open = (siteId?: string) =>
-      void qx.$qxaMessagesHandlers.notificationClicked(siteId).catch(ignore('open the messages'))
-    findPushRegistry(qx)?.registerHandler(qxaMessagesComponent, ({ notif, site }) => {
-      if (!isFalseOrZero(notif)) return false
-      open(site)
-      return true
-    })
-    qx.$qxLocalNotifications.registerClick(qxaMessagesPushSimulationComponent, ({ siteid }) =>
-      open(siteid),
-    )
+    openOnClick(qx, messagesInbox(qx))
   },
 }
 

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { toRows } from './conversation/rows'
@@ -118,6 +118,34 @@ describe('the queue', () => {
     await practiceSite.fault({ on: sendFunction, status: 503 })
     await expect(app.qx.$qxaMessagesSync.syncDiscussion(amara)).rejects.toBeTruthy()
     expect((await queued()).map(({ deviceoffline }) => deviceoffline)).toEqual([0, 0])
+  })
+
+  test('holds messages while they are being sent, in case the application is quit', async () => {
+    const { $qxaMessages: messages, $qxaMessagesSync: sync } = app.qx
+    const send = messages.sendMessageOnline.bind(messages)
+    const network = Promise.withResolvers<void>()
+    const request = vi
+      .spyOn(messages, 'sendMessageOnline')
+      .mockImplementation((...message) => network.promise.then(() => send(...message)))
+    onTestFinished(() => network.resolve())
+    const results = ['one', 'two'].map((text) => messages.sendMessage(amara, text))
+    await expect.poll(() => request).toHaveBeenCalled()
+    await expect
+      .poll(queued)
+      .toMatchObject([{ smallmessage: 'one', mark: { copies: 0 } }, { smallmessage: 'two' }])
+
+    const run = sync.syncDiscussion(amara)
+    network.resolve()
+    expect(await Promise.all(results)).toEqual([{ sent: true }, { sent: true }])
+    await run
+    expect(await textsOnSite()).toEqual(['one', 'two'])
+    expect(await queued()).toEqual([])
+  })
+
+  test('keeps neither a message nor a warning after a direct refusal', async () => {
+    await expect(app.qx.$qxaMessages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
+    expect(await queued()).toEqual([])
+    expect(await app.qx.$qxaMessagesSync.takeSyncWarnings(tomas)).toEqual([])
   })
 
   test("a gateway's page is no receipt", async () => {

@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { UnreadCount } from '@/core/background/pushes'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
-import { failWrite, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { failWrite, refuseWrite } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import { timestamp } from '@/core/util/times'
 import {
@@ -11,7 +11,6 @@ import {
   qxaMessagesLimitSearchMessages,
   qxaMessagesNewMessageEvent,
 } from './constants'
-import { makeMark, readSent } from './delivery'
 import { MessageLists, noCache } from './message-lists'
 import {
   collectDiscussions,
@@ -19,7 +18,6 @@ import {
   cutPage,
   sortMessages,
   toPending,
-  type DeliveryMark,
   type Discussion,
   type ListedMessage,
   type QueuedMessage,
@@ -195,30 +193,17 @@ export class Messages {
   }
 
   /**
-   * Sends a message, or queues it when it cannot arrive now. Rejects with the site's text when the
-   * site refuses it. Messages to one recipient take turns, so that they keep their order.
+   * Sends a message, or leaves it queued when it cannot arrive now. Rejects with the site's text when
+   * the site refuses it. It is stored first, so that quitting during the request loses nothing.
    */
-  async sendMessage(to: number, message: string, siteId = this.qx.$qxSite.getId() ?? '') {
-    const { $qxApp: app, $qxaMessagesOffline: offline } = this.qx
-    return navigator.locks.request(`message ${siteId}#${to}`, async (): Promise<SendResult> => {
-      let mark: DeliveryMark | undefined
-      const queue = async () => ({
-        sent: false as const,
-        message: await offline.saveMessage(to, message, siteId, mark),
-      })
-      if (!app.isOnline() || (await offline.hasMessages(to, siteId).catch(() => true))) {
-        return queue()
-      }
-      try {
-        const sent = await readSent(this.qx, to, siteId)
-        mark = sent && makeMark(sent, message)
-        await this.sendMessageOnline(to, message, siteId)
-        return { sent: true }
-      } catch (failure) {
-        const { error, wserror } = toWriteFailure(failure)
-        return wserror ? Promise.reject(error) : queue()
-      }
-    })
+  async sendMessage(
+    to: number,
+    text: string,
+    siteId = this.qx.$qxSite.getId() ?? '',
+  ): Promise<SendResult> {
+    const message = await this.qx.$qxaMessagesOffline.saveMessage(to, text, siteId)
+    const sent = await this.qx.$qxaMessagesSync.sendIfFirst(message, siteId)
+    return sent ? { sent } : { sent, message }
   }
 
   /** Rejects with a `WriteFailure`. */

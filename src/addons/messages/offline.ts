@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { qxaMessagesOfflineMessagesStore } from './constants'
-import type { DeliveryMark, QueuedMessage } from './records'
+import type { QueuedMessage } from './records'
 
 export const offlineMessagesStore: StoreSchema = {
   name: qxaMessagesOfflineMessagesStore,
@@ -29,19 +29,22 @@ export class MessagesOffline {
     this.store = new WaitingStore(qx, offlineMessagesStore)
   }
 
-  async saveMessage(to: Id, message: string, siteId?: string, mark?: DeliveryMark) {
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const queued = await this.getMessages(to, site.getId())
-    // The time is the order and part of the key: it has to rise even when the clock does not.
-    const time = Math.max(Date.now(), ...queued.map(({ timecreated }) => timecreated + 1))
-    const record: QueuedMessage = {
-      ...keyOf(to, message, time),
-      useridfrom: site.getUserId(),
-      textformat: 1,
-      deviceoffline: this.qx.$qxApp.isOnline() ? 0 : 1,
-      ...(mark && { mark }),
-    }
-    return this.store.put(record, site.getId())
+  /** Messages are saved one at a time, so that they keep the order of the calls. */
+  async saveMessage(to: Id, message: string, siteId?: string): Promise<QueuedMessage> {
+    const id = siteId || this.qx.$qxSite.getId()
+    return navigator.locks.request(`queue message ${id}`, async () => {
+      const site = await this.qx.$qxSitesManager.getSite(id)
+      const queued = await this.getMessages(to, id)
+      // The time is the order and part of the key: it has to rise even when the clock does not.
+      const time = Math.max(Date.now(), ...queued.map(({ timecreated }) => timecreated + 1))
+      const record: QueuedMessage = {
+        ...keyOf(to, message, time),
+        useridfrom: site.getUserId(),
+        textformat: 1,
+        deviceoffline: this.qx.$qxApp.isOnline() ? 0 : 1,
+      }
+      return this.store.put(record, id)
+    })
   }
 
   async deleteMessage(to: Id, message: string, timecreated: number, siteId?: string) {

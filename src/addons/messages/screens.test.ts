@@ -4,6 +4,7 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
+import { stubSystemNotifications } from '@/testing/system-notifications'
 import {
   discussionState,
   messagesState,
@@ -196,6 +197,14 @@ describe('a conversation', () => {
   })
 })
 
+test('the list reports a refused first message, whose conversation has no row', async () => {
+  await app.qx.$qxaMessagesOffline.saveMessage(tomas, 'Queued')
+  await app.qx.$qxaMessagesSync.syncAllDiscussions()
+  await app.qx.$qxNavigation.go(messagesState)
+  await expect.element(shownText(/^Couldn't send message\(s\) to user Tomás/)).toBeVisible()
+  await button('OK').click()
+})
+
 test('a user is found, added, removed and blocked, and the contacts follow', async () => {
   const relation = async () =>
     (await practiceSite.state()).relations.find(
@@ -261,19 +270,7 @@ test('preferences are saved, and turn back without another save when that fails'
 
 test("a message for another account raises a notification that opens that account's list", async () => {
   const { $qxEmulatorHelper: helper, $qxLocalNotifications: notifications } = app.qx
-  const shown: { title: string; options: NotificationOptions; onclick?(): void }[] = []
-  vi.stubGlobal(
-    'Notification',
-    class {
-      constructor(
-        readonly title: string,
-        readonly options: NotificationOptions,
-      ) {
-        shown.push(this)
-      }
-    },
-  )
-  onTestFinished(() => void vi.unstubAllGlobals())
+  const shown = stubSystemNotifications()
   await seedMessages([[oliver, maya, true]])
   const mayaSite = app.qx.$qxSite.getId()!
   await app.qx.$qxaMessages.invalidateDiscussionsCache()
@@ -292,11 +289,9 @@ test("a message for another account raises a notification that opens that accoun
     .toMatchObject({ id: 1 })
   await writeAs('priya', maya, 'Rowing<br>tonight?')
   task.execute()
-  await expect
-    .poll(() => shown)
-    .toMatchObject([{ title: 'Priya Nair', options: { body: 'Rowing tonight?' } }])
+  await expect.poll(() => shown).toMatchObject([{ title: 'Priya Nair', body: 'Rowing tonight?' }])
 
-  shown[0].onclick?.()
+  shown[0].onclick()
   await waitForState(app.qx, messagesState)
   expect(app.qx.$qxSite.getId()).toBe(mayaSite)
   await expect.element(shownText('Rowing tonight?')).toBeVisible()

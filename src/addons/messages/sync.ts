@@ -1,8 +1,8 @@
 import { ignore } from '@/kernel/log'
-import type { Sender, SyncRun } from '@/core/background/sync-run'
+import { SyncRun, type Sender } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
-import { hasArrived, makeMark, readSent } from './delivery'
+import { sendOnce } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
 
 /** Milliseconds between two sends. The site orders messages by the second of their arrival. */
@@ -30,17 +30,60 @@ export class MessagesSync extends Synchroniser {
     })
   }
 
-  /** Resolves with the warnings, which stay stored until the conversation has shown them. */
+  /** Resolves with the warnings, which stay stored until a screen has shown them. */
   async syncDiscussion(userId: number, siteId?: string): Promise<string[]> {
-    const { warnings } = await this.synchronise(userId, siteId, (run) => this.#send(userId, run))
+    const { warnings } = await this.synchronise(userId, siteId, (run) =>
+      this.#sendQueue(userId, run),
+    )
     return warnings
   }
 
-  async #send(userId: number, run: SyncRun): Promise<void> {
-    const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
+  /**
+   * Sends a message that was just queued, unless older ones wait before it. Resolves with whether it
+   * has left the queue; a refusal rejects with the site's text and stores no warning.
+   */
+  async sendIfFirst(message: QueuedMessage, siteId: string): Promise<boolean> {
+    const { $qxApp: app, $qxaMessagesOffline: offline } = this.qx
+    if (!app.isOnline()) return false
+    let refusal: string | undefined
+    const run = new SyncRun(this.qx, siteId, async (error) => void (refusal = error))
+    const send = async () => {
+      const queued = sortMessages(await offline.getMessages(message.touserid, siteId))
+      const position = queued.findIndex(({ timecreated }) => timecreated === message.timecreated)
+      // A synchronisation that had its turn first may have taken the message along.
+      if (position === 0) await this.#sendInOrder([message], run, (_message, error) => error)
+      return position <= 0
+    }
+    const isGone = await this.inTurn(message.touserid, siteId, send).catch(ignore('send a message'))
+    return refusal === undefined ? !!isGone : Promise.reject(refusal)
+  }
+
+  /** The warnings about all recipients; see `takeSyncWarnings`. */
+  async takeAllWarnings(siteId: string): Promise<string[]> {
+    const recipients = await this.itemsWithWarnings(siteId)
+    return (await Promise.all(recipients.map((id) => this.takeSyncWarnings(id, siteId)))).flat()
+  }
+
+  async #sendQueue(userId: number, run: SyncRun): Promise<void> {
+    const { $qxaMessagesOffline: offline, $qxLang: language, $qxUser: users } = this.qx
     const queued = sortMessages(await offline.getMessages(userId, run.siteId))
     if (!queued.length) return
-    const sender = await this.#makeSender(userId, run.siteId)
+    const recipient = await users
+      .getProfile(userId, undefined, true, run.siteId)
+      .catch(ignore('look up the recipient'))
+    const user = recipient?.fullname || userId
+    await this.#sendInOrder(queued, run, (_message, error) =>
+      language.instant('qxa.messages.warningmessagenotsent', { user, error }),
+    )
+  }
+
+  async #sendInOrder(
+    queued: QueuedMessage[],
+    run: SyncRun,
+    warning: Sender<QueuedMessage>['warning'],
+  ): Promise<void> {
+    const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
+    const sender = { warning, send: sendOnce(this.qx, run.siteId) }
     try {
       for (const [index, message] of queued.entries()) {
         if (index) await new Promise<void>((resume) => clock.after(pause, resume))
@@ -51,26 +94,6 @@ export class MessagesSync extends Synchroniser {
         .setMessagesDeviceOffline(queued, !app.isOnline(), run.siteId)
         .catch(ignore('flag the queued messages'))
       throw failure
-    }
-  }
-
-  async #makeSender(userId: number, siteId: string): Promise<Sender<QueuedMessage>> {
-    const { $qxaMessages: messages, $qxaMessagesOffline: offline, $qxLang: language } = this.qx
-    const recipient = await this.qx.$qxUser
-      .getProfile(userId, undefined, true, siteId)
-      .catch(ignore('look up the recipient'))
-    const user = recipient?.fullname || userId
-    return {
-      warning: (_message, error) =>
-        language.instant('qxa.messages.warningmessagenotsent', { user, error }),
-      send: async (message, saveProgress) => {
-        const { smallmessage: text, mark } = message
-        const sent = await readSent(this.qx, userId, siteId)
-        if (sent && mark && hasArrived(sent, text, mark)) return
-        if (sent) await saveProgress({ mark: makeMark(sent, text) })
-        const isDeleted = !(await offline.store.reread(message, siteId))
-        if (!isDeleted) await messages.sendMessageOnline(userId, text, siteId)
-      },
     }
   }
 }

@@ -1,9 +1,10 @@
 import { computed, onUnmounted } from 'vue'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { onPushReceived } from '@/core/background/pushes'
+import { isMessagePush, onPushReceived } from '@/core/background/pushes'
+import { buildMessage } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/screen-data'
-import { isFalseOrZero } from '@/core/util/records'
 import {
   qxaMessagesAutomSyncedEvent,
   qxaMessagesNewMessageEvent,
@@ -43,14 +44,24 @@ export function useDiscussions() {
     useEvent(event, ({ siteid = siteId }) => siteid === siteId && void refreshData())
   }
   onUnmounted(
-    onPushReceived(qx, 'qxaMessages:discussions', ({ notif, site }) => {
-      if (isFalseOrZero(notif) && site === siteId) void refreshData()
+    onPushReceived(qx, 'qxaMessages:discussions', (data) => {
+      if (isMessagePush(data) && data.site === siteId) void refreshData()
     }),
   )
   // Not the desktop's own resume, which fires whenever the window gets the focus.
   const resume = () => void reload({ invalidate: true })
   document.addEventListener('resume', resume)
   onUnmounted(() => document.removeEventListener('resume', resume))
+
+  /** A refused message may have been its conversation's only one, which leaves no row to open. */
+  async function showWarnings() {
+    const warnings = await qx.$qxaMessagesSync
+      .takeAllWarnings(siteId)
+      .catch(ignore('read warnings'))
+    if (warnings?.length) qx.$qxUtil.showErrorModal(buildMessage(warnings))
+  }
+  void showWarnings()
+  useEvent(qxaMessagesAutomSyncedEvent, showWarnings)
 
   /** Also has the menu's badge counted again. */
   async function refreshByUser() {

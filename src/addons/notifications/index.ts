@@ -1,12 +1,8 @@
-import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import { findPushRegistry } from '@/core/background/pushes'
-import {
-  qxaNotificationsPreferencesPriority,
-  qxaNotificationsPriority,
-  qxaNotificationsPushSimulationComponent,
-} from './constants'
-import { isNotificationPush, NotificationsHandlers } from './handlers'
+import { openOnClick } from '@/core/components/sidemenu/inbox'
+import { qxaNotificationsPreferencesPriority, qxaNotificationsPriority } from './constants'
+import { NotificationsHandlers } from './handlers'
+import { notificationsInbox } from './inbox'
 import { Notifications } from './notifications'
 
 /** What the site has notified the user of, and how the user wants to be notified. */
@@ -38,18 +34,7 @@ export const notifications: Module = {
     )
   },
   run(qx) {
-    const openList = (siteId?: string) => {
-      qx.$qxaNotificationsHandlers.notificationClicked(siteId).catch(ignore('open notifications'))
-    }
-    findPushRegistry(qx)?.registerHandler('qxaNotifications', (data) => {
-      if (!isNotificationPush(data)) return false
-      openList(data.site)
-      return true
-    })
+    openOnClick(qx, notificationsInbox(qx))
     qx.$qxCronDelegate.register('qxaNotificationsMenu', '$qxaNotificationsHandlers.sideMenuNav')
-    // Only the desktop schedules local notifications of this component.
-    qx.$qxLocalNotifications.registerClick(qxaNotificationsPushSimulationComponent, ({ siteid }) =>
-      openList(siteid),
-    )
   },
 }

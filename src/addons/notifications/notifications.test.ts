@@ -6,6 +6,7 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import { stubSystemNotifications } from '@/testing/system-notifications'
 import {
   firstNotificationId,
   type Notification,
@@ -21,7 +22,6 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks()
   await forgetSites(qx)
-  vi.unstubAllGlobals()
 })
 
 /** Replaces the site's notifications; the first is the newest. */
@@ -143,21 +143,7 @@ test.each([
 })
 
 test("the desktop announces another account's notification, and a click opens its list", async () => {
-  const shown: { title: string; body?: string; onclick?(): void }[] = []
-  vi.stubGlobal(
-    'Notification',
-    class {
-      body?: string
-      constructor(
-        readonly title: string,
-        options: NotificationOptions,
-      ) {
-        this.body = options.body
-        shown.push(this)
-      }
-      close() {}
-    },
-  )
+  const shown = stubSystemNotifications()
   await openSignedIn(qx)
   const student = qx.$qxSite.getId()
   await signIn(qx, 'teacher')
@@ -179,7 +165,7 @@ test("the desktop announces another account's notification, and a click opens it
 
   vi.restoreAllMocks()
   await sendNotification(3, 'Changed since the check')
-  shown[0].onclick?.()
+  shown[0].onclick()
   await expect.element(shownText('Changed since the check')).toBeVisible()
   expect(qx.$qxSite.getId()).toBe(student)
   await qx.$qxLocalNotifications.cancelAll()

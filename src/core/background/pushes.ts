@@ -1,6 +1,7 @@
 /* What the rest of the application knows of the push add-on, which a build may leave out. */
 
 import type { Services } from '@/kernel/services'
+import { isFalseOrZero, isTrueOrOne } from '@/core/util/records'
 
 /** The additional data of a push, or of a click on the local notification made from one. */
 export interface PushData {
@@ -12,6 +13,9 @@ export interface PushData {
   title?: string
   message?: string
 }
+
+export const isMessagePush = ({ notif }: PushData) => isFalseOrZero(notif)
+export const isNotificationPush = ({ notif }: PushData) => isTrueOrOne(notif)
 
 /** A number, or a lower bound such as "21+". */
 export type UnreadCount = number | string

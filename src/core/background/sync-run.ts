@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { isRefusal, isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
+import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import type { WaitingStore } from './waiting-store'
 
@@ -10,12 +10,6 @@ export interface Sender<R> {
    * other failure keeps it. A record that takes two calls notes the first with `saveProgress`.
    */
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
-  /**
-   * Asked after a refusal, for work that a site takes only once: whether an earlier attempt arrived
-   * and only its answer was lost. The record then counts as sent. Read past the cache; a failure that
-   * is no refusal keeps the record waiting.
-   */
-  hasArrived?(record: R): Promise<boolean>
   /** What the user is told when the site has refused the record. `error` may be empty. */
   warning(record: R, error: string): string
   /** Records of one lane go in the given order and stop at the first that does not arrive. */
@@ -92,15 +86,9 @@ export class SyncRun {
       if (await store.replaceUnchanged(record, next, this.siteId)) record = next
     }
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
-    if (!refusal || (await hasArrived(sender, record))) return this.sent(store, record)
+    if (!refusal) return this.sent(store, record)
     return this.discard(store, record, sender.warning(record, textOfFailure(refusal.error)))
   }
-}
-
-async function hasArrived<R>(sender: Sender<R>, record: R): Promise<boolean | undefined> {
-  return sender
-    .hasArrived?.(record)
-    .catch((failure) => !isRefusal(failure) && Promise.reject(failure))
 }
 
 /** Resolves with nothing after a success and with a refusal; any other failure is passed on. */

@@ -23,6 +23,8 @@ export interface SyncOptions {
   ignoreBlock?: boolean
   /** Called when anything was sent or given up, also in a run that then failed. */
   onUpdated?(result: SyncResult): unknown
+  /** Stores the warnings under this id instead of the item's own. */
+  warningsId?: SyncItemId
 }
 
 interface WarningsRecord {
@@ -81,6 +83,13 @@ export class Synchroniser {
     return (await taken.catch(ignore('take the warnings'))) ?? []
   }
 
+  /** The items whose warnings nobody has taken yet. */
+  protected async itemsWithWarnings(siteId?: string): Promise<SyncItemId[]> {
+    const database = await this.#database(siteId)
+    const records = await database.getAll<WarningsRecord>(qxCoreSynchronizationWarningsStore)
+    return records.filter(({ component }) => component === this.component).map(({ id }) => id)
+  }
+
   isSyncing(id: SyncItemId, siteId?: string): boolean {
     return !!this.getOngoingSync(id, siteId)
   }
@@ -125,7 +134,7 @@ export class Synchroniser {
     id: SyncItemId,
     siteId: string | undefined,
     work: (run: SyncRun) => Promise<Extra>,
-    { ignoreBlock = false, onUpdated }: SyncOptions = {},
+    { ignoreBlock = false, ...options }: SyncOptions = {},
   ): Promise<SyncResult & Omit<Extra, keyof SyncResult>> {
     const site = this.#siteId(siteId)
     const running = this.getOngoingSync<SyncResult & Extra>(id, site)
@@ -135,7 +144,7 @@ export class Synchroniser {
     if (!ignoreBlock && blocks.isBlocked(this.component, id, site)) return this.#rejectBlocked()
     const run = this.inTurn(id, site, async () => {
       const isBlocked = !ignoreBlock && (await blocks.isBlockedAnywhere(this.component, id, site))
-      return isBlocked ? this.#rejectBlocked() : this.#run(id, site, work, onUpdated)
+      return isBlocked ? this.#rejectBlocked() : this.#run(id, site, work, options)
     })
     return this.addOngoingSync(id, run, site)
   }
@@ -144,16 +153,19 @@ export class Synchroniser {
     id: SyncItemId,
     siteId: string,
     work: (run: SyncRun) => Promise<Extra>,
-    onUpdated: SyncOptions['onUpdated'],
+    { onUpdated, warningsId = id }: SyncOptions,
   ): Promise<SyncResult & Extra> {
     const run = new SyncRun(this.qx, siteId, async (warning) => {
-      await this.#changeWarnings(id, siteId, (stored) => [...new Set([...stored, warning])])
+      await this.#changeWarnings(warningsId, siteId, (stored) => [...new Set([...stored, warning])])
     })
     const [outcome] = await Promise.allSettled([(async () => work(run))()])
     if (outcome.status === 'fulfilled') {
       await this.setSyncTime(id, siteId).catch(ignore('store the synchronisation time'))
     }
-    const result = { warnings: await this.getSyncWarnings(id, siteId), updated: run.updated }
+    const result = {
+      warnings: await this.getSyncWarnings(warningsId, siteId),
+      updated: run.updated,
+    }
     const announce = async () => onUpdated?.(result)
     if (run.updated) await announce().catch(ignore('announce the synchronisation'))
     if (outcome.status === 'rejected') throw outcome.reason

@@ -34,8 +34,8 @@ function isSameOrigin(url: string): boolean {
   return URL.canParse(url, location.href) && new URL(url, location.href).origin === location.origin
 }
 
-function describe({ method, url, headers, timeout }: RawRequest): HostRequest {
-  return { method, url, headers, timeout }
+function describe({ method, url, headers, timeout, isIdempotent }: RawRequest): HostRequest {
+  return { method, url, headers, timeout, isIdempotent }
 }
 
 function convert(

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { makeMachine, startOn } from '@/testing/machine'
+import { stubSystemNotifications, type ShownNotification } from '@/testing/system-notifications'
 import {
   EmulatorLocalNotifications,
   qxCoreDesktopLocalNotificationsStore,
@@ -9,25 +10,11 @@ import { notificationDefaults, repeatInterval, toRecord } from './notification-r
 const minute = 60000
 const day = 24 * 60 * minute
 
-class ShownNotification {
-  static all: ShownNotification[] = []
-  onclick = () => {}
-  constructor(
-    readonly title: string,
-    readonly options: NotificationOptions,
-  ) {
-    ShownNotification.all.push(this)
-  }
-}
-
-const shownTitles = () => ShownNotification.all.map(({ title }) => title)
+let shown: ShownNotification[]
+const shownTitles = () => shown.map(({ title }) => title)
 
 beforeEach(() => {
-  ShownNotification.all = []
-  vi.stubGlobal('Notification', ShownNotification)
-})
-afterEach(() => {
-  vi.unstubAllGlobals()
+  shown = stubSystemNotifications()
 })
 
 async function begin(machine = { ...makeMachine(), isDesktop: true }) {
@@ -76,8 +63,9 @@ test('a reminder shows at its time, also after weeks, and a click brings the win
   expect(shownTitles()).toEqual([])
   await clock.advance(1)
   expect(shownTitles()).toEqual(['Exam'])
-  expect(ShownNotification.all[0].options).toMatchObject({ body: 'Room 3', silent: false })
-  ShownNotification.all[0].onclick()
+  expect(shown[0]).toMatchObject({ body: 'Room 3', silent: false })
+  shown[0].onclick()
+  expect(shown[0].isClosed).toBe(true)
   expect(opened).toHaveBeenCalledWith({ eventid: 3, component: 'calendar', siteid: 'site' })
   expect(host.call).toHaveBeenCalledWith('focusApp')
 

@@ -194,8 +194,12 @@ export class EmulatorLocalNotifications implements NotificationCentre {
   #show(notification: NotificationRecord) {
     const { title, text, sound } = notification
     const silent = sound === undefined
-    const shown = new Notification(title, { body: text, icon: this.#icon, silent })
+    // The tag makes it replace an earlier one of the same id; renotify alerts the user all the same.
+    const replacing = { tag: String(notification.id), renotify: true }
+    const shown = new Notification(title, { body: text, icon: this.#icon, silent, ...replacing })
     shown.onclick = () => {
+      // Chromium leaves a clicked notification on screen.
+      shown.close()
       this.#emit('click', notification)
       this.qx.$qxHost.call('focusApp').catch(ignore('focus the window'))
     }

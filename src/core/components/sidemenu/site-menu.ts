@@ -33,7 +33,9 @@ export function useSiteMenu() {
     const infos = site?.getInfo()
     if (!site || !infos) return
     const siteId = site.getId()
-    const items = await sideMenu.getCustomMenuItems(siteId).catch(ignore('read the custom menu items'))
+    const items = await sideMenu
+      .getCustomMenuItems(siteId)
+      .catch(ignore('read the custom menu items'))
     if (!sites.isCurrentSite(siteId)) return
     // Set everything together, so that no row shifts under the pointer.
     namedItems.value = items ?? []

@@ -1,0 +1,43 @@
+import type { Services } from '@/kernel/services'
+import { isMessagePush } from '@/core/background/pushes'
+import type { Inbox } from '@/core/components/sidemenu/inbox'
+import {
+  messagesState,
+  qxaMessagesComponent,
+  qxaMessagesPushSimulationComponent,
+  qxaMessagesReadChangedEvent,
+  qxaMessagesReadCronEvent,
+} from './constants'
+import { toOneLine } from './format'
+import type { Message } from './records'
+
+export function messagesInbox(qx: Services): Inbox {
+  const fetchMessages = async (siteId: string) =>
+    (await qx.$qxaMessages.getUnreadReceivedMessages(true, false, true, siteId)).messages
+
+  const getTitleAndText = async ({ userfromfullname: title, text }: Message) => ({
+    title,
+    text: await qx.$qxText.formatText(toOneLine(text), true, true).catch(() => text),
+  })
+
+  return {
+    addon: qxaMessagesComponent,
+    state: messagesState,
+    simulationComponent: qxaMessagesPushSimulationComponent,
+    readEvent: qxaMessagesReadChangedEvent,
+    cronEvent: qxaMessagesReadCronEvent,
+    isOwnPush: isMessagePush,
+    assertEnabled: (siteId) => qx.$qxaMessages.isMessagingEnabledForSite(siteId),
+    canCount: (useFallback) => qx.$qxaMessages.isMessageCountEnabled(useFallback),
+    count: (siteId) => qx.$qxaMessages.getUnreadConversationsCount(undefined, siteId),
+    invalidateList: (siteId) => qx.$qxaMessages.invalidateDiscussionsCache(siteId),
+    checkNewItems: (siteId) =>
+      qx.$qxEmulatorHelper.checkNewNotifications(
+        qxaMessagesPushSimulationComponent,
+        fetchMessages,
+        getTitleAndText,
+        siteId,
+        'milliseconds',
+      ),
+  }
+}
