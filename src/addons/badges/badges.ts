@@ -1,8 +1,8 @@
 import type { Services } from '@/kernel/services'
 import type { IssuedBadge } from './wire'
 
-/** 0 or absent: the whole site. */
-type CourseId = number | null | undefined
+/** 0 or absent: the whole site. A text when it comes from a screen's address. */
+export type CourseId = number | string | null | undefined
 
 const neededFunctions = ['core_badges_get_user_badges', 'core_course_get_user_navigation_options']
 
@@ -22,10 +22,11 @@ export class Badges {
   }
 
   /** Rejects with nothing when the answer has no list. */
-  async getUserBadges(courseid: CourseId, userid: number, siteId?: string): Promise<IssuedBadge[]> {
+  async getUserBadges(courseId: CourseId, userid: number, siteId?: string): Promise<IssuedBadge[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const params = { ...(typeof courseid === 'number' && { courseid }), userid }
-    const preSets = { cacheKey: cacheKey(courseid, userid) }
+    const hasCourse = courseId !== undefined && courseId !== null
+    const params = { ...(hasCourse && { courseid: Number(courseId) }), userid }
+    const preSets = { cacheKey: cacheKey(courseId, userid) }
     const { badges } = await site.read('core_badges_get_user_badges', params, preSets)
     return badges ?? Promise.reject()
   }

@@ -16,6 +16,7 @@ const syncTaskInterval = 600000
 export class NotesHandlers {
   readonly #canAdd: EnabledCache
   readonly #canView: EnabledCache
+  #closeForm?: () => void
 
   constructor(private readonly qx: Services) {
     this.#canAdd = new EnabledCache(qx)
@@ -79,14 +80,11 @@ export class NotesHandlers {
   }
 
   #openForm(userId: number, courseId: number) {
-    const close: () => void = this.qx.$qxOverlays.showDialog(
-      () => import('./ui/AddNoteModal.vue'),
-      {
-        userId,
-        courseId,
-        onClose: () => close(),
-      },
-    )
+    const onClose = () => this.#closeForm?.()
+    // The form loads lazily, so a second tap can come before it blocks the page.
+    onClose()
+    const props = { userId, courseId, onClose }
+    this.#closeForm = this.qx.$qxOverlays.showDialog(() => import('./ui/AddNoteModal.vue'), props)
   }
 }
 

@@ -59,12 +59,33 @@ describe('the services', () => {
     expect(await qx.$qxaNotesSync.isSyncNeeded(biology, siteId)).toBe(true)
   })
 
-  test('a note is kept when the connection breaks, and not when the site refuses it', async () => {
+  test('a note is kept when the call fails, and not when the site refuses it', async () => {
     await expect(qx.$qxaNotes.addNote(helen, biology, 'course', 'No')).rejects.toBe(notEnrolled)
-    await practiceSite.fault({ on: create, cut: true })
+    await practiceSite.fault({ on: create, status: 502 })
     expect(await qx.$qxaNotes.addNote(maya, biology, 'course', 'Kept')).toBe(false)
     await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
     expect(await waiting()).toEqual(['Kept'])
+  })
+
+  test('a note whose answer was lost is not sent twice, from the form or from the store', async () => {
+    const texts = ['From the form', 'Ponds &\nmoss', 'Never arrived']
+    await practiceSite.fault({ on: create, lose: true, times: 2 })
+    expect(await qx.$qxaNotes.addNote(maya, biology, 'personal', texts[0])).toBe(false)
+    await keep(oliver, texts[1])
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    await practiceSite.fault({ on: create, status: 502, times: 1 })
+    expect(await qx.$qxaNotes.addNote(oliver, biology, 'course', texts[2])).toBe(false)
+
+    expect(await qx.$qxaNotesSync.syncNotes(biology)).toEqual([])
+    expect((await onSite()).filter((text) => texts.includes(text))).toEqual(texts)
+    expect(await waiting()).toEqual([])
+  })
+
+  test('the same text written again on purpose is sent again', async () => {
+    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    await keep(maya, 'Late again')
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect((await onSite()).slice(-2)).toEqual(['Late again', 'Late again'])
   })
 
   test('a refusal of the whole call gives all notes up with one warning', async () => {
@@ -163,9 +184,12 @@ describe('the screens', () => {
     expect(syncNotes).toHaveBeenCalledOnce()
   })
 
-  test('the form keeps its text after a refusal', async () => {
+  test('the form opens once for a double tap, and keeps its text after a refusal', async () => {
     await qx.$qxNavigation.go('site.qx_user-profile', { userid: oliver, courseid: biology })
-    await button('Add a new note').click()
+    await expect.element(button('Add a new note')).toBeVisible()
+    const action = button('Add a new note').element() as HTMLElement
+    action.click()
+    action.click()
     const field = page.getByRole('textbox', { name: 'Note' })
     const send = page.getByRole('dialog').getByRole('button', { name: 'Add a new note' })
     await field.fill('x')

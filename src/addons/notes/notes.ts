@@ -30,7 +30,9 @@ export class Notes {
     noteText: string,
     siteId = this.qx.$qxSite.getId(),
   ): Promise<boolean> {
-    if (this.qx.$qxApp.isOnline()) {
+    const { $qxApp: app, $qxaNotesOffline: offline } = this.qx
+    const isAttempted = app.isOnline()
+    if (isAttempted) {
       try {
         await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
         return true
@@ -39,7 +41,7 @@ export class Notes {
         if (wserror) return Promise.reject(error)
       }
     }
-    await this.qx.$qxaNotesOffline.saveNote(userId, courseId, publishState, noteText, siteId)
+    await offline.saveNote(userId, courseId, publishState, noteText, siteId, isAttempted)
     return false
   }
 

@@ -22,6 +22,8 @@ export interface OfflineNote {
   /** Seconds. */
   created: number
   lastmodified: number
+  /** It has been sent without an answer, so the site may have it already. */
+  unconfirmed?: boolean
 }
 
 /** The notes that wait on the device. */
@@ -38,10 +40,12 @@ export class NotesOffline {
     publishstate: PublishState,
     content: string,
     siteId?: string,
+    unconfirmed = false,
   ): Promise<void> {
     const created = timestamp()
     const note = { userid, courseid, publishstate, content, format: htmlFormat }
-    await this.store.put({ ...note, created, lastmodified: created }, siteId)
+    const record = { ...note, created, lastmodified: created }
+    await this.store.put(unconfirmed ? { ...record, unconfirmed } : record, siteId)
   }
 
   async deleteNote(userid: number, content: string, created: number, siteId?: string) {

@@ -3,6 +3,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
+import { findArrived } from './arrived'
 import { qxaNotesAutomSyncedEvent, qxaNotesComponent, refusedNoteId } from './constants'
 import type { OfflineNote } from './offline'
 import type { NoteOutcome, NoteToSend } from './wire'
@@ -59,9 +60,17 @@ export class NotesSync extends Synchroniser {
 
   async #send(courseId: number, run: SyncRun): Promise<void> {
     const { $qxApp: app, $qxLang: language, $qxaNotesOffline: offline } = this.qx
-    const notes = await offline.getNotesForCourse(courseId, run.siteId)
-    if (!notes.length) return
+    const waiting = await offline.getNotesForCourse(courseId, run.siteId)
+    if (!waiting.length) return
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
+    const arrived = await this.#findArrived(waiting, courseId, run.siteId)
+    for (const note of arrived) await run.sent(offline.store, note)
+    // Marked before the call, so that the mark outlasts a lost answer and a crash alike.
+    const notes = await Promise.all(
+      waiting
+        .filter((note) => !arrived.includes(note))
+        .map((note) => offline.store.put({ ...note, unconfirmed: true }, run.siteId)),
+    )
     const outcomes = await this.#outcomesOf(notes, run.siteId)
     for (const [index, { noteid, errormessage = '' }] of outcomes.entries()) {
       if (noteid === refusedNoteId) {
@@ -70,6 +79,17 @@ export class NotesSync extends Synchroniser {
       } else {
         await run.sent(offline.store, notes[index])
       }
+    }
+  }
+
+  async #findArrived(notes: OfflineNote[], courseId: number, siteId: string) {
+    if (!notes.some(({ unconfirmed }) => unconfirmed)) return []
+    try {
+      return findArrived(notes, await this.qx.$qxaNotes.getNotes(courseId, true, true, siteId))
+    } catch (failure) {
+      // A user may be allowed to write notes without being allowed to read them.
+      if (isRefusal(failure)) return []
+      throw failure
     }
   }
 

@@ -13,12 +13,10 @@ type SyncMode = 'silent' | 'reported' | 'skipped'
 /** A course's notes of one publish state, kept in step with the site. */
 export function useNotes(courseid: number, type: PublishState) {
   const { $qxaNotes: service, $qxaNotesSync: sync, $qxSite: site, $qxUtil: util } = useServices()
-  let nextMode: SyncMode = 'silent'
-  const screen = useScreenData(read, { invalidate: () => service.invalidateNotes(courseid) })
+  const invalidate = () => service.invalidateNotes(courseid)
+  const screen = useScreenData(() => read('silent'), { invalidate })
 
-  async function read() {
-    const mode = nextMode
-    nextMode = 'silent'
+  async function read(mode: SyncMode) {
     if (mode !== 'skipped') {
       const report = (error: unknown) => util.showErrorModalDefault(error, 'qx.core.errorsync')
       await sync.syncNotes(courseid).catch(mode === 'reported' ? report : ignore('send the notes'))
@@ -29,9 +27,9 @@ export function useNotes(courseid: number, type: PublishState) {
     return service.getNotesUserData(lists[`${type}notes`] ?? [], courseid)
   }
 
-  function synchroniseNow() {
-    nextMode = 'reported'
-    return screen.refresh.value?.()
+  async function synchroniseNow() {
+    await invalidate().catch(ignore('invalidate the notes'))
+    await screen.loadWith(() => read('reported'))
   }
 
   const logView = () =>
@@ -40,9 +38,8 @@ export function useNotes(courseid: number, type: PublishState) {
   watch(screen.isLoaded, logView, { once: true })
   useEvent(qxaNotesAutomSyncedEvent, (synced) => {
     if (synced.siteid !== site.getId() || synced.courseid !== courseid) return
-    nextMode = 'skipped'
     // The spinner replaces the list, which also scrolls it to the top.
-    void screen.reload()
+    void screen.reloadWith(() => read('skipped'))
   })
 
   const hasOffline = computed(() => service.hasOfflineNote(screen.data.value))

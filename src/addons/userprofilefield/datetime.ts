@@ -24,6 +24,16 @@ export function dateInputOf(field: ProfileField) {
   }
 }
 
+/**
+ * A profile does not say whether its field has a time of day, but a bare date is stored as midnight.
+ * Undefined for a date that was never set.
+ */
+export function formatStoredDate(value: ProfileField['value'], withTime: string) {
+  if (!Number(value)) return undefined
+  const date = dayjs.unix(Number(value))
+  return date.format(date.isSame(date.startOf('day')) ? 'LL' : withTime)
+}
+
 export class DatetimeType extends FieldType {
   readonly type = 'datetime'
   protected readonly component = defineAsyncComponent(() => import('./ui/DatetimeField.vue'))

@@ -7,7 +7,7 @@ import QxUserProfileField from '@/core/components/user/ui/QxUserProfileField.vue
 import type { ProfileField } from '@/core/components/user/wire'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
-import { dateInputOf } from './datetime'
+import { dateInputOf, formatStoredDate } from './datetime'
 
 let qx: Services
 
@@ -55,6 +55,14 @@ test.each([
   expect(await send({ datatype: 'textarea' }, undefined, model)).toBe(
     JSON.stringify({ text, format: 1 }),
   )
+})
+
+test.each([
+  [seconds(new Date(1965, 3, 18)), 'April 18, 1965'],
+  [seconds(new Date(2007, 3, 18, 9, 30)), 'April 18, 2007 9:30 AM'],
+  [0, undefined],
+])('the stored date %i is shown as %s', (value, shown) => {
+  expect(formatStoredDate(String(value), 'LLL')).toBe(shown)
 })
 
 test('the years of a date field limit its input', () => {

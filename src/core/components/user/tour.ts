@@ -8,6 +8,7 @@ export default {
     await app.stop('own profile')
     await app.click('Details')
     await app.see('Millbrook School')
+    await app.find('April 18, 2007')
     await app.stop('details')
     await app.back()
 
@@ -17,5 +18,20 @@ export default {
     await app.pickFile('leaf.jpg', await readFile('practice-site/assets/leaf.jpg'))
     await picture.and(app.page.locator(`:not([src="${before}"])`)).waitFor()
     await app.stop('new picture')
+  },
+
+  async 'a very long name, and a user who has been deleted'(app) {
+    const [oliver, priya] = [5, 6].map((id) => app.site.state.users.find((user) => user.id === id)!)
+    oliver.lastname = 'Grant-Wolfeschlegelsteinhausenbergerdorff of Upper Oakfield'
+    await app.signIn('teacher')
+    await app.openCourseOption('Participants')
+    await app.click(/^Oliver Grant/)
+    await app.stop('long name')
+
+    await app.backToList()
+    priya.isDeleted = true
+    await app.click('Priya Nair')
+    await app.see('This user account has been deleted')
+    await app.stop('deleted user')
   },
 } satisfies Tour

@@ -11,7 +11,7 @@ import { useUser } from './use-user'
 export function useProfile() {
   const qx = useServices()
   const { $qxLang: language, $qxSite: site, $qxUser: users, $qxUtil: util } = qx
-  const { userid, courseid, user, isLoaded, refresh, refreshUser } = useUser(() => [
+  const { userid, courseid, user, title, isLoaded, refresh, refreshUser } = useUser(() => [
     qx.$qxCourses.invalidateUserNavigationOptions(),
     qx.$qxCourses.invalidateUserAdministrationOptions(),
   ])
@@ -48,12 +48,12 @@ export function useProfile() {
   }
 
   async function changeProfilePicture() {
-    const title = language.instant('qx.user.newpicture')
+    const pickerTitle = language.instant('qx.user.newpicture')
     const types = qx.$qxFS.getGroupMimeInfo('image', 'mimetypes')
     try {
       const { itemid } = await qx.$qxFileUploaderHelper.selectAndUploadFile(
         -1,
-        title,
+        pickerTitle,
         undefined,
         types,
       )
@@ -86,6 +86,7 @@ export function useProfile() {
     userid,
     courseid,
     user,
+    title,
     offers,
     userLoaded,
     isDeleted,

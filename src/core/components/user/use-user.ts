@@ -7,7 +7,7 @@ import { qxUserEventProfileRefreshed } from './constants'
 
 /** The user that a profile or details screen was opened for. */
 export function useUser(invalidateMore: () => Promise<unknown>[] = () => []) {
-  const { $qxEvents: events, $qxUser: users } = useServices()
+  const { $qxEvents: events, $qxLang: language, $qxUser: users } = useServices()
   const { params } = useView()
   const userid = Number(params.userid) || 0
   const courseid = Number(params.courseid) || 0
@@ -31,5 +31,8 @@ export function useUser(invalidateMore: () => Promise<unknown>[] = () => []) {
   }
 
   const refresh = computed(() => (isLoaded.value ? refreshUser : undefined))
-  return { userid, courseid, user, isLoaded, refresh, refreshUser }
+  const title = computed(
+    () => user.value?.fullname ?? (isLoaded.value ? language.instant('qx.core.userdetails') : ''),
+  )
+  return { userid, courseid, user, title, isLoaded, refresh, refreshUser }
 }

@@ -64,13 +64,17 @@ export class Users {
     await site.getDb().insert(qxCoreUsersStore, { id, fullname, profileimageurl: avatar })
   }
 
-  /** Records without an id are skipped. */
+  /** In one transaction. Records without an id are skipped. */
   async storeUsers(users: UserLike[], siteId?: string): Promise<void> {
-    const writes = users.map(({ id, userid, fullname, profileimageurl, profileimgurl }) => {
-      const userId = id || userid
-      return userId && this.storeUser(userId, fullname, profileimageurl || profileimgurl, siteId)
-    })
-    await Promise.all(writes)
+    const records = users
+      .map(({ id, userid, fullname, profileimageurl, profileimgurl }) => ({
+        id: toInteger(id || userid),
+        fullname,
+        profileimageurl: profileimageurl || profileimgurl,
+      }))
+      .filter(({ id }) => id)
+    if (!records.length) return
+    await (await this.#site(siteId)).getDb().insertEach(qxCoreUsersStore, records)
   }
 
   async deleteStoredUser(userId: Id, siteId?: string): Promise<void> {
@@ -174,7 +178,7 @@ interface UserParams {
 }
 
 /** The user that a call was about; 0 when its parameters name none. */
-export function userIdOfCall(params: CallParams): number {
+export function userIdOfCall(params: CallParams = {}): number {
   const { userid, userids, field, values, userlist }: UserParams = params
   const id = userid || userids?.[0] || (field === 'id' && values?.[0]) || userlist?.[0]?.userid
   return toInteger(id) || 0
