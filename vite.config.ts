@@ -64,13 +64,25 @@ export default defineConfig({
         codeSplitting: {
           // Without groups, start-up makes a hundred requests, most of them for a few hundred bytes.
           groups: [
-            // Not main.ts: its top-level await waits for screens that import from this chunk.
+            // Not the entry: the gallery's top-level await waits for screens that import this chunk.
             {
               name: 'application',
               tags: ['$initial'],
               test: (id) => !/(main\.ts|\.html)/.test(id),
             },
             { name: 'kit', test: /src[\\/]core[\\/]ui[\\/]|@ionic[\\/]/, minShareCount: 4 },
+            // What Ionic imports lazily, but on every start.
+            { name: 'ionic', test: /@ionic[\\/]/ },
+            // A signed-in user's first screen. It is fetched while the session is restored.
+            {
+              name: 'home',
+              test: /(sidemenu[\\/]screens[\\/]frame|myoverview[\\/]screens[\\/]index)\.vue/,
+            },
+            // The service worker precaches every file, and Day.js has more than 140 locales.
+            {
+              debugName: 'locales',
+              name: (id) => id.match(/dayjs[\\/]esm[\\/]locale[\\/](\w)/)?.[1].concat('-locales'),
+            },
           ],
         },
       },

@@ -12,6 +12,8 @@ export default mergeConfig(
       globalSetup: ['practice-site/testing/global-setup.ts'],
       silent: 'passed-only',
       // The default of one second is too short on a loaded machine.
+      testTimeout: 45_000,
+      hookTimeout: 45_000,
       expect: { poll: { timeout: 10_000 } },
       projects: [
         {

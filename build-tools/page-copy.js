@@ -40,7 +40,7 @@ async function precache() {
 /** Cache first for immutable files; otherwise network first. */
 async function answer(request, isImmutable) {
   const cached = await caches.match(request, { ignoreSearch: true })
-  const isPage = request.mode === 'navigate'
+  const isPage = request.destination === 'document'
   if (!cached || isImmutable || (isPageFromCache && !isPage)) return cached ?? fetch(request)
   const fresh = fetch(request).then((answer) => (answer.status < 500 ? answer : cached))
   const late = new Promise((resolve) => setTimeout(resolve, networkTimeout, cached))

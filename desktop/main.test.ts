@@ -97,7 +97,7 @@ test('the application opens without complaints and keeps its data over a restart
   expect(await second.run(databases)).toContain('kept')
 })
 
-test('a start that fails stands in no later one’s way', async () => {
+test('a failed start does not block the next one', async () => {
   await newUser()
   const noPage = await temporaryFolder()
   await expect(start(noPage)).rejects.toThrow('frame-script.js')
@@ -206,7 +206,7 @@ test('a site cannot lead its window into a second copy of the application', asyn
   await vi.waitFor(async () => expect(await state()).toEqual([pageOrigin, 'complete', 'undefined']))
 })
 
-test('files lie in the user’s folder and show on the page after a restart', async () => {
+test('files are stored in the user’s folder and show on the page after a restart', async () => {
   const home = await newUser()
   const path = 'sites/1/Übung 100%25 #1?.svg'
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" />'
@@ -310,6 +310,22 @@ test('the browser’s own shortcuts and menu are disabled, except for editing', 
   await page.keyboard.press('F1')
   for (const name of ['p', 'input']) await page.locator(name).click({ button: 'right' })
   expect(await run('passed')).toEqual(['c', 'input'])
+})
+
+test('pages of the browser itself close at once, by whatever way they were opened', async () => {
+  await newUser()
+  const { context, page } = await startRunning(barePage)
+  const browser = await context.browser()!.newBrowserCDPSession()
+  const { targetInfo } = await (await context.newCDPSession(page)).send('Target.getTargetInfo')
+  const openIds = async () =>
+    (await browser.send('Target.getTargets')).targetInfos.map(({ targetId }) => targetId)
+  const opened = [
+    await browser.send('Target.createTarget', { url: 'chrome://version' }),
+    // What "Inspect" in the editing menu does.
+    await browser.send('Target.openDevTools', { targetId: targetInfo.targetId }),
+  ]
+  for (const { targetId } of opened) await expect.poll(openIds, slow).not.toContain(targetId)
+  expect(await openIds()).toContain(targetInfo.targetId)
 })
 
 /** The built application with the practice site's student as a demo account. */

@@ -9,11 +9,16 @@ import { modules } from './modules'
 // For web servers that send no `frame-ancestors`: a site's text could embed a real password screen.
 if (window !== top) throw new Error('The application does not start in a frame.')
 
-const [qxCoreConfigConstants] = await Promise.all([loadConfiguration(), waitForHost()])
-const qx = boot(modules, { qxCoreConfigConstants })
-await mount(qx, '#app')
+// No top-level await: it switches the bundler's chunk merging off. index.html shows the failure.
+start().catch(reportError)
 
-// The desktop program always has its page; a browser may lose the way to where it is served.
-if (import.meta.env.PROD && !qx.$qxHost.isAvailable) {
-  navigator.serviceWorker?.register('page-copy.js').catch(ignore('register the service worker'))
+async function start() {
+  const [qxCoreConfigConstants] = await Promise.all([loadConfiguration(), waitForHost()])
+  const qx = boot(modules, { qxCoreConfigConstants })
+  await mount(qx, '#app')
+
+  // The desktop program always has its page; a browser may lose the way to where it is served.
+  if (import.meta.env.PROD && !qx.$qxHost.isAvailable) {
+    navigator.serviceWorker?.register('page-copy.js').catch(ignore('register the service worker'))
+  }
 }

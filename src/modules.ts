@@ -14,7 +14,9 @@ import { notes } from '@/addons/notes'
 import { participants } from '@/addons/participants'
 import { userProfileFields } from '@/addons/userprofilefield'
 import { choice } from '@/addons/mod/choice'
+import { forum } from '@/addons/mod/forum'
 import { page } from '@/addons/mod/page'
+import { survey } from '@/addons/mod/survey'
 import { pushNotifications } from '@/addons/pushnotifications'
 import { questionBehaviours } from '@/addons/qbehaviour'
 import { questionTypes } from '@/addons/qtype'
@@ -71,7 +73,9 @@ export const modules: Module[] = [
   ...questionTypes,
   ...questionBehaviours,
   choice,
+  forum,
   page,
+  survey,
   remoteAddons,
   remoteStyles,
 ]

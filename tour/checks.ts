@@ -1,6 +1,13 @@
-import axe from 'axe-core'
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type Axe from 'axe-core'
 import type { ConsoleMessage, Page } from 'playwright-core'
 import { findBareKeys, findOverflow } from './in-page.ts'
+
+const axeSource = readFileSync(
+  createRequire(import.meta.url).resolve('axe-core/axe.min.js'),
+  'utf8',
+)
 
 /** What is wrong with the page as it stands, one line for each finding. */
 export async function checkPage(page: Page): Promise<string[]> {
@@ -13,24 +20,33 @@ export async function checkPage(page: Page): Promise<string[]> {
 
 async function findViolations(page: Page): Promise<string[]> {
   // Evaluated through the debugger, so the content security policy can stay in force.
-  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
-  const violations = await page.evaluate(async () => {
-    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
-      resultTypes: ['violations'],
-      // Frames show the site's pages, not ours.
-      iframes: false,
-      preload: false,
-      rules: { 'label-content-name-mismatch': { enabled: true } },
-    })
-    return violations
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(`${axeSource}\nundefined`)
+  const violations = await page.evaluate(runAxe)
+  return violations.map(({ id, nodes: [first, ...others] }) => {
+    const reason = first.failureSummary?.split('\n')[1]?.trim()
+    const more = others.length ? ` (and ${others.length} more)` : ''
+    return `axe ${id}: ${reason} At ${first.target.flat().join(' > ')}: ${first.html.slice(0, 160)}${more}`
+  })
+}
+
+/** Runs in the page. A finding has its rule's impact, so rules below "serious" need not run. */
+async function runAxe(): Promise<Axe.Result[]> {
+  // `getRules()` does not give the impact.
+  const { axe } = window as unknown as { axe: typeof Axe & { _audit: { rules: Axe.Rule[] } } }
+  const lesser = axe._audit.rules.filter(
+    ({ impact }) => impact === 'minor' || impact === 'moderate',
+  )
+  const { violations } = await axe.run({
+    resultTypes: ['violations'],
+    // Frames show the site's pages, not ours.
+    iframes: false,
+    preload: false,
+    rules: {
+      ...Object.fromEntries(lesser.map(({ id }) => [id, { enabled: false }])),
+      'label-content-name-mismatch': { enabled: true },
+    },
   })
   return violations
-    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    .map(({ id, nodes: [first, ...others] }) => {
-      const reason = first.failureSummary?.split('\n')[1]?.trim()
-      const more = others.length ? ` (and ${others.length} more)` : ''
-      return `axe ${id}: ${reason} At ${first.target.flat().join(' > ')}: ${first.html.slice(0, 160)}${more}`
-    })
 }
 
 /** Collects console errors and uncaught exceptions. */

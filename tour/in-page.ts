@@ -41,6 +41,11 @@ export function deferPrecache() {
   }
 }
 
+/** Playwright forwards every console message with its stack, and only errors are checked. */
+export function muteDebugLog() {
+  console.debug = () => {}
+}
+
 /** Resolves to whether the service worker controls the page within `timeout`. */
 export function awaitPrecache(timeout: number): Promise<boolean> {
   dispatchEvent(new Event('tour-precache'))

@@ -5,7 +5,7 @@ import { parseArgs, stripVTControlCharacters } from 'node:util'
 import { PracticeServer } from '../practice-site/server.ts'
 import { root } from '../scripts/setup.mjs'
 import { launchBrowser, openPage } from './browser.ts'
-import { deferPrecache } from './in-page.ts'
+import { deferPrecache, muteDebugLog } from './in-page.ts'
 import { Inspector } from './inspector.ts'
 import { BuiltPages } from './pages.ts'
 import { Visitor } from './visitor.ts'
@@ -64,7 +64,7 @@ async function runWalk(walk: Walk, width: number): Promise<Inspector> {
   const server = new PracticeServer()
   await server.start()
   const page = await openPage(browser, width)
-  await page.addInitScript(deferPrecache)
+  for (const script of [deferPrecache, muteDebugLog]) await page.addInitScript(script)
   const screenshots = { folder: folderOf(walk), atEveryStop: options.screenshots }
   const inspector = new Inspector(page, width, screenshots)
   try {

@@ -7,13 +7,41 @@ import { createDispatcher } from './site-route.ts'
 
 const dispatcher = createDispatcher()
 
-/** Resolves for any HTTP status; rejects with a `Failure` when there is no response. */
-export async function send(url: string, call: Call, options: RequestInit): Promise<Response> {
-  try {
-    return await fetch(url, { dispatcher, signal: call.signal, ...options })
-  } catch (error) {
-    throw toFailure(error, call)
+type SendOptions = RequestInit & { isIdempotent?: boolean }
+
+/** What a keep-alive socket fails with when the server has closed it just before its reuse. */
+const staleSocketCodes = ['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']
+/** More than one, because the pool's next socket may be just as old. */
+const maxResends = 2
+
+/**
+ * Resolves for any HTTP status; rejects with a `Failure` when there is no response. After a stale
+ * socket only an idempotent request is sent again: the site may have handled the first one.
+ */
+export async function send(url: string, call: Call, options: SendOptions): Promise<Response> {
+  const { method = 'GET', isIdempotent = ['GET', 'HEAD'].includes(method), ...request } = options
+  for (let resends = 0; ; resends++) {
+    try {
+      return await fetch(url, { dispatcher, signal: call.signal, method, ...request })
+    } catch (error) {
+      const failure = toFailure(error, call)
+      const isStale = staleSocketCodes.includes(failure.message)
+      if (!isStale || !isIdempotent || resends === maxResends) throw failure
+    }
   }
+}
+
+/** Not AbortSignal.any: Node 20 garbage-collects a timeout signal inside it, which then never fires. */
+export function withTimeout(signal: AbortSignal, milliseconds: number): AbortSignal {
+  const controller = new AbortController()
+  const timer = setTimeout(abort, milliseconds)
+  function abort() {
+    clearTimeout(timer)
+    controller.abort()
+  }
+  if (signal.aborted) abort()
+  else signal.addEventListener('abort', abort)
+  return controller.signal
 }
 
 const maxRedirects = 5
@@ -25,9 +53,9 @@ const maxRedirects = 5
 export async function sendWithinSite(
   url: string,
   call: Call,
-  { body, ...options }: Omit<RequestInit, 'body'> & { body(): RequestInit['body'] },
+  { body, ...options }: Omit<SendOptions, 'body'> & { body(): RequestInit['body'] },
 ): Promise<Response> {
-  let request: RequestInit = { ...options, body: body(), redirect: 'manual' }
+  let request: SendOptions = { ...options, body: body(), redirect: 'manual' }
   for (let hops = 0; ; hops++) {
     const response = await send(url, call, request)
     const next = redirectTarget(response)

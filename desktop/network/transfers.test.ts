@@ -2,6 +2,8 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
 import type { Call } from '../server/calls.ts'
 import { readAll } from './exchange.ts'
@@ -25,7 +27,7 @@ function makeCall(options: Partial<Call> = {}) {
   return { content: noContent(), headers, signal, ...options, report: vi.fn<Call['report']>() }
 }
 
-test('a download goes to its file and tells how far it is', async () => {
+test('a download goes to its file and reports its progress', async () => {
   const { root, url, transfers } = await setUp((request, response) => {
     response.setHeader('Content-Length', 6)
     response.end(request.headers.authorization)
@@ -110,10 +112,28 @@ test('a request carries the page’s body, and every response counts', async () 
   expect((await readAll(response.body)).toString()).toBe('Window application/x-form a=1')
 })
 
-test('a site that does not response is a lost connection', async () => {
-  const { url, transfers } = await setUp(() => {})
-  const request = transfers.http({ method: 'GET', url, timeout: 20 }, makeCall())
+test('a request to a silent site times out, also after a garbage collection', async () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const { url, transfers } = await setUp(() => collectGarbage())
+  const request = transfers.http({ method: 'GET', url, timeout: 300 }, makeCall())
   await expect(request).rejects.toMatchObject({ record: { code: 'CONNECTION' } })
+})
+
+test.each([
+  { method: 'GET', outcome: 200, arrivals: 2 },
+  { method: 'POST', isIdempotent: true, outcome: 200, arrivals: 2 },
+  { method: 'POST', outcome: 'CONNECTION', arrivals: 1 },
+])('when the socket closes without a response: %j', async ({ outcome, arrivals, ...request }) => {
+  const site = vi.fn<RequestListener>((_, response) => response.end())
+  site.mockImplementationOnce(({ socket }) => socket.destroy())
+  const { url, transfers } = await setUp(site)
+  const result = await transfers.http({ ...request, url }, makeCall()).then(
+    ({ status }) => status,
+    ({ record }) => record.code,
+  )
+  expect(result).toBe(outcome)
+  expect(site).toHaveBeenCalledTimes(arrivals)
 })
 
 test.each([301, 302, 303, 307, 308])('a POST follows a %i only within its site', async (status) => {

@@ -5,6 +5,7 @@ import { isPortalPage } from '../../src/core/util/redirects.ts'
 import type { Call } from '../server/calls.ts'
 import {
   withProgress,
+  withTimeout,
   describe,
   joinHeaders,
   readAll,
@@ -28,16 +29,15 @@ export class Transfers {
     private readonly files: Files,
   ) {}
 
-  async http({ method, url, headers, timeout }: HostRequest, call: Call) {
-    const signals = timeout ? [call.signal, AbortSignal.timeout(timeout)] : [call.signal]
+  async http({ method, url, headers, timeout, isIdempotent }: HostRequest, call: Call) {
     const options = {
       method,
       headers: joinHeaders(call.headers, headers),
-      signal: AbortSignal.any(signals),
+      signal: timeout ? withTimeout(call.signal, timeout) : call.signal,
     }
     const body = ['GET', 'HEAD'].includes(method) ? undefined : await readAll(call.content)
     const response = await (body
-      ? sendWithinSite(url, call, { ...options, body: () => body })
+      ? sendWithinSite(url, call, { ...options, isIdempotent, body: () => body })
       : send(url, call, options))
     return { ...describe(response), body: receive(response, call) }
   }

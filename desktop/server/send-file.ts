@@ -18,7 +18,7 @@ export async function sendFile(
   const { size } = stats
   const tag = `"${size.toString(36)}-${stats.mtimeMs.toString(36)}"`
   response.setHeader('ETag', tag)
-  // The browser keeps a copy and asks each time whether it still holds.
+  // The browser may cache the file, but has to revalidate it.
   response.setHeader('Cache-Control', 'no-cache')
   response.setHeader('Accept-Ranges', 'bytes')
   response.setHeader('Content-Type', type)

@@ -129,10 +129,10 @@ test.each([
   ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
   ['bytes=10-', 416, '', 'bytes */10'],
   ['lines=1-2', 200, '0123456789', undefined],
-])('players ask for parts of a file: %s', async (range, status, body, told) => {
+])('range requests: %s', async (range, status, body, contentRange) => {
   const response = await ask(page, '/files/film.mp4', { ...ours(), range })
   expect(response).toMatchObject({ status, body })
-  expect(response.headers['content-range']).toBe(told)
+  expect(response.headers['content-range']).toBe(contentRange)
 })
 
 test('the page is served, but into no frame', async () => {

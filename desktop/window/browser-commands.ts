@@ -1,3 +1,6 @@
+import type { BrowserContext } from 'playwright-core'
+import { ignore } from '../log.ts'
+
 /**
  * Chromium's shortcuts that open the browser itself: tabs and windows, help, downloads, bookmarks,
  * saving, the page source, the developer tools, and the dialog that clears the application's data.
@@ -40,7 +43,24 @@ export const disableBrowserCommands = `{
   }, true)
 }`
 
-/** Pages of the browser itself, such as a new tab or its settings, by whatever way they were opened. */
-export function isBrowserPage(url: string): boolean {
-  return /^(chrome|edge|devtools|view-source):/.test(url)
+/**
+ * Closes pages of the browser itself, such as a new tab, its settings or the developer tools, by
+ * whatever way they are opened. Watches CDP targets, because Playwright hides the developer tools.
+ */
+export async function closeBrowserPages(context: BrowserContext): Promise<void> {
+  const browser = await context.browser()?.newBrowserCDPSession()
+  if (!browser) return
+  for (const event of ['Target.targetCreated', 'Target.targetInfoChanged'] as const) {
+    browser.on(event, ({ targetInfo: { targetId, type, url } }) => {
+      if (!isBrowserPage(type, url)) return
+      browser.send('Target.closeTarget', { targetId }).catch(ignore('close a browser page'))
+    })
+  }
+  await browser.send('Target.setDiscoverTargets', { discover: true })
+}
+
+/** Print preview and other parts of the browser's interface have chrome: URLs too, and stay. */
+function isBrowserPage(type: string, url: string): boolean {
+  if (url.startsWith('devtools:')) return true
+  return type === 'page' && /^(chrome|edge|view-source):(?!\/\/print\b)/.test(url)
 }

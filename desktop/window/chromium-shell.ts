@@ -1,6 +1,6 @@
 import type { BrowserContext, Page, Request } from 'playwright-core'
 import { pageHost, pageOrigin } from '../server/addresses.ts'
-import { disableBrowserCommands, isBrowserPage } from './browser-commands.ts'
+import { closeBrowserPages, disableBrowserCommands } from './browser-commands.ts'
 import { launchChromium, type LaunchOptions } from './chromium-launch.ts'
 import { removeTraces } from './chromium-traces.ts'
 import { refuse } from '../failure.ts'
@@ -136,6 +136,7 @@ export class ChromiumShell implements Shell {
       context.addCookies([{ ...cookie, httpOnly: true, sameSite: 'Strict' }]),
       context.addInitScript(disableBrowserCommands),
       grantPermissions(context),
+      closeBrowserPages(context),
     ])
     await this.#openMainWindow(context.pages()[0] ?? (await context.newPage()))
   }
@@ -180,11 +181,6 @@ export class ChromiumShell implements Shell {
       // On macOS Chromium keeps running without windows.
       if (!this.context.pages().length) void this.close()
     })
-    const closeBrowserPage = () => {
-      if (isBrowserPage(page.url())) page.close().catch(isGone)
-    }
-    closeBrowserPage()
-    page.on('framenavigated', closeBrowserPage)
     this.#connectShortcuts(page).catch(isGone)
   }
 

@@ -11,6 +11,8 @@ export interface HttpRequest {
   /** Milliseconds; by default the browser's own timeout. */
   timeout?: number
   responseType?: 'text' | 'blob'
+  /** Marks a POST that changes nothing, so that the desktop may send it again. */
+  isIdempotent?: boolean
 }
 
 /** A request with its body encoded. */

@@ -61,4 +61,15 @@ export default {
     await app.click('Post')
     await app.see('Posted')
   },
+
+  async 'the editor when its code cannot be loaded'(app) {
+    app.expectError(/RichEditor/)
+    await app.page.route(/\/RichEditor-.*\.js$/, (route) => route.abort())
+    await app.start('gallery.html')
+    await app.click('editor')
+    await app.page.locator('textarea#reply').fill('Frogs lay their eggs in March')
+    await app.stop('editor fallback')
+    await app.click('Post')
+    await app.see('Posted')
+  },
 } satisfies Tour

@@ -2,7 +2,7 @@
 export class Latest {
   #run = 0
 
-  /** Starts a run and supersedes the earlier ones. The returned test tells whether it still counts. */
+  /** Starts a run and supersedes the earlier ones. The returned function says whether it still counts. */
   begin(): () => boolean {
     const run = ++this.#run
     return () => run === this.#run

@@ -20,7 +20,7 @@ export default {
     unit: 'MB more',
     measure: measureDownloadMemory,
   },
-  'a 200 MB upload on the desktop': {
+  'a 200 MB upload on the desktop, from its copy in the temporary folder': {
     limit: 1 / 0.7,
     unit: 'times as long as a bare fetch',
     measure: compareUploads,

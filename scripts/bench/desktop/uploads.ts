@@ -25,7 +25,10 @@ interface Uploader {
   upload(): Promise<{ bytes: number }>
 }
 
-/** The upload of a picked file through the desktop program, against a bare fetch of a file stream. */
+/**
+ * The upload of a picked file through the desktop program, against a bare fetch of a file stream. The
+ * copy into the temporary folder, made once when the file is picked, is not timed.
+ */
 export async function compareUploads(bench: Bench): Promise<number> {
   const { pick, upload, path, sinkUrl } = await prepare(bench)
   const bare = async () => {

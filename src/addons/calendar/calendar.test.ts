@@ -6,29 +6,21 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import { stubSystemNotifications, type ShownNotification } from '@/testing/system-notifications'
 import { emptyList, readNextWindow } from './windows'
 
 let qx: Services
-let notifications: { title: string; onclick?(): void }[]
+let notifications: ShownNotification[]
 
 beforeEach(async () => {
   await page.viewport(400, 800)
-  notifications = []
-  vi.stubGlobal(
-    'Notification',
-    class {
-      constructor(readonly title: string) {
-        notifications.push(this)
-      }
-    },
-  )
+  notifications = stubSystemNotifications()
   qx = bootForTest()
   qx.$qxLocalNotifications.useCentre(qx.$qxEmulatorLocalNotifications)
 })
 afterEach(async () => {
   await qx.$qxLocalNotifications.cancelAll()
   await forgetSites(qx)
-  vi.unstubAllGlobals()
 })
 
 const minute = 60
@@ -129,7 +121,7 @@ test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', a
   expect(await qx.$qxaCalendar.getEventFromLocalDb(id)).toMatchObject({ modulename: 'assign' })
 
   await qx.$qxLoginHelper.openState('site.qx_searchcourses')
-  notifications[0].onclick?.()
+  notifications[0].onclick()
   await expect.poll(() => qx.$qxNavigation.current?.params).toEqual({ id })
   await expect.element(page.getByLabelText('Notifications')).toHaveValue('120')
   await qx.$qxNavigation.back()

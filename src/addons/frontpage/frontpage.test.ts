@@ -11,8 +11,7 @@ let qx: Services
 
 beforeEach(async () => {
   await page.viewport(400, 800)
-  const $qxaModForum = { getCourseForums: async () => [{ type: 'news', cmid: 1 }] }
-  qx = bootForTest({ services: { $qxaModForum } })
+  qx = bootForTest()
 })
 afterEach(() => forgetSites(qx))
 

@@ -99,7 +99,7 @@ export class Downloads {
       await this.records.save(siteId, entry)
     } catch (error) {
       // For example, the site was deleted meanwhile. Without a record the file would be orphaned.
-      const isKnown = await this.records.find(wanted).catch(() => undefined)
+      const isKnown = await this.records.find(wanted).catch(ignore('find the site'))
       if (!isKnown)
         await this.qx.$qxFS.removeFile(file.path).catch(ignore('remove an orphaned file'))
       throw error

@@ -120,7 +120,7 @@ export class PackageStatuses {
     component: string,
     componentId?: ComponentId,
   ): Promise<PackageStatus> {
-    const record = await this.getPackageData(siteId, component, componentId).catch(() => undefined)
+    const record = await this.#find(siteId, component, componentId).catch(ignore('find the site'))
     return record?.previous ?? qxCoreNotDownloaded
   }
 
@@ -130,7 +130,7 @@ export class PackageStatuses {
     component: string,
     componentId?: ComponentId,
   ): Promise<PackageStatus> {
-    const record = await this.getPackageData(siteId, component, componentId).catch(() => undefined)
+    const record = await this.#find(siteId, component, componentId).catch(ignore('find the site'))
     return record?.status ?? qxCoreNotDownloaded
   }
 
@@ -148,7 +148,7 @@ export class PackageStatuses {
     component: string,
     componentId?: ComponentId,
   ): Promise<number> {
-    const record = await this.getPackageData(siteId, component, componentId).catch(() => undefined)
+    const record = await this.#find(siteId, component, componentId).catch(ignore('find the site'))
     return record?.timemodified ?? -1
   }
 
@@ -192,7 +192,7 @@ export class PackageStatuses {
   ): Promise<PackageRecord | undefined> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const id = getPackageId(component, componentId)
-    return db.get<PackageRecord>(qxFilepoolPackagesStore, id).catch(() => undefined)
+    return db.find<PackageRecord>(qxFilepoolPackagesStore, id).catch(ignore('read a package'))
   }
 
   async #change(

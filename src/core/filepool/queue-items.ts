@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import { promiseWorks } from '@/core/util/promises'
@@ -25,8 +26,8 @@ export class QueueItems {
   constructor(private readonly qx: Services) {}
 
   find({ siteId, fileId }: Pick<PoolFile, 'siteId' | 'fileId'>): Promise<QueueItem | undefined> {
-    const item = this.#db.get<QueueItem>(qxFilepoolQueueStore, [siteId, fileId])
-    return item.catch(() => undefined)
+    const item = this.#db.find<QueueItem>(qxFilepoolQueueStore, [siteId, fileId])
+    return item.catch(ignore('read a queued file'))
   }
 
   async save(item: QueueItem): Promise<void> {
@@ -50,7 +51,9 @@ export class QueueItems {
         false,
         limit,
       )
-      return (await items.catch(() => [])).find(({ siteId }) => !pausedSites.has(siteId))
+      return (await items.catch(ignore('read the queue')))?.find(
+        ({ siteId }) => !pausedSites.has(siteId),
+      )
     }
     const item = (await findFrom(this.#headHint)) ?? (await findFrom(start))
     this.#headHint = item?.sortorder ?? start

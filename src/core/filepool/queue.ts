@@ -148,7 +148,7 @@ export class DownloadQueue {
    */
   async #needsSignIn(siteId: string): Promise<boolean> {
     const { $qxEvents: events, $qxSitesManager: sites } = this.qx
-    const site = await sites.getSite(siteId).catch(() => undefined)
+    const site = await sites.getSite(siteId).catch(ignore('find the site'))
     // With an expired token, this call also triggers the login prompt.
     if (!site || (await promiseWorks(site.fetchSiteInfo()))) return false
     this.#pausedSites.add(siteId)

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import type { FileEntry } from '@/core/files/entries'
@@ -64,7 +65,7 @@ export class PoolRecords {
   /** Fails when the site is not there. */
   async find({ siteId, fileId }: FileKey): Promise<PoolEntry | undefined> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    return db.get<PoolEntry>(qxFilepoolStore, fileId).catch(() => undefined)
+    return db.find<PoolEntry>(qxFilepoolStore, fileId).catch(ignore('read a file’s record'))
   }
 
   async save(siteId: string, entry: PoolEntry): Promise<void> {

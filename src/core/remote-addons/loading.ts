@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { addModules, type Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 
@@ -31,8 +32,10 @@ export class AddonLoading {
     const address = (await files.getDir(folder)).toURL().replace(/\/$/, '')
     const text = await files.readFile(`${folder}/addon.js`)
     const script = text.replaceAll(folderPlaceholder, () => address)
-    const texts = await files.getDir(`${folder}/lang`).catch(() => undefined)
-    const styles = await files.getFile(`${folder}/styles.css`).catch(() => undefined)
+    const texts = await files.getDir(`${folder}/lang`).catch(ignore('find an add-on’s texts'))
+    const styles = await files
+      .getFile(`${folder}/styles.css`)
+      .catch(ignore('find an add-on’s styles'))
     if (!mayStart()) throw new Error('The user has left the site.')
     this.#started.add(folder)
     let modules: Module[]

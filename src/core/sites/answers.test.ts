@@ -4,7 +4,7 @@ import {
   judgeAnswer,
   judgeSyncAnswer,
   judgeUpload,
-  tellAvailability,
+  availabilityOf,
 } from './answers'
 import { EmptyTextError, toTexts } from './parameters'
 
@@ -66,7 +66,7 @@ test.each([
 })
 
 test('an error code tells whether a function exists', () => {
-  expect(['invalidrecord', 'other', ''].map(tellAvailability)).toEqual([-1, 1, 0])
+  expect(['invalidrecord', 'other', ''].map(availabilityOf)).toEqual([-1, 1, 0])
 })
 
 test.each([

@@ -171,8 +171,8 @@ export function judgeAjaxAnswer(body: unknown, responseExpected = true): AjaxOut
   return { error: first.exception?.message, errorcode: first.exception?.errorcode ?? '' }
 }
 
-/** Whether a function without a token exists on a site, as far as its error code tells. */
-export function tellAvailability(errorcode: string): AjaxError['available'] {
+/** Whether a function without a token exists on a site, judging by its error code. */
+export function availabilityOf(errorcode: string): AjaxError['available'] {
   if (errorcode === 'invalidrecord') return -1
   return errorcode ? 1 : 0
 }

@@ -1,7 +1,7 @@
 import type { Logger } from '@/kernel/log'
 import { deprecatedFunctions } from './wire'
 
-/** The name under which this site's release knows a function, as far as it can be told. */
+/** The name under which this site's release knows a function, as far as that is known. */
 export function findCompatibleFunction(
   method: string,
   isOffered: (name: string) => boolean,

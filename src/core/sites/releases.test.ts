@@ -37,8 +37,8 @@ test.each([
   [{ release: 'new' }, false],
   [{ functions: [{ name: 'local_mobile_core_get' }] }, true],
   [{}, false],
-])('a site that tells %j can be talked to: %s', (told, isValid) => {
-  expect(isValidKelvraVersion({ functions: [], ...told } as unknown as SiteInfo)).toBe(isValid)
+])('a site that reports %j is supported: %s', (reported, isValid) => {
+  expect(isValidKelvraVersion({ functions: [], ...reported } as unknown as SiteInfo)).toBe(isValid)
 })
 
 const [older, newer] = Object.entries(deprecatedFunctions)[0]

@@ -16,6 +16,7 @@ import {
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
 import { getCacheId, ResponseCache } from './response-cache'
+import { Secrets } from './secrets'
 import type { Site } from './site'
 import { follow } from './transfers'
 import type {
@@ -45,6 +46,7 @@ const markerTexts: Record<ErrorMarker, string> = {
 /** Calls a site's functions, through its response cache and with the cache as a fallback. */
 export class SiteRequests {
   readonly cache: ResponseCache
+  readonly #secrets: Secrets
   /** Set once the site has refused characters that its database cannot store. */
   #cleanUnicode = false
 
@@ -53,12 +55,14 @@ export class SiteRequests {
     private readonly site: Site,
   ) {
     this.cache = new ResponseCache(() => (site.hasDb() ? site.getDb() : undefined))
+    this.#secrets = new Secrets(qx)
   }
 
   async read<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
     const name = this.#offeredName(method)
     if (!name) return this.#rejectUnavailable()
-    const id = getCacheId(method, { ...data, ...textSettings(preSets) })
+    const plainId = getCacheId(method, { ...data, ...textSettings(preSets) })
+    const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
     if (preSets.getFromCache ?? true) {
       const cached = await this.cache.find(id, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,

@@ -39,6 +39,18 @@ export class Secrets {
     return new TextDecoder().decode(bytes)
   }
 
+  /** An HMAC under this device's key: unlike a plain hash, it is of no use for guessing the text. */
+  async fingerprint(text: string): Promise<string> {
+    // The HMAC key is derived from the AES key, which cannot be exported. The fixed nonce only ever
+    // encrypts this one message, and the result is never stored.
+    const cipher = { name: algorithm, iv: new Uint8Array(12) }
+    const derived = await crypto.subtle.encrypt(cipher, await this.#get(), new Uint8Array(32))
+    const hmac = { name: 'HMAC', hash: 'SHA-256' }
+    const key = await crypto.subtle.importKey('raw', derived, hmac, false, ['sign'])
+    const signature = await crypto.subtle.sign(hmac, key, new TextEncoder().encode(text))
+    return btoa(String.fromCharCode(...new Uint8Array(signature)))
+  }
+
   #get(): Promise<CryptoKey> {
     this.#key ??= this.qx.$qxHost.isAvailable ? this.#askHost() : findKey()
     this.#key.catch(() => (this.#key = undefined))

@@ -47,7 +47,7 @@ function chooseLoginType(code: number, config: PublicConfig | undefined): number
 
 /**
  * Finds the site at an address that somebody typed, first with one protocol, then with the other.
- * `onService` is told which web service each address uses. Fails with a text.
+ * `onService` receives the web service that each address uses. Fails with a text.
  */
 export async function checkSite(
   qx: Services,

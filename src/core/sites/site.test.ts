@@ -40,7 +40,7 @@ test('an advanced feature that the site does not report gives any default back',
   expect(asked).toEqual([false, 'unknown'])
 })
 
-test('a feature is off when it stands in the list as a whole item', () => {
+test('a feature is disabled only by an exact entry in the list', () => {
   const site = makeSite({ tool_mobile_disabledfeatures: 'menu_grades,menu_b, menu_c' })
   const isOff = (name: string) => site.isFeatureDisabled(name)
   expect(['menu_grades', 'menu_b', 'menu_c', 'menu_', 'menu'].map(isOff)).toEqual([

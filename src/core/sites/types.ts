@@ -32,6 +32,8 @@ export interface AnswerOptions {
 
 /** Options of `read` and `write`. The cache options are for `read` alone. */
 export interface PreSets extends AnswerOptions {
+  /** The parameters hold a password, which a plain hash as cache id would expose to guessing. */
+  hasPassword?: boolean
   /** The key for invalidation: the component, a kind of data and ids, joined by ":". */
   cacheKey?: string
   /** Answer from the cache while it is fresh. On for `read`. */
@@ -68,7 +70,7 @@ export interface CallOptions extends AnswerOptions {
 export interface AjaxError {
   error: string
   errorcode?: string
-  /** 1: the function exists and failed; -1: the site lacks it; 0: nothing can be told. */
+  /** 1: the function exists and failed; -1: the site lacks it; 0: unknown. */
   available: -1 | 0 | 1
 }
 

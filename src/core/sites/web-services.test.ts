@@ -82,7 +82,7 @@ async function findFile(extension: string): Promise<string> {
   return `${address}?token=${wstoken}`
 }
 
-test('a download gets the extension that the site tells', async () => {
+test('a download gets the extension that the site reports', async () => {
   const url = await findFile('pdf')
   const heard: TransferProgress[] = []
   const job = qx.$qxWS.downloadFile(url, 'tmp/handout', true)

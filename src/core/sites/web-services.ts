@@ -11,7 +11,7 @@ import {
   judgeAnswer,
   judgeSyncAnswer,
   rejectWith,
-  tellAvailability,
+  availabilityOf,
 } from './answers'
 import { EmptyTextError, toTexts } from './parameters'
 import { SharedRequests } from './shared-requests'
@@ -119,7 +119,7 @@ export class WebServices {
     const outcome = judgeAjaxAnswer(body, responseExpected)
     if ('answer' in outcome) return outcome.answer as Answer<Name>
     const { error, errorcode } = outcome
-    const available = tellAvailability(errorcode)
+    const available = availabilityOf(errorcode)
     if (!error) return this.#ajaxError('qx.core.serverconnection', available)
     const isVerdict = !!errorcode && 'refusal' in explainCode(errorcode, error)
     const text = isVerdict ? siteVerdict(error) : notVerdict(error)
@@ -178,7 +178,7 @@ export class WebServices {
   async #send<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
     const url = endpoint(options.siteurl)
     const answer = await this.qx.$qxHttp
-      .post(url, form, { timeout: qxWSTimeout })
+      .post(url, form, { timeout: qxWSTimeout, isIdempotent: options.shared })
       .catch((failure: HttpAnswer) => failure)
     if (answer.status === tooManyRequests) {
       this.#log.warn('Calls locked, trying later...')

@@ -38,13 +38,15 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const latest = new Latest()
   let isUnmounted = false
 
-  async function load(): Promise<boolean> {
+  const load = () => loadWith(read)
+
+  async function loadWith(readData: () => Promise<T>): Promise<boolean> {
     if (isUnmounted) return true
     const isCurrent = latest.begin()
     const siteId = site.getId()
     isLoading.value = true
     try {
-      const result = await read()
+      const result = await readData()
       if (isCurrent()) {
         data.value = result
         hasData.value = true
@@ -75,6 +77,11 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     return invalidate ? refresh() : load()
   }
 
+  function reloadWith(readData: () => Promise<T>): Promise<boolean> {
+    isLoaded.value = false
+    return loadWith(readData)
+  }
+
   void load()
   onUnmounted(() => {
     isUnmounted = true
@@ -90,6 +97,9 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     load,
     /** Loads again behind the spinner of `QxLoading`, such as for another group or filter. */
     reload,
+    /** `load` and `reload` with another function in place of `read`, for this one time. */
+    loadWith,
+    reloadWith,
     /** For `QxPage`: invalidates, then loads. Undefined while the spinner shows. */
     refresh: computed(() => (isLoaded.value ? refresh : undefined)),
     /** For `QxLoading`: defined only when no load has succeeded so far. */

@@ -26,7 +26,7 @@ const show = (render: () => unknown) =>
     defineComponent(() => render as never),
   )
 
-test('a countdown names its last seconds in a class and tells once when it is over', async () => {
+test('a countdown puts its last seconds in a class and emits once when it is over', async () => {
   vi.useFakeTimers({ now: 1_000_000 })
   const finished = vi.fn()
   const host = show(() => h(QxTimer, { endTime: 1002, finished, timerText: 'Left:' }))
@@ -57,7 +57,7 @@ test('a countdown whose end passed while the device slept says that the time is 
   expect(finished).toHaveBeenCalledOnce()
 })
 
-test('a stopwatch counts the time that has passed, stops after its end and starts anew', async () => {
+test('a stopwatch counts the time that has passed, stops after its end and restarts', async () => {
   vi.useFakeTimers()
   const chrono = ref<InstanceType<typeof QxChrono>>()
   const onEnd = vi.fn()

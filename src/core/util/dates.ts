@@ -25,7 +25,8 @@ dayjs.extend(relativeTime, {
 })
 
 const locales = import.meta.glob<{ default: (typeof dayjs.Ls)[string] }>(
-  '../../../node_modules/dayjs/esm/locale/*.js',
+  // English is built in.
+  ['../../../node_modules/dayjs/esm/locale/*.js', '!**/en.js'],
 )
 
 /** Language codes that differ in Day.js. */

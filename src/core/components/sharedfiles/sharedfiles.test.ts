@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
-import { openApplication } from '@/testing/application'
+import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { forgetSites, signIn } from '@/testing/signed-in'
 
@@ -11,9 +11,7 @@ let qx: Services
 beforeEach(async () => {
   await page.viewport(400, 800)
   qx = bootForTest()
-  await openApplication(qx)
-  await expect.poll(() => qx.$qxNavigation.current?.target.state).toBe('qx_login.site')
-  await signIn(qx)
+  await openSignedIn(qx)
   await qx.$qxNavigation.go('site.sharedfiles-list', { manage: true })
 })
 

@@ -53,7 +53,9 @@ export class Engine {
   ) {
     // A timeout of 0 turns off the throttling of change events.
     const config = { toolbar: false, defaultTimeout: 0, triggerChangeEvent: false, tabIndex: 0 }
-    this.#jodit = Jodit.make(document.createElement('textarea'), config)
+    // Jodit mirrors its value here at every key. A textarea would build a node for each line.
+    const mirror = Object.assign(document.createElement('input'), { type: 'hidden' })
+    this.#jodit = Jodit.make(mirror, config)
     host.append(this.#jodit.workplace)
     this.area = this.#jodit.editor
 

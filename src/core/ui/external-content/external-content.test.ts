@@ -162,7 +162,7 @@ test.each([
   expect(page.querySelector('source')!.type).toBe(type)
 })
 
-test('a picture follows its address, and something else stands in until it is there', async () => {
+test('an image follows its URL, with a placeholder until it has loaded', async () => {
   const qx = await start()
   const student = await signInStudent(qx)
   const props = reactive({ url: student.file('cells.jpg').fileurl, alt: 'Cells' })

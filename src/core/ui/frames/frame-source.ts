@@ -49,11 +49,17 @@ export async function findPackagePage(
     const home = await qx.$qxHost.call('contentAddress', folder)
     return { address: home + encodePath(path) + rest, sandbox: ownOriginSandbox, folder }
   }
-  const script = new URL(`${import.meta.env.BASE_URL}frame-script.js`, document.baseURI).href
-  const markup = await new PackagePage(qx.$qxFS, folder, script).read(path)
+  const markup = await new PackagePage(qx.$qxFS, folder, await readFrameScript()).read(path)
   const page = URL.createObjectURL(new Blob([markup], { type: pageType }))
   const fragment = rest.match(/#[^]*$/)?.[0] ?? ''
   return { address: page + fragment, sandbox: baseSandbox, folder, isAssembled: true }
+}
+
+/** To be inlined: the service worker does not serve a sandboxed page, so it would be missing offline. */
+async function readFrameScript(): Promise<string> {
+  const response = await fetch(`${import.meta.env.BASE_URL}frame-script.js`)
+  if (!response.ok) throw new Error(`frame-script.js cannot be read (${response.status}).`)
+  return response.text()
 }
 
 /** Whether a file could run scripts. */

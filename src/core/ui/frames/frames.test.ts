@@ -6,6 +6,7 @@ import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { enforcePagePolicy } from '@/testing/page-policy'
 import { practiceSite } from '@/testing/practice-site'
+import { findPackagePage } from './frame-source'
 import QxFrame from './QxFrame.vue'
 
 enforcePagePolicy()
@@ -85,6 +86,11 @@ const bytesOf = (text: string) => Uint8Array.from(text, (letter) => letter.charC
 test('a downloaded page comes with its files and reaches nothing of the application', async () => {
   const { next } = show(await addressOf(`${folder}/index.html`))
   expect(await next()).toEqual(['First', 'rgb(1, 2, 3)', 7, 'no parent', 'no storage'])
+})
+
+test('a downloaded page needs nothing from the server, which may be out of reach', async () => {
+  const { address } = await findPackagePage(qx, folder, 'more/next.html')
+  expect(await (await fetch(address)).text()).not.toContain(location.host)
 })
 
 test('nothing opens that no user asked for', async () => {
@@ -174,7 +180,7 @@ test('the spinner ends in time also for a document that has to be fetched first'
   expect(root.querySelector('ion-spinner')).toBeNull()
 })
 
-test('a file that is missing is told to the user', async () => {
+test('a missing file shows an error', async () => {
   const tell = vi.spyOn(qx.$qxUtil, 'showErrorModal')
   show((await addressOf(`${folder}/index.html`)).replace('index', 'none'))
   await vi.waitFor(() => expect(tell).toHaveBeenCalledWith('qx.core.errorloadingcontent', true))

@@ -21,7 +21,7 @@ export class PackagePage {
   constructor(
     private readonly files: FileSystem,
     private readonly folder: string,
-    /** The URL of `frame-script.js`. */
+    /** The source of `frame-script.js`. */
     private readonly script: string,
   ) {}
 
@@ -39,7 +39,7 @@ export class PackagePage {
     const elements = [...page.querySelectorAll('*')]
     await Promise.all(elements.map((element) => this.#inlineElement(element, trail)))
     const script = page.createElement('script')
-    script.src = this.script
+    script.text = this.script
     script.dataset.place = path
     page.head.prepend(script)
     const doctype = page.compatMode === 'CSS1Compat' ? '<!doctype html>' : ''

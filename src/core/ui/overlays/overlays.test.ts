@@ -131,7 +131,7 @@ test.each<[string, unknown, string, string]>([
   await expect.poll(() => dialogs()[0].querySelector('.qx-popup-body')?.textContent).toBe(text)
 })
 
-test('the default stands in for errors that say nothing, and some are not shown at all', async () => {
+test('an error without a text shows the default, and some are not shown at all', async () => {
   const { $qxUtil: util } = qx
   util.showErrorModalDefault('qxCoreDontShowError', 'qx.core.errorsync')
   expect(qx.$qxOverlays.popups).toEqual([])
@@ -208,7 +208,7 @@ test('the loading overlay blocks the page until it is dismissed, even before it 
   await vi.waitFor(() => expect(dialogs()).toEqual([]))
 })
 
-test('while something is being done the page waits, and a failure is told', async () => {
+test('the page is blocked while an action runs, and its failure is shown', async () => {
   const { $qxOverlays: overlays, $qxUtil: util } = qx
   const work = Promise.withResolvers<void>()
   const done = util.perform(() => work.promise, 'qx.core.errorsync')
