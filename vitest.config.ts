@@ -11,7 +11,7 @@ export default mergeConfig(
     test: {
       globalSetup: ['practice-site/testing/global-setup.ts'],
       silent: 'passed-only',
-      // The default of one second is too short on a loaded machine.
+      // The defaults are too short on a loaded machine.
       testTimeout: 45_000,
       hookTimeout: 45_000,
       expect: { poll: { timeout: 10_000 } },

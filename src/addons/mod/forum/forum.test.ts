@@ -1,0 +1,242 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { answerFileChooser } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { discussionState, newDiscussionState } from './constants'
+import {
+  chooseFromMenu,
+  eggs,
+  field,
+  fieldNotes,
+  modules,
+  post,
+  postsOnSite,
+  row,
+  temperatures,
+  write,
+} from './testing'
+
+const app = setUpActivityTests()
+
+const addButton = 'Add a new discussion topic'
+const subjects = () =>
+  [...document.querySelectorAll('.qxa-forum-discussion .qx-cover-button')].map((each) =>
+    each.textContent.trim(),
+  )
+const authors = () =>
+  [...document.querySelectorAll('.qxa-forum-post .qx-post-byline')]
+    .map(({ textContent }) => textContent.trim().split(' ')[0])
+    .join(' ')
+const waitingSubjects = async () =>
+  (await app.qx.$qxaModForumOffline.discussions.list()).map(({ subject }) => subject)
+const openDiscussion = (discussionid: number) =>
+  app.qx.$qxNavigation.go(discussionState, { ...fieldNotes, discussionid })
+
+async function attach(name: string) {
+  void answerFileChooser(new File([name], name))
+  await button('Add file').click()
+  await shownText('File').click()
+  await expect.element(shownText(name)).toBeVisible()
+}
+
+async function download(moduleId = modules.fieldNotes) {
+  const module = await app.findModule(moduleId)
+  await app.qx.$qxCoursePrefetchDelegate.prefetchModule(module, module.course ?? 0)
+}
+
+test('pages are appended, each discussion once although a new one has pushed them along', async () => {
+  await app.openActivity(modules.debate)
+  await expect.poll(subjects).toHaveLength(10)
+  const ids = { forumid: 5, name: '', courseid: 3, userid: 3, groupid: 0, timecreated: 1 }
+  await app.qx.$qxaModForumSync.addNewDiscussion(
+    { ...ids, subject: 'New', message: 'New', options: {} },
+    [],
+  )
+  await expect
+    .poll(() => {
+      document.querySelector<HTMLElement>('.qx-load-more button')?.click()
+      return subjects().length
+    })
+    .toBe(22)
+  await expect.element(button('Load more')).not.toBeInTheDocument()
+  expect(new Set(subjects()).size).toBe(22)
+})
+
+test("the list has the pinned discussion first and no other group's; a locked one takes no reply", async () => {
+  await app.openActivity(modules.fieldNotes)
+  await expect.element(shownText('3 unread')).toBeVisible()
+  expect(subjects()[0]).toBe('How to write a field note')
+  expect(subjects()).not.toContain('What is eating this leaf?')
+  expect(shownText('Pond team').elements()).toHaveLength(3)
+  await row('Coach seats').click()
+  await expect.element(shownText(/^This discussion is locked/)).toBeVisible()
+  await expect.element(button('Reply')).not.toBeInTheDocument()
+})
+
+test('another order keeps the open reply, which moves with its text to another post', async () => {
+  await openDiscussion(eggs)
+  await expect.poll(authors).toBe('Oliver Leila Maya Oliver Leila Oliver Amara')
+  await button('Reply').first().click()
+  await expect.element(field('Subject')).toHaveValue('Re: Whose eggs are these?')
+  await expect.element(field('Message')).toHaveFocus()
+  await write({ subject: 'Snail diary', message: 'Day one' })
+  await chooseFromMenu('Show replies nested')
+  await expect.poll(authors).toBe('Oliver Leila Oliver Leila Maya Oliver Amara')
+  await chooseFromMenu('Show newest replies first')
+  await expect.poll(authors).toBe('Oliver Amara Oliver Leila Oliver Maya Leila')
+  await chooseFromMenu('Refresh posts')
+
+  await button('Reply').first().click()
+  await attach('day1.txt')
+  await button('Post to forum').click()
+  await expect.poll(authors).toMatch(/^Oliver Maya Amara/)
+  const [amaras] = await postsOnSite('Leila is right')
+  expect(await postsOnSite('Day one')).toMatchObject([
+    { subject: 'Snail diary', parent: amaras.id, files: ['day1.txt'] },
+  ])
+})
+
+test('a discussion opens with the posts that were added since it was last read', async () => {
+  await app.qx.$qxaModForum.getDiscussionPosts(eggs)
+  await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message: 'Hatched', options: {} })
+  await openDiscussion(eggs)
+  await expect.element(shownText('Hatched')).toBeInTheDocument()
+})
+
+test('a waiting reply is held while it is edited, and sent by "Synchronize now"', async () => {
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  app.goOffline()
+  await attach('ice.txt')
+  await post({ message: 'Ice today' })
+  await expect.element(shownText('Not sent')).toBeVisible()
+  await expect.element(button('Reply')).not.toBeInTheDocument()
+  expect(document.querySelectorAll('time')[1].dateTime).toMatch(/^20\d\d-/)
+
+  await button('Edit').click()
+  await post({ message: 'Thick ice today' })
+  await expect.element(shownText('Thick ice today')).toBeVisible()
+  await button('Edit').click()
+  await write({ message: 'Never mind' })
+  app.goOnline()
+  const item = { instance: 2, userid: 3, discussionid: temperatures }
+  await expect(app.qx.$qxaModForumSync.sync(item)).rejects.toMatch(/cannot be synchronized/)
+  await button('Cancel').click()
+  await button('OK').click()
+  await chooseFromMenu('Synchronize now')
+  await expect.element(shownText('Not sent')).not.toBeInTheDocument()
+  expect(await postsOnSite('ice today')).toMatchObject([{ files: ['ice.txt'] }])
+})
+
+test('a waiting reply counts in the list, and is discarded with its files', async () => {
+  await download()
+  app.goOffline()
+  await app.openActivity(modules.fieldNotes)
+  await row('Water temperatures').click()
+  await button('Reply').click()
+  await attach('ice.txt')
+  await post({ message: 'Ice today' })
+  await button('Edit').click()
+  await expect.element(page.getByText('Replies: 1')).toBeInTheDocument()
+  const { replies } = app.qx.$qxaModForumOffline
+  const folder = replies.folder((await replies.list())[0]) ?? ''
+  expect(folder).toMatch(/offlineforum\/2\/reply_\d+_3$/)
+  await button('Discard').click()
+  await button('Delete').click()
+  await expect.element(button('Reply')).toBeVisible()
+  expect(await replies.list()).toEqual([])
+  await expect(app.qx.$qxFS.getDirectoryContents(folder)).rejects.toBeDefined()
+})
+
+test('a discussion whose answer is lost keeps its form, and posting again adds no second one', async () => {
+  await app.openActivity(modules.fieldNotes)
+  await button(addButton).click()
+  await button('Post to forum').click()
+  await expect.element(shownText('Please enter a subject.')).toBeVisible()
+  await button('OK').click()
+  await attach('a.txt')
+  await attach('b.txt')
+  await practiceSite.fault({ on: 'mod_forum_add_discussion', lose: true, times: 1 })
+  await post({ subject: 'A newt', message: 'Under the jetty' })
+  await button('OK').click()
+  await button('Post to forum').click()
+  await waitForState(app.qx, 'site.mod_forum')
+  await expect.poll(subjects).toContain('A newt')
+  expect(await postsOnSite('Under the jetty')).toMatchObject([
+    { groupid: 1, files: ['a.txt', 'b.txt'] },
+  ])
+})
+
+test('beside the list, the form is a new discussion again after a waiting one was saved', async () => {
+  await page.viewport(1200, 800)
+  await download()
+  app.goOffline()
+  await app.openActivity(modules.fieldNotes)
+  await expect.element(shownText('Field sheet.pdf')).toBeVisible()
+  await button(addButton).click()
+  await attach('first.txt')
+  await post({ subject: 'First', message: 'Moorhen' })
+  await expect.poll(subjects).toContain('First')
+  await button('First').click()
+  await expect.element(shownText('first.txt')).toBeVisible()
+  await post({ subject: 'First, edited', message: 'Moorhen' })
+  await expect.element(field('Subject')).toHaveValue('')
+  await post({ subject: 'Second', message: 'Two' })
+  await expect.poll(waitingSubjects).toEqual(['First, edited', 'Second'])
+
+  // The reload after a synchronisation leaves what is being written alone.
+  await expect.element(field('Subject')).toHaveValue('')
+  await write({ subject: 'Third', message: 'Three' })
+  app.goOnline()
+  await app.qx.$qxaModForumSync.sync({ instance: 2, userid: 3 })
+  await expect.element(shownText('Discussions: 7')).toBeVisible()
+  await expect.element(field('Subject')).toHaveValue('Third')
+  await expect.element(button('OK')).not.toBeInTheDocument()
+  expect(await postsOnSite('Moorhen')).toMatchObject([{ files: ['first.txt'] }])
+})
+
+test('the editor of a discussion that has been sent meanwhile says so, and goes back', async () => {
+  await app.openActivity(modules.fieldNotes)
+  await app.qx.$qxNavigation.go(newDiscussionState, { ...fieldNotes, timecreated: 5 })
+  await expect.element(shownText('The content you are editing has been synced.')).toBeVisible()
+  await waitForState(app.qx, 'site.mod_forum')
+})
+
+test('a downloaded forum is read offline with its pictures', async () => {
+  await download()
+  await practiceSite.fault({ status: 502 })
+  app.goOffline()
+  await app.restart()
+  await app.openActivity(modules.fieldNotes)
+  await row('Whose eggs').click()
+  for (const name of ['The north bank of the pond', 'Picture of Oliver Grant']) {
+    const picture = page.getByAltText(name).visible().first()
+    await expect.poll(() => (picture.query() as HTMLImageElement)?.naturalWidth).toBeGreaterThan(0)
+  }
+})
+
+test('a download holds twenty discussions, and a new post changes its time', async () => {
+  await download(modules.debate)
+  expect(await practiceSite.requests('mod_forum_get_forum_discussion_posts')).toHaveLength(20)
+
+  const { $qxaModForumPrefetchHandler: handler, $qxSitesManager: sites } = app.qx
+  const module = await app.findModule(modules.fieldNotes)
+  const at = { module, courseId: 2, site: await sites.getSite() }
+  const before = await handler.getTimemodified(at)
+  await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message: 'New', options: {} })
+  await handler.invalidateContent(at)
+  expect(await handler.getTimemodified(at)).toBeGreaterThan(before)
+})
+
+test('links open a forum and a discussion', async () => {
+  const follow = (path: string) =>
+    app.qx.$qxContentLinksHelper.handleLink(`${practiceSite.url}/mod/forum/${path}`)
+  await follow(`view.php?id=${modules.fieldNotes}`)
+  await expect.poll(subjects).toContain('Heron on the jetty')
+  await follow(`discuss.php?d=${temperatures}#p14`)
+  await button('Reply').click()
+  await post({ message: 'From a link' })
+  await expect.poll(authors).toBe('Maya Maya')
+})

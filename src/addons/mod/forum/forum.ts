@@ -1,0 +1,183 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { refuseWrite } from '@/core/util/failures'
+import { objectToArrayOfObjects } from '@/core/util/records'
+import { qxaModForumComponent, qxaModForumDiscPerPage } from './constants'
+import { listPeople } from './posts'
+import {
+  allParticipants,
+  type CanAdd,
+  type Discussion,
+  type ForumRecord,
+  type Post,
+  type PostOptions,
+} from './wire'
+
+const cacheKeys = {
+  forums: (courseId: number) => `qxaModForum:forum:${courseId}`,
+  discussions: (forumId: number) => `qxaModForum:discussions:${forumId}`,
+  posts: (discussionId: number) => `qxaModForum:discussion:${discussionId}`,
+  canAdd: (forumId: number) => `qxaModForum:canadddiscussion:${forumId}:`,
+}
+
+interface NewPost {
+  subject: string
+  message: string
+  options: PostOptions
+}
+
+/** Talks to the site about forums. Screens post through `$qxaModForumSync`, which can wait. */
+export class Forum extends ActivityService<ForumRecord> {
+  readonly component = qxaModForumComponent
+  protected override readonly needs = [
+    'mod_forum_get_forums_by_courses',
+    'mod_forum_get_forum_discussions_paginated',
+    'mod_forum_get_forum_discussion_posts',
+  ]
+
+  isCreateDiscussionEnabled(siteId?: string): Promise<boolean> {
+    const groups = ['core_group_get_activity_groupmode', 'core_group_get_activity_allowed_groups']
+    return this.offers([...groups, 'mod_forum_add_discussion'], siteId)
+  }
+
+  isReplyPostEnabled(siteId?: string): Promise<boolean> {
+    return this.offers(['mod_forum_add_discussion_post'], siteId)
+  }
+
+  isCanAddDiscussionAvailable(siteId?: string): Promise<boolean> {
+    return this.offers(['mod_forum_can_add_discussion'], siteId)
+  }
+
+  async canAddAttachments(siteId?: string): Promise<boolean> {
+    return (await this.site(siteId)).isVersionGreaterEqualThan('3.1')
+  }
+
+  /** Whether the site can post to all participants of a forum that has groups. */
+  async isAllParticipantsFixed(siteId?: string): Promise<boolean> {
+    return (await this.site(siteId)).isVersionGreaterEqualThan(['3.1.5', '3.2.2'])
+  }
+
+  getCourseForums(courseId: number, how?: Reading): Promise<ForumRecord[]> {
+    const data = { courseids: [courseId] }
+    return this.read('mod_forum_get_forums_by_courses', data, cacheKeys.forums(courseId), how)
+  }
+
+  getForum(courseId: number, moduleId: number, how?: Reading): Promise<ForumRecord> {
+    return this.find(courseId, 'cmid', moduleId, how)
+  }
+
+  getForumById(courseId: number, forumId: number, how?: Reading): Promise<ForumRecord> {
+    return this.find(courseId, 'id', forumId, how)
+  }
+
+  /** One page, counted from 0: pinned discussions first, then those with the latest posts. */
+  async getDiscussions(forumid: number, page = 0, how?: Reading) {
+    const order = { sortby: 'timemodified', sortdirection: 'DESC' }
+    const data = { forumid, ...order, page, perpage: qxaModForumDiscPerPage }
+    const key = cacheKeys.discussions(forumid)
+    const answer = await this.read('mod_forum_get_forum_discussions_paginated', data, key, how)
+    const discussions = answer?.discussions
+    if (!discussions) return Promise.reject()
+    this.#storePeople(discussions, how)
+    return { discussions, canLoadMore: discussions.length >= qxaModForumDiscPerPage }
+  }
+
+  /** The first `numPages` pages. Never rejects: it stops at a page that fails, and sets `error`. */
+  async getDiscussionsInPages(forumId: number, numPages = Infinity, how?: Reading) {
+    const discussions: Discussion[] = []
+    for (let page = 0; page < numPages; page++) {
+      const answer = await this.getDiscussions(forumId, page, how).catch(ignore('read a page'))
+      if (!answer) return { discussions, error: true }
+      discussions.push(...answer.discussions)
+      if (!answer.canLoadMore) break
+    }
+    return { discussions, error: false }
+  }
+
+  async getDiscussionPosts(discussionid: number, how?: Reading): Promise<Post[]> {
+    const [data, key] = [{ discussionid }, cacheKeys.posts(discussionid)]
+    const answer = await this.read('mod_forum_get_forum_discussion_posts', data, key, how)
+    const posts = answer?.posts
+    if (!posts) return Promise.reject()
+    this.#storePeople(posts, how)
+    return posts
+  }
+
+  async canAddDiscussion(forumid: number, groupid: number, how?: Reading): Promise<CanAdd> {
+    const key = cacheKeys.canAdd(forumid) + groupid
+    const answer = await this.read('mod_forum_can_add_discussion', { forumid, groupid }, key, how)
+    if (!answer) return Promise.reject()
+    return { status: false, canpindiscussions: false, cancreateattachment: true, ...answer }
+  }
+
+  canAddDiscussionToAll(forumId: number, how?: Reading): Promise<CanAdd> {
+    return this.canAddDiscussion(forumId, allParticipants, how)
+  }
+
+  /** Resolves with the discussion's id. Without a group the site chooses one. */
+  async addNewDiscussionOnline(forumid: number, post: NewPost, groupid?: number, siteId?: string) {
+    const data = { forumid, ...toParams(post), ...(groupid && { groupid }) }
+    const answer = await this.write('mod_forum_add_discussion', data, siteId)
+    return answer?.discussionid || refuseWrite()
+  }
+
+  /** Replies to the post `postid`, and resolves with the reply's id. */
+  async replyPostOnline(postid: number, post: NewPost, siteId?: string) {
+    const data = { postid, ...toParams(post) }
+    const answer = await this.write('mod_forum_add_discussion_post', data, siteId)
+    return answer?.postid || refuseWrite()
+  }
+
+  async logView(forumid: number): Promise<void> {
+    await this.write('mod_forum_view_forum', { forumid })
+  }
+
+  async logDiscussionView(discussionid: number): Promise<void> {
+    await this.write('mod_forum_view_forum_discussion', { discussionid })
+  }
+
+  invalidateForumData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.forums(courseId)], siteId)
+  }
+
+  invalidateDiscussionsList(forumId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.discussions(forumId)], siteId)
+  }
+
+  invalidateDiscussionPosts(discussionId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.posts(discussionId)], siteId)
+  }
+
+  async invalidateCanAddDiscussion(forumId: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(cacheKeys.canAdd(forumId))
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getForum(courseId, moduleId, { siteId })
+    const listed = await this.getDiscussionsInPages(id, Infinity, { siteId, cache: 'any-age' })
+    const posts = listed.discussions.map(({ discussion }) => cacheKeys.posts(discussion))
+    await Promise.all([
+      this.invalidate([cacheKeys.forums(courseId), cacheKeys.discussions(id), ...posts], siteId),
+      this.invalidateCanAddDiscussion(id, siteId),
+    ])
+  }
+
+  protected list(courseId: number, how?: Reading) {
+    return this.getCourseForums(courseId, how)
+  }
+
+  #storePeople(records: (Discussion | Post)[], how?: Reading) {
+    this.qx.$qxUser.storeUsers(listPeople(records), how?.siteId).catch(ignore('store the authors'))
+  }
+}
+
+function toParams({ subject, message, options }: NewPost) {
+  const listed = objectToArrayOfObjects(options, 'name', 'value')
+  return { subject, message, options: listed.filter(({ value }) => value !== undefined) }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModForum: Forum
+  }
+}

@@ -1,0 +1,76 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { allParticipants } from './wire'
+
+interface GroupOption {
+  id: number
+  name: string
+}
+
+export interface PostingOptions {
+  mode: number
+  /** The groups that the user may start a discussion in; absent in a forum without groups. */
+  groups?: GroupOption[]
+  canPin: boolean
+  canCreateAttachments: boolean
+}
+
+interface Asking {
+  forumid: number
+  cmid: number
+  cid: number
+  siteId?: string
+  /** Reads the user's own groups anew; they have no cache key to invalidate. */
+  refresh?: boolean
+}
+
+/** What the form for a new discussion offers. A download reads the same, to have it cached. */
+export async function readPostingOptions(qx: Services, asking: Asking): Promise<PostingOptions> {
+  const { $qxaModForum: forums, $qxGroups: groups } = qx
+  const { forumid, cmid, siteId } = asking
+  const mode = await groups.getActivityGroupMode(cmid, siteId)
+  const toAll = (await forums.isCanAddDiscussionAvailable(siteId))
+    ? await forums.canAddDiscussionToAll(forumid, { siteId }).catch(ignore('ask who may post'))
+    : undefined
+  const rights = {
+    mode,
+    canPin: toAll?.canpindiscussions ?? false,
+    canCreateAttachments: toAll?.cancreateattachment ?? true,
+  }
+  if (mode !== groups.SEPARATEGROUPS && mode !== groups.VISIBLEGROUPS) return rights
+
+  const allowed = await groups.getActivityAllowedGroups(cmid, undefined, siteId)
+  if (toAll?.status) {
+    const isOffered = await forums.isAllParticipantsFixed(siteId)
+    return { ...rights, groups: isOffered ? [everybody(qx), ...allowed] : allowed }
+  }
+  const isVisible = mode === groups.VISIBLEGROUPS
+  return { ...rights, groups: isVisible ? await filterGroups(qx, allowed, asking) : allowed }
+}
+
+/** With visible groups a user sees all of them, but may post only in some. */
+async function filterGroups(qx: Services, allowed: GroupOption[], asking: Asking) {
+  const { $qxaModForum: forums } = qx
+  const { forumid, cid, siteId, refresh } = asking
+  if (await forums.isCanAddDiscussionAvailable(siteId)) {
+    const ask = ({ id }: GroupOption) =>
+      forums.canAddDiscussion(forumid, id, { siteId }).catch(ignore('ask who may post'))
+    const answers = await Promise.all(allowed.map(ask))
+    return allowed.filter((_, index) => answers[index]?.status ?? true)
+  }
+  const own = await qx.$qxGroups.getUserGroupsInCourse(cid, refresh, siteId)
+  return own.length ? allowed.filter(({ id }) => own.some((group) => group.id === id)) : allowed
+}
+
+/** The names that discussions are labelled with, by group id; none in a forum without groups. */
+export async function readGroupNames(qx: Services, cmid: number): Promise<Map<number, string>> {
+  const { $qxGroups: groups } = qx
+  const mode = groups.canGetActivityGroupMode() && (await groups.getActivityGroupMode(cmid))
+  if (mode !== groups.SEPARATEGROUPS && mode !== groups.VISIBLEGROUPS) return new Map()
+  const allowed = await groups.getActivityAllowedGroups(cmid).catch(ignore('read the groups'))
+  return new Map(allowed && [everybody(qx), ...allowed].map(({ id, name }) => [id, name]))
+}
+
+function everybody(qx: Services): GroupOption {
+  return { id: allParticipants, name: qx.$qxLang.instant('qx.core.allparticipants') }
+}

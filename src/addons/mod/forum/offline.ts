@@ -1,0 +1,81 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import type { StoredFiles } from '@/core/files/attachments'
+import type { PostOptions } from './wire'
+
+export const qxaModForumOfflineDiscussionsStore = 'qxa_mod_forum_offline_discussions'
+export const qxaModForumOfflineRepliesStore = 'qxa_mod_forum_offline_replies'
+
+const sharedIndexes = [
+  { name: 'courseid' },
+  { name: 'userid' },
+  { name: 'timecreated' },
+  { name: 'forumAndUser', keyPath: ['forumid', 'userid'] },
+]
+
+export const discussionsSchema: StoreSchema = {
+  name: qxaModForumOfflineDiscussionsStore,
+  keyPath: ['forumid', 'userid', 'timecreated'],
+  indexes: [{ name: 'forumid' }, ...sharedIndexes],
+}
+
+export const repliesSchema: StoreSchema = {
+  name: qxaModForumOfflineRepliesStore,
+  keyPath: ['postid', 'userid'],
+  indexes: [
+    { name: 'postid' },
+    ...sharedIndexes,
+    { name: 'discussionAndUser', keyPath: ['discussionid', 'userid'] },
+  ],
+}
+
+interface Waiting {
+  forumid: number
+  /** The forum's, for warnings. */
+  name: string
+  courseid: number
+  userid: number
+  subject: string
+  message: string
+  options: PostOptions<StoredFiles>
+  /** Milliseconds. */
+  timecreated: number
+}
+
+/** Its `timecreated` never changes, and tells it from the user's other discussions. */
+export interface WaitingDiscussion extends Waiting {
+  groupid: number
+}
+
+/** A user has at most one for each post. */
+export interface WaitingReply extends Waiting {
+  /** The post that it answers. */
+  postid: number
+  discussionid: number
+}
+
+export type WaitingPost = WaitingDiscussion | WaitingReply
+
+/** The folder of a post's attachments, below the site's. */
+export function folderOf(post: WaitingPost): string {
+  const name =
+    'postid' in post ? `reply_${post.postid}_${post.userid}` : `newdisc_${post.timecreated}`
+  return `offlineforum/${post.forumid}/${name}`
+}
+
+export class ForumOffline {
+  readonly discussions: WaitingStore<WaitingDiscussion>
+  readonly replies: WaitingStore<WaitingReply>
+
+  constructor(qx: Services) {
+    this.discussions = new WaitingStore<WaitingDiscussion>(qx, discussionsSchema, folderOf)
+    this.replies = new WaitingStore<WaitingReply>(qx, repliesSchema, folderOf)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModForumOffline: ForumOffline
+  }
+}
