@@ -1,0 +1,240 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { answerFileChooser } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
+import { editState, listState, reviewState } from './constants'
+import {
+  assignOnSite,
+  attemptOnSite,
+  drawing,
+  essay,
+  listWaiting,
+  maps,
+  oliver,
+  report,
+  survey,
+  wei,
+} from './testing'
+
+const app = setUpActivityTests()
+
+const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const see = (text: string | RegExp) => expect.element(shownText(text).first()).toBeVisible()
+
+async function click(...names: string[]) {
+  for (const name of names) {
+    // During a transition two screens may have the button.
+    await expect.poll(() => button(name).elements()).toHaveLength(1)
+    await button(name).click()
+  }
+}
+
+/** The editor stays in the document until its transition has ended. */
+async function saveAndClose() {
+  await click('Save', 'OK')
+  await expect.poll(() => document.querySelector('.qx-attachments')).toBeNull()
+}
+
+async function attach(name: string) {
+  void answerFileChooser(new File([name], name))
+  await click('Add file')
+  await shownText('File').click()
+  await see(name)
+}
+
+async function download(moduleId: number) {
+  const module = await app.findModule(moduleId)
+  await app.qx.$qxCoursePrefetchDelegate.prefetchModule(module, module.course)
+}
+
+async function signInAsTeacher() {
+  await signIn(app.qx, 'teacher')
+  await app.qx.$qxLoginHelper.openState('', {})
+  await app.qx.$qxCoursePrefetchDelegate.update()
+}
+
+async function openGradeTab(moduleid: number, submitid: number) {
+  // An earlier review stays in the document until its transition has ended.
+  await expect.poll(() => document.querySelector('.qxa-assign-submission')).toBeNull()
+  await app.qx.$qxNavigation.go(reviewState, { moduleid, courseid: 2, submitid })
+  await page.getByRole('tab', { name: 'Grade' }).click()
+}
+
+test('a downloaded assignment is written, edited and submitted offline, through a restart', async () => {
+  await download(maps)
+  app.goOffline()
+  await app.openActivity(maps)
+  await click('Add submission')
+  await field('Online text submissions').fill('Poland is gone.')
+  await attach('first.txt')
+  await saveAndClose()
+  await click('Edit submission')
+  await attach('second.txt')
+  await saveAndClose()
+  await click('Submit assignment')
+  await see('Please accept the submission statement.')
+  await click('OK')
+  await expect.element(button('OK')).not.toBeInTheDocument()
+  await page.getByRole('checkbox').click()
+  await click('Submit assignment', 'OK')
+  await expect
+    .poll(() => app.qx.$qxaModAssignOffline.getSubmission(3))
+    .toMatchObject({ submitted: true })
+
+  await app.restart()
+  app.goOnline()
+  await app.openActivity(maps)
+  await see('Submitted for grading')
+  const text = expect.stringContaining('Poland is gone.')
+  expect(await attemptOnSite(maps)).toMatchObject({ text, files: ['first.txt', 'second.txt'] })
+})
+
+test('a new attempt starts from the previous one, and takes a further file', async () => {
+  await app.openActivity(report)
+  await see('2 out of 3')
+  await click('Add a new attempt based on previous submission', 'OK')
+  await waitForState(app.qx, editState)
+  await attach('why.txt')
+  await click('Save', 'OK')
+  await expect
+    .poll(() => attemptOnSite(report))
+    .toMatchObject({
+      attemptnumber: 1,
+      status: 'draft',
+      text: expect.stringContaining('went limp'),
+      files: ['Measurements.csv', 'why.txt'],
+    })
+})
+
+test('leaving the editor asks, and deletes the picked files', async () => {
+  await app.openActivity(maps)
+  await click('Add submission')
+  const clear = vi.spyOn(app.qx.$qxFileUploaderHelper, 'clearTmpFiles')
+  await attach('notes.txt')
+  void app.qx.$qxNavigation.back()
+  await see(/All changes will be lost/)
+  await click('OK')
+  await expect.poll(() => clear.mock.calls.flat(2)).toMatchObject([{ name: 'notes.txt' }])
+})
+
+test("a team's work waits under the member who wrote it", async () => {
+  await download(survey)
+  app.goOffline()
+  await app.openActivity(survey)
+  await click('Edit submission')
+  await attach('birds.txt')
+  await saveAndClose()
+  await see('Not sent')
+  await see('birds.txt')
+  app.goOnline()
+  await click('Submit assignment', 'OK')
+  await see('Submitted for grading')
+  expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ files: ['Pond.csv', 'birds.txt'] })
+})
+
+test('a refused text stays in the form; without drafts an accepted one is submitted', async () => {
+  await app.openActivity(essay)
+  await click('Add submission')
+  await field('Online text submissions').fill('word '.repeat(301))
+  await see('Word limit: 301 / 300 words')
+  await page.getByRole('checkbox').click()
+  await click('Save')
+  await see(/The word limit is 300/)
+  await click('OK')
+  expect(await listWaiting(app.qx)).toEqual([])
+  await field('Online text submissions').fill('No.')
+  await click('Save')
+  await see('Submitted for grading')
+})
+
+test('points and a comment given offline arrive, and the comment then yields to a newer one', async () => {
+  await signInAsTeacher()
+  await download(drawing)
+  app.goOffline()
+  await openGradeTab(drawing, oliver)
+  await field('Grade out of 100').fill('101')
+  await click('Done')
+  await see('Supplied grade is invalid')
+  await click('OK')
+  await field('Grade out of 100').fill('7,5')
+  await click('Edit')
+  await field('Feedback comments').fill('Old')
+  await click('Done')
+  await waitForState(app.qx, reviewState)
+  await see('Not sent')
+  await click('Done')
+  await waitForState(app.qx, 'site.myoverview')
+  await openGradeTab(drawing, oliver)
+  await see('Grade not synced')
+  await see('Old')
+  await click('Done')
+  await waitForState(app.qx, 'site.myoverview')
+
+  app.goOnline()
+  await expect
+    .poll(() => app.qx.$qxaModAssignSync.syncAll().then(() => listWaiting(app.qx)))
+    .toEqual([])
+  const { grades } = await assignOnSite(drawing)
+  expect(grades[oliver]).toMatchObject({ grade: 7.5, comment: expect.stringContaining('Old') })
+  const { assignments } = await practiceSite.state()
+  assignments[0].grades[oliver].comment = 'Newer'
+  await practiceSite.change({ assignments })
+  await openGradeTab(drawing, oliver)
+  await see('Newer')
+})
+
+test('a scale and an outcome go to the whole team', async () => {
+  await signInAsTeacher()
+  await openGradeTab(survey, wei)
+  await page.getByRole('combobox', { name: 'Grade' }).selectOptions('Good')
+  await page.getByRole('combobox', { name: 'Keeping records' }).selectOptions('Alone')
+  await click('Done')
+  const given = { grade: 3, outcomes: { 1000: 0, 1001: 3 } }
+  await expect
+    .poll(async () => (await assignOnSite(survey)).gradebook)
+    .toMatchObject({ [wei]: given, 6: given })
+})
+
+test('under blind marking no name shows, and a waiting grade is found', async () => {
+  await signInAsTeacher()
+  await download(essay)
+  app.goOffline()
+  await app.qx.$qxNavigation.go(listState, { moduleid: essay, courseid: 2, status: 'needgrading' })
+  await shownText(/^\s*Participant 285/).click()
+  await page.getByRole('tab', { name: 'Grade' }).click()
+  await field('Grade out of 10').fill('8')
+  expect(document.body.textContent).not.toContain('Oliver')
+  await click('Done')
+  await waitForState(app.qx, listState)
+  await see('Grade not synced')
+  expect(await app.qx.$qxaModAssignOffline.grades.list()).toMatchObject([
+    { userid: oliver, grade: 8 },
+  ])
+})
+
+async function disableFunction(name: string) {
+  await practiceSite.change({ settings: { functionsOff: [name] } })
+  await app.qx.$qxSitesManager.updateSiteInfo(app.qx.$qxSite.getId() ?? '')
+}
+
+test('a site without the grading form takes the grade, and shows outcomes as text', async () => {
+  await signInAsTeacher()
+  await disableFunction('mod_assign_submit_grading_form')
+  await openGradeTab(survey, wei)
+  await page.getByRole('combobox', { name: 'Grade' }).selectOptions('Fair')
+  await see('Keeping records')
+  expect(page.getByRole('combobox').elements()).toHaveLength(1)
+  await click('Done')
+  await expect.poll(async () => (await assignOnSite(survey)).grades[wei]?.grade).toBe(2)
+})
+
+test("a site without the status function shows a participant's submission from the list", async () => {
+  await signInAsTeacher()
+  await disableFunction('mod_assign_get_submission_status')
+  await app.qx.$qxNavigation.go(reviewState, { moduleid: drawing, courseid: 2, submitid: oliver })
+  await see('Submitted for grading')
+  await see('Onion cell.jpg')
+})

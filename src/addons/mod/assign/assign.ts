@@ -1,0 +1,250 @@
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { failWrite, refuseWrite } from '@/core/util/failures'
+import { param } from '@/core/util/form'
+import { allPromises } from '@/core/util/promises'
+import { qxaModAssignComponent } from './constants'
+import type { GradingValues } from './offline'
+import type { PluginData } from './plugins'
+import type { Assignment, Participant, Submission, SubmissionStatus } from './wire'
+
+const statusFunction = 'mod_assign_get_submission_status'
+const gradingFormFunction = 'mod_assign_submit_grading_form'
+const saveGradeFunction = 'mod_assign_save_grade'
+const noAccessWarning = 1
+
+const cacheKeys = {
+  assignments: (courseId: number) => `qxaModAssign:assignment:${courseId}`,
+  mappings: (assignId: number) => `qxaModAssign:usermappings:${assignId}`,
+  /** Also the prefix of every status of the assignment. */
+  submissions: (assignId: number) => `qxaModAssign:submissions:${assignId}`,
+  status: (assignId: number, userId: number, isBlind = false) =>
+    `${cacheKeys.submissions(assignId)}:${userId}:${Number(isBlind)}`,
+  participants: (assignId: number) => `qxaModAssign:participants:${assignId}:`,
+}
+
+interface StatusReading extends Reading {
+  /** Only selects the cache key. */
+  isBlind?: boolean
+  /** `false` for texts that are going to be edited; such an answer is not cached. */
+  filter?: boolean
+}
+
+/** Talks to the site about assignments. Screens save through `$qxaModAssignSync`, which can wait. */
+export class Assign extends ActivityService<Assignment> {
+  readonly component = qxaModAssignComponent
+  protected override readonly needs = ['mod_assign_get_assignments', 'mod_assign_get_submissions']
+
+  isPrefetchEnabled(siteId?: string): Promise<boolean> {
+    return this.offers([...this.needs, statusFunction], siteId)
+  }
+
+  isSaveAndSubmitSupported(siteId?: string): Promise<boolean> {
+    const needs = [statusFunction, 'mod_assign_save_submission', 'mod_assign_submit_for_grading']
+    return this.offers(needs, siteId).catch(() => false)
+  }
+
+  async isGradingEnabled(siteId?: string): Promise<boolean> {
+    return (await this.isOutcomesEditEnabled(siteId)) || this.offers([saveGradeFunction], siteId)
+  }
+
+  isOutcomesEditEnabled(siteId?: string): Promise<boolean> {
+    return this.offers([gradingFormFunction], siteId)
+  }
+
+  getAssignment(courseId: number, cmId: number, how?: Reading): Promise<Assignment> {
+    return this.find(courseId, 'cmid', cmId, how)
+  }
+
+  getAssignmentById(courseId: number, id: number, how?: Reading): Promise<Assignment> {
+    return this.find(courseId, 'id', id, how)
+  }
+
+  /** The blind ids by user id. */
+  async getAssignmentUserMappings(assignId: number, how?: Reading): Promise<Map<number, number>> {
+    const data = { assignmentids: [assignId] }
+    const { assignments } = await this.read(
+      'mod_assign_get_user_mappings',
+      data,
+      cacheKeys.mappings(assignId),
+      how,
+    )
+    const found = assignments?.find(({ assignmentid }) => Number(assignmentid) === assignId)
+    return found ? new Map(found.mappings.map(({ id, userid }) => [userid, id])) : Promise.reject()
+  }
+
+  async getSubmissions(
+    assignId: number,
+    how?: Reading,
+  ): Promise<{ canviewsubmissions: boolean; submissions: Submission[] }> {
+    const data = { assignmentids: [assignId] }
+    const key = cacheKeys.submissions(assignId)
+    const { assignments, warnings } = await this.read('mod_assign_get_submissions', data, key, how)
+    if (Number(warnings?.[0]?.warningcode) === noAccessWarning) {
+      return { canviewsubmissions: false, submissions: [] }
+    }
+    const [first] = assignments ?? []
+    return first ? { canviewsubmissions: true, submissions: first.submissions } : Promise.reject()
+  }
+
+  /** Without a user it is the site's own. Rejects with nothing on a site that lacks the function. */
+  async getSubmissionStatus(
+    assignid: number,
+    userid = 0,
+    { isBlind, filter = true, ...how }: StatusReading = {},
+  ): Promise<SubmissionStatus> {
+    const site = await this.site(how.siteId)
+    if (!site.wsAvailable(statusFunction)) return Promise.reject()
+    const key = userid
+      ? cacheKeys.status(assignid, userid, isBlind)
+      : cacheKeys.status(assignid, site.getUserId())
+    const preSets = {
+      getCacheUsingCacheKey: true,
+      filter,
+      rewriteurls: filter,
+      ...(!filter && { saveToCache: false }),
+    }
+    return this.read(statusFunction, { assignid, userid }, key, how, preSets)
+  }
+
+  async listParticipants(assignid: number, groupid = 0, how?: Reading): Promise<Participant[]> {
+    const method = 'mod_assign_list_participants'
+    if (!(await this.offers([method], how?.siteId))) return Promise.reject()
+    return this.read(
+      method,
+      { assignid, groupid, filter: '' },
+      cacheKeys.participants(assignid) + groupid,
+      how,
+    )
+  }
+
+  async saveSubmissionOnline(assignmentid: number, plugindata: PluginData, siteId?: string) {
+    return checkWarnings(
+      await this.write('mod_assign_save_submission', { assignmentid, plugindata }, siteId),
+    )
+  }
+
+  async submitForGradingOnline(assignmentid: number, acceptStatement: boolean, siteId?: string) {
+    const data = { assignmentid, acceptsubmissionstatement: Number(acceptStatement) }
+    return checkWarnings(await this.write('mod_assign_submit_for_grading', data, siteId))
+  }
+
+  /** A site without the grading form takes no outcomes. */
+  async submitGradingFormOnline(values: GradingValues, siteId?: string): Promise<void> {
+    const site = await this.site(siteId)
+    const { assignmentid, userid, plugindata } = values
+    if (site.wsAvailable(gradingFormFunction)) {
+      const data = { assignmentid, userid, jsonformdata: encodeGradingForm(values) }
+      return checkWarnings(await this.write(gradingFormFunction, data, site.getId()))
+    }
+    if (!site.wsAvailable(saveGradeFunction)) return Promise.reject()
+    const data = { assignmentid, userid, ...gradeFields(values), plugindata }
+    await site.write(saveGradeFunction, data, { responseExpected: false }).catch(failWrite)
+  }
+
+  logView(assignid: number): Promise<unknown> {
+    return this.write('mod_assign_view_assign', { assignid })
+  }
+
+  logSubmissionView(assignid: number): Promise<unknown> {
+    return this.write('mod_assign_view_submission_status', { assignid })
+  }
+
+  logGradingView(assignid: number): Promise<unknown> {
+    return this.write('mod_assign_view_grading_table', { assignid })
+  }
+
+  invalidateAssignmentData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.assignments(courseId)], siteId)
+  }
+
+  invalidateAssignmentUserMappingsData(assignId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.mappings(assignId)], siteId)
+  }
+
+  /** The list and every status. */
+  async invalidateAllSubmissionData(assignId: number, siteId?: string): Promise<void> {
+    await (
+      await this.site(siteId)
+    ).invalidateWsCacheForKeyStartingWith(cacheKeys.submissions(assignId))
+  }
+
+  async invalidateListParticipantsData(assignId: number, siteId?: string): Promise<void> {
+    await (
+      await this.site(siteId)
+    ).invalidateWsCacheForKeyStartingWith(cacheKeys.participants(assignId))
+  }
+
+  /** The course's assignments and grades and, given one assignment, all that was read about it. */
+  invalidateAssignment(courseId: number, assign?: Assignment, siteId?: string): Promise<void> {
+    const { $qxComments: comments, $qxCourse: course, $qxGrades: grades } = this.qx
+    const ofAssignment = assign && [
+      this.invalidateAllSubmissionData(assign.id, siteId),
+      this.invalidateAssignmentUserMappingsData(assign.id, siteId),
+      this.invalidateListParticipantsData(assign.id, siteId),
+      comments.invalidateCommentsByInstance('module', assign.cmid, siteId),
+      course.invalidateModule(assign.cmid, siteId),
+    ]
+    return allPromises([
+      this.invalidateAssignmentData(courseId, siteId),
+      grades.invalidateGradeCourseItems(courseId, siteId),
+      ...(ofAssignment ?? []),
+    ])
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    let assign: Assignment | undefined
+    try {
+      assign = await this.getAssignment(courseId, moduleId, { siteId })
+    } finally {
+      await this.invalidateAssignment(courseId, assign, siteId)
+    }
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const key = cacheKeys.assignments(courseId)
+    const { courses } = await this.read(
+      'mod_assign_get_assignments',
+      { courseids: [courseId] },
+      key,
+      how,
+    )
+    return courses?.[0]?.assignments
+  }
+}
+
+async function checkWarnings(warnings?: { message?: string }[]): Promise<void> {
+  if (warnings?.length) await refuseWrite(warnings[0].message)
+}
+
+function gradeFields({
+  grade,
+  attemptnumber,
+  addattempt,
+  workflowstate,
+  applytoall,
+}: GradingValues) {
+  return {
+    grade,
+    attemptnumber,
+    addattempt: Number(addattempt),
+    workflowstate,
+    applytoall: Number(applytoall),
+  }
+}
+
+/** The site takes the form as a query string inside a JSON string. */
+export function encodeGradingForm(values: GradingValues): string {
+  const outcomes = Object.entries(values.outcomes).map(([itemNumber, position]) => [
+    `outcome_${itemNumber}[${values.userid}]`,
+    position,
+  ])
+  return JSON.stringify(
+    param({ ...gradeFields(values), ...Object.fromEntries(outcomes), ...values.plugindata }),
+  )
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModAssign: Assign
+  }
+}

@@ -1,0 +1,105 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusSubmitted } from './constants'
+import { countsAsGraded, isMarkedBlind } from './rules'
+import type { Assignment, Participant, Submission } from './wire'
+
+/** A participant in a grader's list. Under blind marking it has a `blindid`, and no name or picture. */
+export interface ListEntry extends Partial<Omit<Submission, 'userid'>> {
+  /** The user id, or the blind id where the site gives no other. */
+  submitid: number
+  status: string
+  userfullname?: string
+  userprofileimageurl?: string
+  groupname?: string
+  manyGroups?: boolean
+}
+
+/** A grader who may not see all participants at once gets those of the allowed groups. */
+export async function getParticipants(
+  qx: Services,
+  { id, cmid }: Assignment,
+  siteId?: string,
+): Promise<Participant[]> {
+  const list = (groupId?: number) => qx.$qxaModAssign.listParticipants(id, groupId, { siteId })
+  const all = await list()
+  if (all.length) return all
+  const groups = await qx.$qxGroups.getActivityAllowedGroupsIfEnabled(cmid, undefined, siteId)
+  const members = (await Promise.all(groups.map((group) => list(group.id)))).flat()
+  return [...new Map(members.map((member) => [member.id, member])).values()].sort(
+    (a, b) => a.id - b.id,
+  )
+}
+
+/**
+ * Joins submissions with their users; participants without a submission come last. An entry whose
+ * name or blind id cannot be had is left out.
+ */
+export async function getSubmissionsUserData(
+  qx: Services,
+  { assign, courseId, siteId }: { assign: Assignment; courseId: number; siteId?: string },
+  submissions: Submission[],
+  participants: Participant[] = [],
+): Promise<ListEntry[]> {
+  const isBlind = isMarkedBlind(assign)
+  const blindIds = isBlind
+    ? await qx.$qxaModAssign
+        .getAssignmentUserMappings(assign.id, { siteId })
+        .catch(ignore('read the blind ids'))
+    : undefined
+  const remaining = new Map(participants.map((participant) => [participant.id, participant]))
+
+  async function join({ userid, ...submission }: Submission): Promise<ListEntry[]> {
+    const submitid = userid > 0 ? userid : (submission.blindid ?? 0)
+    const participant = remaining.get(submitid)
+    if (submitid <= 0 || (participants.length && !remaining.delete(submitid))) return []
+    const entry: ListEntry = {
+      ...submission,
+      submitid,
+      ...(participant && describe(participant, isBlind)),
+    }
+    if (userid > 0 && isBlind) entry.blindid = blindIds?.get(userid)
+    else if (userid > 0 && !participant) {
+      const user = await qx.$qxUser
+        .getProfile(userid, courseId, true, siteId)
+        .catch(ignore('read a profile'))
+      Object.assign(entry, {
+        userfullname: user?.fullname,
+        userprofileimageurl: user?.profileimageurl,
+      })
+    }
+    return entry.userfullname || entry.blindid ? [entry] : []
+  }
+
+  const joined = (await Promise.all(submissions.map(join))).flat()
+  const others = [...remaining.values()].map((participant) => ({
+    submitid: participant.id,
+    status: participant.submitted
+      ? qxaModAssignSubmissionStatusSubmitted
+      : qxaModAssignSubmissionStatusNew,
+    ...describe(participant, isBlind),
+    ...(isBlind && { blindid: blindIds?.get(participant.id) ?? participant.id }),
+  }))
+  return [...joined, ...others]
+}
+
+function describe(
+  { fullname, profileimageurl, groups = [], groupname }: Participant,
+  isBlind: boolean,
+) {
+  const person = isBlind ? {} : { userfullname: fullname, userprofileimageurl: profileimageurl }
+  return { ...person, groupname, manyGroups: groups.length > 1 }
+}
+
+/** Also when the submission was changed after its grading. */
+export async function needsSubmissionToBeGraded(
+  qx: Services,
+  entry: ListEntry,
+  assignId: number,
+): Promise<boolean> {
+  if (!countsAsGraded(entry.gradingstatus)) return true
+  const { feedback } = await qx.$qxaModAssign.getSubmissionStatus(assignId, entry.submitid, {
+    isBlind: !!entry.blindid,
+  })
+  return !feedback?.gradeddate || feedback.gradeddate < (entry.timemodified ?? 0)
+}

@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest'
+import type { GradeInfo } from '@/core/components/course/course'
+import { encodeGradingForm } from './assign'
+import { openGradingForm, withNewerGradebook } from './grades'
+import { rowBadges, timeRemaining } from './labels'
+import type { WaitingGrade } from './offline'
+import { canSubmitOffline, isSubmissionOpen } from './rules'
+import type { AssignSettings, LastAttempt, Submission } from './wire'
+
+const now = 1000
+const settings = (given: Partial<AssignSettings> = {}) =>
+  ({
+    allowsubmissionsfromdate: 0,
+    duedate: 0,
+    cutoffdate: 0,
+    submissiondrafts: 1,
+    ...given,
+  }) as AssignSettings
+const status = (given: Partial<LastAttempt>) => ({ lastattempt: given as LastAttempt })
+const submission = (status: string, timemodified = 0) => ({ status, timemodified }) as Submission
+const submitted = { submission: submission('submitted') }
+
+test.each<[string, Partial<AssignSettings>, Partial<LastAttempt>, boolean]>([
+  ['past the due date', { duedate: 1 }, {}, true],
+  ['before the start', { allowsubmissionsfromdate: 1001 }, {}, false],
+  ['past the cut-off', { cutoffdate: 999 }, {}, false],
+  ['past the cut-off, within an extension', { cutoffdate: 999 }, { extensionduedate: now }, true],
+  ['past an extension without a cut-off', {}, { extensionduedate: 1 }, true],
+  ['when locked', {}, { locked: true }, false],
+  ['once submitted', {}, submitted, false],
+  ['once submitted, without drafts', { submissiondrafts: 0 }, submitted, true],
+])('submitting %s', (_name, assign, attempt, isOpen) => {
+  expect(isSubmissionOpen(settings(assign), status(attempt), now)).toBe(isOpen)
+})
+
+test('a team that needs a group cannot submit offline without one', () => {
+  const team = settings({ teamsubmission: 1, preventsubmissionnotingroup: 1 })
+  const teamsubmission = submission('new')
+  expect(canSubmitOffline(team, status({ teamsubmission }), now)).toBe(false)
+  expect(canSubmitOffline(team, status({ teamsubmission, submissiongroup: 1 }), now)).toBe(true)
+})
+
+test.each<[Partial<LastAttempt>, string | undefined]>([
+  [{ submissionsenabled: true }, 'overdue'],
+  [{}, 'duedatereached'],
+  [{ extensionduedate: 2000 }, undefined],
+  [{ submission: submission('submitted', 600) }, 'submittedlate'],
+  [{ submission: submission('submitted', 600), extensionduedate: 700 }, 'submittedearly'],
+])('past the due date, %j reads %s', (attempt, key) => {
+  expect(
+    timeRemaining(settings({ duedate: 500 }), status(attempt), now)
+      ?.key?.split('.')
+      .at(-1),
+  ).toBe(key)
+})
+
+test.each([
+  ['submitted', 'graded', false, 'graded'],
+  ['new', 'notgraded', false, 'submissionstatus_new'],
+  ['draft', 'inreview', false, 'submissionstatus_draft markingworkflowstateinreview'],
+  ['new', undefined, true, 'submissionstatus_new gradenotsynced'],
+])('a row that is %s and %s has the right badges', (own, grading, isWaiting, keys) => {
+  expect(
+    rowBadges(own, grading, isWaiting)
+      .map(({ text }) => text.split('.').at(-1))
+      .join(' '),
+  ).toBe(keys)
+})
+
+const points = { grade: 10, scale: false, outcomes: false } as GradeInfo
+const waiting: WaitingGrade = {
+  assignmentid: 1,
+  courseid: 2,
+  userid: 12,
+  grade: 3,
+  attemptnumber: -1,
+  addattempt: false,
+  workflowstate: '',
+  applytoall: true,
+  outcomes: { 5: 2 },
+  plugindata: { editor: { text: 'a&b', format: 1, itemid: null } },
+  timemodified: now,
+}
+
+test.each([
+  ['8,50', '8.5', 8.5],
+  ['9.00', '8.5', 9],
+  ['0.00', '8.5', 0],
+  ['85.00 %', '8.5', 8.5],
+  ['B+', '8.5', 8.5],
+  ['-', '-1.00000', ''],
+])('the gradebook text %s with the grade %s opens as %j', (gradeformatted, grade, expected) => {
+  const site = { info: points, items: [{ gradeformatted }], feedback: { grade: { grade } } }
+  expect(openGradingForm(settings(), site, true).form.grade).toBe(expected)
+})
+
+test('a waiting grade yields to a newer gradebook, and only to that', () => {
+  const info = { ...points, scale: 'Poor, Fair ,Good' }
+  const site = (gradedategraded: number) => ({
+    info,
+    items: [{ gradeformatted: 'Fair', gradedategraded }],
+  })
+  expect(withNewerGradebook(waiting, site(now)).grade).toBe(2)
+  expect(withNewerGradebook(waiting, site(now - 1)).grade).toBe(3)
+  expect(openGradingForm(settings(), site(now - 1), true, waiting)).toMatchObject({
+    isWaiting: true,
+    form: { grade: 3 },
+  })
+})
+
+test('the grading form is a query string in a JSON string', () => {
+  expect(encodeGradingForm(waiting)).toBe(
+    '"grade=3&attemptnumber=-1&addattempt=0&workflowstate=&applytoall=1&outcome_5%5B12%5D=2' +
+      '&editor%5Btext%5D=a%26b&editor%5Bformat%5D=1&"',
+  )
+})

@@ -1,0 +1,54 @@
+import {
+  qxaModAssignGradingStatusGraded,
+  qxaModAssignSubmissionStatusSubmitted,
+  qxaModMarkingWorkflowStateReleased,
+} from './constants'
+import type { AssignSettings, LastAttempt, Submission, SubmissionStatus } from './wire'
+
+export function isMarkedBlind({ blindmarking, revealidentities }: AssignSettings): boolean {
+  return !!blindmarking && !revealidentities
+}
+
+export function isSubmitted(submission?: { status?: string }): boolean {
+  return submission?.status === qxaModAssignSubmissionStatusSubmitted
+}
+
+export function countsAsGraded(gradingStatus?: string): boolean {
+  return [qxaModAssignGradingStatusGraded, qxaModMarkingWorkflowStateReleased].includes(
+    gradingStatus ?? '',
+  )
+}
+
+export function getSubmissionObjectFromAttempt(
+  assign: AssignSettings,
+  attempt?: Pick<LastAttempt, 'submission' | 'teamsubmission'>,
+): Submission | undefined {
+  return assign.teamsubmission ? attempt?.teamsubmission : attempt?.submission
+}
+
+/** The due date never closes submitting, and an extension moves only a cut-off date. */
+export function isSubmissionOpen(
+  assign: AssignSettings,
+  { lastattempt }: SubmissionStatus,
+  now: number,
+): boolean {
+  if (lastattempt?.locked || assign.allowsubmissionsfromdate > now) return false
+  if (assign.cutoffdate && now > Math.max(assign.cutoffdate, lastattempt?.extensionduedate ?? 0))
+    return false
+  return !(
+    assign.submissiondrafts && isSubmitted(getSubmissionObjectFromAttempt(assign, lastattempt))
+  )
+}
+
+/** Stands in for the site's `cansubmit` while the site has not seen the work. */
+export function canSubmitOffline(
+  assign: AssignSettings,
+  status: SubmissionStatus,
+  now: number,
+): boolean {
+  if (!isSubmissionOpen(assign, status, now)) return false
+  const { submission, teamsubmission, submissiongroup } = status.lastattempt ?? {}
+  if (isSubmitted(teamsubmission) || isSubmitted(submission)) return false
+  if (teamsubmission && assign.preventsubmissionnotingroup && !submissiongroup) return false
+  return !!(teamsubmission ?? submission) && !!assign.submissiondrafts
+}

@@ -1,0 +1,187 @@
+import type { KeepFiles } from '@/core/components/course/activity/save'
+import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
+import type { WaitingSubmission } from '../offline'
+import {
+  collectData,
+  hasAnyChanged,
+  PluginRegistry,
+  type Awaitable,
+  type PluginHandler,
+  type PluginHost,
+} from '../plugin-registry'
+import type { InputData, PluginData, ShownSubmission } from '../plugins'
+import type { Assignment, Plugin } from '../wire'
+
+export interface SubmissionHost extends PluginHost {
+  allowOffline: boolean
+}
+
+/** The arguments that most operations begin with. */
+type Of = [assign: Assignment, submission: ShownSubmission, plugin: Plugin]
+
+export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
+  /** Whether a cached answer, whose texts the site has filtered, is good enough to edit. */
+  canEditOffline?(...of: Of): boolean
+  hasDataChanged?(...args: [...Of, inputData: InputData]): Awaitable<boolean>
+  /** Bytes. */
+  getSizeForEdit?(...args: [...Of, inputData: InputData]): Awaitable<number>
+  /** `offline` is false for data that is sent now; for data that waits it is the way to keep files. */
+  prepareSubmissionData?(
+    ...args: [...Of, inputData: InputData, pluginData: PluginData, offline: KeepFiles | false]
+  ): unknown
+  /** The edit screen is gone. */
+  clearTmpData?(...args: [...Of, inputData: InputData]): void
+  /** Turns its part of the waiting data into data to send, under the same keys. */
+  prepareSyncData?(
+    ...args: [...Of, offlineData: WaitingSubmission, pluginData: PluginData, siteId: string]
+  ): unknown
+  /** For what it keeps outside the submission's folder, which goes with the record. */
+  deleteOfflineData?(...args: [...Of, offlineData: WaitingSubmission, siteId: string]): unknown
+  /** Sums up its part of the waiting data or, without that, the site's, so that the two can be compared. */
+  getFingerprint?(plugin: Plugin, waiting?: PluginData): unknown
+  getSizeForCopy?(assign: Assignment, plugin: Plugin): Awaitable<number>
+  copySubmissionData?(assign: Assignment, plugin: Plugin, pluginData: PluginData): unknown
+}
+
+/** The submission plug-ins, and what is asked of all those of one submission together. */
+export class SubmissionDelegate extends PluginRegistry<ShownSubmission, SubmissionHandler> {
+  readonly subtype = 'assignsubmission'
+  protected readonly keyPrefix = 'qxa.mod_assign_submission_'
+  protected override readonly kind = 'submission plug-in'
+
+  /** Their names. */
+  async getUnsupportedEditPlugins(plugins: Plugin[]): Promise<string[]> {
+    const supported = await Promise.all(
+      plugins.map(({ type }) => this.isPluginSupportedForEdit(type)),
+    )
+    return plugins
+      .filter((_, index) => !supported[index])
+      .map((plugin) => this.getPluginName(plugin) ?? plugin.type)
+  }
+
+  canEditSubmissionOffline(assign: Assignment, submission: ShownSubmission): boolean {
+    const { status, plugins } = submission
+    if (!status) return false
+    const isEmpty = [
+      qxaModAssignSubmissionStatusNew,
+      qxaModAssignSubmissionStatusReopened,
+    ].includes(status)
+    return (
+      isEmpty ||
+      plugins.every((plugin) => this.get(plugin.type)?.canEditOffline?.(assign, submission, plugin))
+    )
+  }
+
+  hasSubmissionDataChanged(
+    assign: Assignment,
+    submission: ShownSubmission,
+    input: InputData,
+  ): Promise<boolean> {
+    return hasAnyChanged(submission.plugins, (plugin) =>
+      this.get(plugin.type)?.hasDataChanged?.(assign, submission, plugin, input),
+    )
+  }
+
+  getSubmissionSizeForEdit(
+    assign: Assignment,
+    submission: ShownSubmission,
+    input: InputData,
+  ): Promise<number> {
+    return sumSizes(
+      submission.plugins.map((plugin) =>
+        this.get(plugin.type)?.getSizeForEdit?.(assign, submission, plugin, input),
+      ),
+    )
+  }
+
+  prepareSubmissionPluginData(
+    assign: Assignment,
+    submission: ShownSubmission,
+    input: InputData,
+    offline: KeepFiles | false,
+  ): Promise<PluginData> {
+    return collectData(submission.plugins, (plugin, data) =>
+      this.get(plugin.type)?.prepareSubmissionData?.(
+        assign,
+        submission,
+        plugin,
+        input,
+        data,
+        offline,
+      ),
+    )
+  }
+
+  clearSubmissionPluginTmpData(assign: Assignment, submission: ShownSubmission, input: InputData) {
+    for (const plugin of submission.plugins)
+      this.get(plugin.type)?.clearTmpData?.(assign, submission, plugin, input)
+  }
+
+  /** Rejects with nothing when no plug-in takes a part of the waiting data, which would be lost. */
+  async preparePluginSyncData(
+    assign: Assignment,
+    submission: ShownSubmission,
+    waiting: WaitingSubmission,
+    siteId: string,
+  ): Promise<PluginData> {
+    const prepared = await collectData(submission.plugins, (plugin, data) =>
+      this.getRegistered(plugin.type)?.prepareSyncData?.(
+        assign,
+        submission,
+        plugin,
+        waiting,
+        data,
+        siteId,
+      ),
+    )
+    return Object.keys(waiting.plugindata).every((key) => key in prepared)
+      ? prepared
+      : Promise.reject()
+  }
+
+  async deletePluginOfflineData(
+    assign: Assignment,
+    submission: ShownSubmission,
+    waiting: WaitingSubmission,
+    siteId: string,
+  ): Promise<void> {
+    await collectData(submission.plugins, (plugin) =>
+      this.getRegistered(plugin.type)?.deleteOfflineData?.(
+        assign,
+        submission,
+        plugin,
+        waiting,
+        siteId,
+      ),
+    )
+  }
+
+  /** Of waiting data or, without that, of the site's submission. */
+  getFingerprint({ plugins }: ShownSubmission, waiting?: PluginData): string {
+    return JSON.stringify(
+      plugins.map((plugin) => this.getRegistered(plugin.type)?.getFingerprint?.(plugin, waiting)),
+    )
+  }
+
+  getSubmissionSizeForCopy(assign: Assignment, plugins: Plugin[]): Promise<number> {
+    return sumSizes(
+      plugins.map((plugin) => this.get(plugin.type)?.getSizeForCopy?.(assign, plugin)),
+    )
+  }
+
+  copyPluginSubmissionData(assign: Assignment, plugins: Plugin[]): Promise<PluginData> {
+    return collectData(plugins, (plugin, data) =>
+      this.get(plugin.type)?.copySubmissionData?.(assign, plugin, data),
+    )
+  }
+}
+
+export async function sumSizes(sizes: (Awaitable<number> | undefined)[]): Promise<number> {
+  return (await Promise.all(sizes)).reduce<number>((sum, size) => sum + (size ?? 0), 0)
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModAssignSubmissionDelegate: SubmissionDelegate
+  }
+}

@@ -1,0 +1,150 @@
+import type { Services } from '@/kernel/services'
+import type { KeepFiles } from '@/core/components/course/activity/save'
+import { isPickedAttachment, type Attachment, type StoredFiles } from '@/core/files/attachments'
+import { qxaModAssignComponent } from '../constants'
+import { getSubmissionFolder, type WaitingSubmission } from '../offline'
+import {
+  getSubmissionPluginAttachments,
+  type InputData,
+  type PluginData,
+  type ShownSubmission,
+} from '../plugins'
+import type { Assignment, Plugin, Submission } from '../wire'
+import type { SubmissionHandler } from './delegate'
+import { getUploadSize } from './sizes'
+
+export const qxaModAssignSubmissionFileName = 'submission_file'
+
+/**
+ * The key of its data, and the hidden field that names the form's list in the file session. Each form
+ * has its own list, because an editor that is closing may overlap with the next one.
+ */
+export const filesField = 'files_filemanager'
+
+const storedFilesOf = (data?: PluginData) => data?.[filesField] as StoredFiles | undefined
+const folderOf = (assignmentid: number, userid: number) =>
+  `${getSubmissionFolder({ assignmentid, userid })}/${qxaModAssignSubmissionFileName}`
+
+/** Attached files. Every save replaces them all, so those that the site has are uploaded again. */
+export class FileHandler implements SubmissionHandler {
+  constructor(private readonly qx: Services) {}
+
+  isEnabledForEdit = () => true
+  canEditOffline = () => true
+  getDirectiveName = () => 'qxa-mod-assign-submission-file'
+
+  /** The files that wait on the device, or else those of the site. */
+  async listFiles(
+    assign: Assignment,
+    { userid }: Partial<Submission>,
+    plugin: Plugin,
+  ): Promise<Attachment[]> {
+    const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, userid)
+    const stored = storedFilesOf(waiting?.plugindata)
+    if (!waiting || !stored) return getSubmissionPluginAttachments(plugin)
+    return this.#files().restore(folderOf(assign.id, waiting.userid), stored)
+  }
+
+  getPluginFiles(_assign: Assignment, _submission: ShownSubmission, plugin: Plugin) {
+    return getSubmissionPluginAttachments(plugin)
+  }
+
+  async hasDataChanged(
+    assign: Assignment,
+    submission: ShownSubmission,
+    plugin: Plugin,
+    input: InputData,
+  ) {
+    if (!(filesField in input)) return false
+    const edited = this.#edited(input)
+    const before = await this.listFiles(assign, submission, plugin)
+    return edited.length !== before.length || edited.some(isPickedAttachment)
+  }
+
+  getSizeForEdit(
+    _assign: Assignment,
+    _submission: ShownSubmission,
+    _plugin: Plugin,
+    input: InputData,
+  ): Promise<number> {
+    return getUploadSize(this.qx, this.#edited(input))
+  }
+
+  async prepareSubmissionData(
+    assign: Assignment,
+    _submission: ShownSubmission,
+    _plugin: Plugin,
+    input: InputData,
+    pluginData: PluginData,
+    keepFiles: KeepFiles | false,
+  ) {
+    // A list that has not loaded would be saved as "no files".
+    if (!(filesField in input)) return Promise.reject()
+    const files = this.#edited(input)
+    const repeated = this.qx.$qxUtil.hasRepeatedFilenames(files)
+    if (repeated) return Promise.reject(repeated)
+    pluginData[filesField] = keepFiles
+      ? await keepFiles(folderOf(assign.id, this.qx.$qxSite.getUserId() ?? 0), files)
+      : await this.#files().upload(files, assign.id)
+  }
+
+  clearTmpData(
+    _assign: Assignment,
+    _submission: ShownSubmission,
+    _plugin: Plugin,
+    input: InputData,
+  ) {
+    this.qx.$qxFileUploaderHelper.clearTmpFiles(this.#edited(input))
+    this.qx.$qxFileSession.clearFiles(qxaModAssignComponent, String(input[filesField]))
+  }
+
+  async prepareSyncData(
+    { id }: Assignment,
+    _submission: ShownSubmission,
+    _plugin: Plugin,
+    waiting: WaitingSubmission,
+    pluginData: PluginData,
+    siteId: string,
+  ) {
+    const stored = storedFilesOf(waiting.plugindata)
+    if (!stored) return
+    const options = { componentId: id, needsAll: true }
+    pluginData[filesField] = await this.#files(siteId).uploadStored(
+      folderOf(id, waiting.userid),
+      stored,
+      options,
+    )
+  }
+
+  getFingerprint(plugin: Plugin, waiting?: PluginData): string[] {
+    const { online = getSubmissionPluginAttachments(plugin), names = [] } =
+      storedFilesOf(waiting) ?? {}
+    return [...new Set([...online.map(({ filename }) => filename), ...names])].sort()
+  }
+
+  getSizeForCopy(_assign: Assignment, plugin: Plugin): Promise<number> {
+    return getUploadSize(this.qx, getSubmissionPluginAttachments(plugin))
+  }
+
+  async copySubmissionData(assign: Assignment, plugin: Plugin, pluginData: PluginData) {
+    pluginData[filesField] = await this.#files().upload(
+      getSubmissionPluginAttachments(plugin),
+      assign.id,
+    )
+  }
+
+  /** The list that the edit screen changes in place. */
+  #edited(input: InputData): Attachment[] {
+    return this.qx.$qxFileSession.getFiles(qxaModAssignComponent, String(input[filesField]))
+  }
+
+  #files(siteId?: string) {
+    return this.qx.$qxaModAssignSync.files(siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModAssignSubmissionFileHandler: FileHandler
+  }
+}
