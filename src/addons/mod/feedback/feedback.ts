@@ -1,0 +1,186 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { allPromises, promiseWorks } from '@/core/util/promises'
+import { objectToArrayOfObjects } from '@/core/util/records'
+import { qxaModFeedbackComponent } from './constants'
+import type { Responses } from './pages'
+import { collect, walkPages } from './walk'
+import type { Attempt, CurrentValue, FeedbackRecord, PageResult } from './wire'
+
+const listKey = (courseId: number) => `qxaModFeedback:feedback:${courseId}`
+const keyOf = (feedbackId: number, rest: string) => `qxaModFeedback:${feedbackId}:${rest}`
+
+/** Talks to the site about feedbacks. The form works through `$qxaModFeedbackHelper`, also offline. */
+export class Feedback extends ActivityService<FeedbackRecord> {
+  readonly component = qxaModFeedbackComponent
+  protected override readonly needs = [
+    'mod_feedback_get_feedbacks_by_courses',
+    'mod_feedback_get_feedback_access_information',
+  ]
+
+  getFeedback(courseId: number, moduleId: number, how?: Reading): Promise<FeedbackRecord> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  getFeedbackById(courseId: number, id: number, how?: Reading): Promise<FeedbackRecord> {
+    return this.find(courseId, 'id', id, how)
+  }
+
+  getFeedbackAccessInformation(id: number, how?: Reading) {
+    return this.#read('mod_feedback_get_feedback_access_information', id, 'access', how)
+  }
+
+  async getResumePage(id: number, how?: Reading): Promise<number> {
+    const { gopage } = await this.#read('mod_feedback_launch_feedback', id, 'launch', how)
+    return gopage === undefined ? Promise.reject() : Math.max(gopage, 0)
+  }
+
+  /** The whole form, with its page breaks. */
+  async getItems(id: number, how?: Reading) {
+    return (await this.#read('mod_feedback_get_items', id, 'items', how)).items
+  }
+
+  /** Never cached: the site leaves out the items that the saved answers hide. */
+  async getPageItems(feedbackid: number, page: number, siteId?: string) {
+    return (await this.site(siteId)).write('mod_feedback_get_page_items', { feedbackid, page })
+  }
+
+  async getCurrentValues(id: number, how?: Reading): Promise<CurrentValue[]> {
+    const method = 'mod_feedback_get_unfinished_responses'
+    return (await this.#read(method, id, 'currentvalues', how)).responses ?? Promise.reject()
+  }
+
+  /** When the unfinished answers were last saved; 0 without any, and when that cannot be read. */
+  async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
+    const reading = this.#read('mod_feedback_get_current_completed_tmp', id, 'completedtime:', how)
+    return (await reading.catch(ignore('read the unfinished attempt')))?.feedback?.timemodified ?? 0
+  }
+
+  /** The site refuses when the user has never submitted. */
+  async getLastCompleted(id: number, how?: Reading) {
+    return (await this.#read('mod_feedback_get_last_completed', id, 'completed:', how)).completed
+  }
+
+  isCompleted(id: number, how?: Reading): Promise<boolean> {
+    return promiseWorks(this.getLastCompleted(id, how))
+  }
+
+  getAnalysis(id: number, groupid = 0, siteId?: string) {
+    const data = groupid ? { groupid } : {}
+    return this.#read('mod_feedback_get_analysis', id, `analysis:${groupid}`, { siteId }, data)
+  }
+
+  getResponsesAnalysis(id: number, groupid = 0, page = 0, siteId?: string) {
+    const key = `responsesanalysis:${groupid}`
+    return this.#read('mod_feedback_get_responses_analysis', id, key, { siteId }, { groupid, page })
+  }
+
+  getNonRespondents(id: number, groupid = 0, page = 0, siteId?: string) {
+    const key = `nonrespondents:${groupid}`
+    return this.#read('mod_feedback_get_non_respondents', id, key, { siteId }, { groupid, page })
+  }
+
+  /** The named and the anonymous responses of all pages. */
+  getAllResponsesAnalysis(id: number, groupId: number, siteId?: string): Promise<Attempt[]> {
+    return collect(this.#walkAttempts(id, groupId, siteId))
+  }
+
+  getAllNonRespondents(id: number, groupId: number, siteId?: string) {
+    const pages = walkPages(
+      async (page) => {
+        const { users, total } = await this.getNonRespondents(id, groupId, page, siteId)
+        return [[users, total]]
+      },
+      ({ userid }) => userid,
+    )
+    return collect(pages)
+  }
+
+  async getAttempt(id: number, attemptId: number, siteId?: string): Promise<Attempt> {
+    for await (const attempt of this.#walkAttempts(id, 0, siteId)) {
+      if (Number(attempt.id) === attemptId) return attempt
+    }
+    return Promise.reject()
+  }
+
+  /** Saves a page. Sent forwards, a page after which nothing is shown submits the form. */
+  async processPageOnline(
+    feedbackid: number,
+    page: number,
+    answers: Responses,
+    goPrevious: boolean,
+    siteId?: string,
+  ): Promise<PageResult> {
+    const responses = objectToArrayOfObjects(answers, 'name', 'value')
+    const data = { feedbackid, page, responses, goprevious: Number(goPrevious) }
+    const result = await this.write('mod_feedback_process_page', data, siteId)
+    // Without a connection, pages are built from the cached answers.
+    await this.invalidate([keyOf(feedbackid, 'currentvalues')], siteId)
+      .then(() => this.getCurrentValues(feedbackid, { siteId }))
+      .catch(ignore('refresh the saved answers'))
+    return result
+  }
+
+  async logView(feedbackid: number, formViewed = false): Promise<void> {
+    await this.write('mod_feedback_view_feedback', { feedbackid, moduleviewed: Number(formViewed) })
+  }
+
+  invalidateFeedbackData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([listKey(courseId)], siteId)
+  }
+
+  /** All that is cached about one feedback, except the course's list. */
+  async invalidateFeedbackWSData(id: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(keyOf(id, ''))
+  }
+
+  invalidateResumePageData(id: number): Promise<void> {
+    return this.invalidate([keyOf(id, 'launch')])
+  }
+
+  /** What a screen's refresh reads again: the course's list, and a known feedback with its groups. */
+  async invalidateFeedback(courseId: number, feedback?: FeedbackRecord): Promise<void> {
+    await this.invalidateFeedbackData(courseId)
+    if (!feedback) return
+    await allPromises([
+      this.invalidateFeedbackWSData(feedback.id),
+      this.qx.$qxGroups.invalidateActivityGroupInfo(feedback.coursemodule),
+    ])
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getFeedback(courseId, moduleId, { siteId, cache: 'any-age' })
+    await allPromises([
+      this.invalidateFeedbackData(courseId, siteId),
+      this.invalidateFeedbackWSData(id, siteId),
+    ])
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const method = 'mod_feedback_get_feedbacks_by_courses'
+    return (await this.read(method, { courseids: [courseId] }, listKey(courseId), how)).feedbacks
+  }
+
+  #read<Name extends string>(method: Name, id: number, key: string, how?: Reading, more = {}) {
+    return this.read(method, { feedbackid: id, ...more }, keyOf(id, key), how)
+  }
+
+  #walkAttempts(id: number, groupId: number, siteId?: string) {
+    return walkPages<Attempt>(
+      async (page) => {
+        const answer = await this.getResponsesAnalysis(id, groupId, page, siteId)
+        return [
+          [answer.attempts, answer.totalattempts],
+          [answer.anonattempts, answer.totalanonattempts],
+        ]
+      },
+      (attempt) => attempt.id,
+    )
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModFeedback: Feedback
+  }
+}

@@ -1,0 +1,87 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
+import { timestamp } from '@/core/util/times'
+import { buildPage, fillValues, findNextPage, type AnsweredItem, type Responses } from './pages'
+import type { CurrentValue, FeedbackItem, ItemPage, PageResult } from './wire'
+
+/** A page that the user leaves. */
+export interface LeftPage {
+  feedbackid: number
+  courseid: number
+  page: number
+  responses: Responses
+  goPrevious: boolean
+  /** A required answer is missing, or a number is out of range. */
+  formHasErrors: boolean
+}
+
+/** Gives the form its pages and takes their answers, with the site or without it. */
+export class FeedbackHelper {
+  constructor(private readonly qx: Services) {}
+
+  async getPageItemsWithValues(
+    id: number,
+    page: number,
+    how: Reading = {},
+  ): Promise<ItemPage<AnsweredItem>> {
+    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = this.qx
+    // The site would judge the dependencies without the answers that still wait here.
+    const onSite = (await sync.hasPagesBefore(id, page, how.siteId))
+      ? undefined
+      : await feedbacks.getPageItems(id, page, how.siteId).catch(ignore('ask for the page'))
+    if (onSite) return { ...onSite, items: await this.#withValues(id, onSite.items, how) }
+    const form = await feedbacks.getItems(id, { siteId: how.siteId })
+    return buildPage(await this.#withValues(id, form, how), page)
+  }
+
+  /** Sends the page, or stores it and works out by itself what comes next. */
+  async processPage(left: LeftPage): Promise<PageResult & { offline?: true }> {
+    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
+    const { goPrevious, formHasErrors, ...answers } = left
+    const { feedbackid, page } = answers
+    const siteId = site.getId()
+    const finished = !goPrevious && !formHasErrors
+    const record = { ...answers, finished, timemodified: timestamp() }
+
+    const navigateOffline = async () => {
+      if (!goPrevious && formHasErrors) return { jumpto: page, completed: false }
+      const how = { siteId, cache: 'any-age' } as const
+      const form = await feedbacks.getItems(feedbackid, how)
+      return findNextPage(await this.#withValues(feedbackid, form, how), page, goPrevious)
+    }
+
+    const saved = await sync.savePage(record, goPrevious, siteId)
+    const result = saved.sent
+      ? saved.answer
+      : { ...(await navigateOffline()), offline: true as const }
+    if (result.completed) await sync.discardPagesAfter(feedbackid, page, siteId)
+    return result
+  }
+
+  async #withValues(id: number, items: FeedbackItem[], how: Reading): Promise<AnsweredItem[]> {
+    const { $qxaModFeedback: feedbacks, $qxaModFeedbackOffline: offline } = this.qx
+    const { siteId } = how
+    const saved = await this.#readSavedValues(id, how)
+      // Blank fields would overwrite the saved answers, so the last known ones are better than none.
+      .catch(() => feedbacks.getCurrentValues(id, { siteId, cache: 'any-age' }))
+      .catch(ignore('read the saved answers'))
+    const waiting = await offline
+      .getFeedbackResponses(id, siteId)
+      .catch(ignore('read the waiting pages'))
+    return fillValues(items, saved ?? [], waiting?.map(({ responses }) => responses) ?? [])
+  }
+
+  async #readSavedValues(id: number, how: Reading): Promise<CurrentValue[]> {
+    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = this.qx
+    const values = await feedbacks.getCurrentValues(id, how)
+    if (values.length || how.cache === 'any-age') return values
+    return (await sync.startAttempt(id, how.siteId)) ? feedbacks.getCurrentValues(id, how) : values
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModFeedbackHelper: FeedbackHelper
+  }
+}

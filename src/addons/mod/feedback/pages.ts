@@ -1,0 +1,79 @@
+import { isMultipleChoice, parseChoices, selectedPositions, takesSeveralChoices } from './choices'
+import {
+  FEEDBACK_LINE_SEP,
+  FEEDBACK_MULTICHOICERATED_VALUE_SEP,
+  type CurrentValue,
+  type FeedbackItem,
+  type ItemPage,
+  type PageResult,
+} from './wire'
+
+/** A page's answers by field name, such as "numeric_12" or "multichoice_7[0]". */
+export type Responses = Record<string, string | number>
+
+export interface AnsweredItem extends FeedbackItem {
+  /** The user's current answer; absent when there is none. */
+  rawValue?: string | number
+}
+
+/** Copies the items and adds their answers. One that waits on the device overrides the site's. */
+export function fillValues(
+  items: FeedbackItem[],
+  saved: CurrentValue[],
+  waiting: Responses[],
+): AnsweredItem[] {
+  const savedValues = new Map(saved.map(({ item, value }) => [Number(item), value]))
+  const fields = Map.groupBy(waiting.flatMap(Object.entries), ([name]) =>
+    parseInt(name.split('_')[1], 10),
+  )
+  return items.map((item) => {
+    if (!item.hasvalue) return { ...item }
+    const values = fields.get(Number(item.id))?.map(([, value]) => value)
+    if (!values) return { ...item, rawValue: savedValues.get(Number(item.id)) }
+    const ticked = values.filter((value) => Number(value) > 0).join(FEEDBACK_LINE_SEP)
+    return { ...item, rawValue: takesSeveralChoices(item) ? ticked : values[0] }
+  })
+}
+
+/** Cuts one page out of the whole form. Only answers on earlier pages can hide its items. */
+export function buildPage(form: AnsweredItem[], page: number): ItemPage<AnsweredItem> {
+  const pages: AnsweredItem[][] = [[]]
+  for (const item of form) {
+    if (item.typ === 'pagebreak') pages.push([])
+    else pages[pages.length - 1].push(item)
+  }
+  const earlier = pages.slice(0, page).flat()
+  const isShown = ({ dependitem, dependvalue }: AnsweredItem) => {
+    const parent = earlier.find(({ id }) => Number(id) === Number(dependitem))
+    return !parent || isAnsweredWith(parent, dependvalue)
+  }
+  return {
+    items: pages[page]?.filter(isShown) ?? [],
+    hasprevpage: page > 0,
+    hasnextpage: page < pages.length - 1,
+  }
+}
+
+function isAnsweredWith(item: AnsweredItem, wanted: string): boolean {
+  const { typ, rawValue } = item
+  if (typ === 'label' || rawValue === undefined) return false
+  if (!isMultipleChoice(item)) {
+    return rawValue === (typeof rawValue === 'number' ? Number(wanted) : wanted)
+  }
+  const labels = parseChoices(item).texts.map((text) =>
+    typ === 'multichoice' ? text : (text.split(FEEDBACK_MULTICHOICERATED_VALUE_SEP)[1] ?? ''),
+  )
+  return selectedPositions(rawValue).some((position) => labels[position - 1]?.trim() === wanted)
+}
+
+/** Where leaving a page leads when the site cannot say: the nearest page that shows anything. */
+export function findNextPage(form: AnsweredItem[], page: number, goPrevious: boolean): PageResult {
+  let target = page
+  let built = buildPage(form, page)
+  while (goPrevious ? built.hasprevpage : built.hasnextpage) {
+    target += goPrevious ? -1 : 1
+    built = buildPage(form, target)
+    if (built.items.length) return { jumpto: target, completed: false }
+  }
+  return goPrevious ? { jumpto: 0, completed: false } : { jumpto: page, completed: true }
+}

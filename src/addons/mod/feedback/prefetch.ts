@@ -1,0 +1,95 @@
+import { ignore } from '@/kernel/log'
+import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { Place } from '@/core/components/course/types'
+import { getRevisionFromFileList, getTimemodifiedFromFileList } from '@/core/filepool/ids'
+import { toWriteFailure } from '@/core/util/failures'
+import { timestamp } from '@/core/util/times'
+import { qxaModFeedbackComponent } from './constants'
+
+export class FeedbackPrefetch extends ActivityPrefetch {
+  override readonly component = qxaModFeedbackComponent
+  override readonly updatesNames =
+    /^configuration$|^.*files$|^attemptsfinished|^attemptsunfinished$/
+  protected readonly service = this.qx.$qxaModFeedback
+
+  async getFiles(at: Place) {
+    const feedback = await this.#getFeedback(at)
+    const items = await this.service.getItems(feedback.id, { siteId: at.site.getId() })
+    return [
+      ...(feedback.pageaftersubmitfiles ?? []),
+      ...this.getIntroFilesFromInstance(at.module, feedback),
+      ...items.flatMap(({ itemfiles }) => itemfiles ?? []),
+    ]
+  }
+
+  override async getIntroFiles(at: Place) {
+    const feedback = await this.#getFeedback(at).catch(ignore('read the feedback'))
+    return this.getIntroFilesFromInstance(at.module, feedback)
+  }
+
+  /** By the intro alone, so that a status needs no read of the items. */
+  override async getRevisionAndTimemodified(at: Place) {
+    const files = await this.getIntroFiles(at)
+    return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
+  }
+
+  override async isDownloadable(at: Place): Promise<boolean> {
+    const { id, timeopen, timeclose } = await this.#getFeedback(at, 'any-age')
+    const now = timestamp()
+    if ((timeopen && timeopen > now) || (timeclose && timeclose < now)) return false
+    return (await this.service.getFeedbackAccessInformation(id, { siteId: at.site.getId() })).isopen
+  }
+
+  override invalidateModule({ courseId, site }: Place): Promise<void> {
+    return this.service.invalidateFeedbackData(courseId, site.getId())
+  }
+
+  protected async fetch(at: Place) {
+    const { id } = await this.#getFeedback(at)
+    const fresh = { siteId: at.site.getId(), cache: 'never' } as const
+    const access = await this.service.getFeedbackAccessInformation(id, fresh)
+    const mayAnswer = access.cancomplete && access.cansubmit && !access.isempty
+    await Promise.all([
+      this.getFiles(at).then((files) => this.queueFiles(at, files)),
+      (access.canedititems || access.canviewreports) &&
+        this.#fetchReports(at, id, access.isanonymous),
+      mayAnswer && this.#fetchAttempt(id, fresh),
+    ])
+  }
+
+  async #fetchAttempt(id: number, how: Reading) {
+    if (!(await this.service.getCurrentValues(id, how)).length) {
+      await this.qx.$qxaModFeedbackSync
+        .startAttempt(id, how.siteId)
+        .catch((failure) => Promise.reject(toWriteFailure(failure).error))
+    }
+    await this.service.getResumePage(id, how)
+  }
+
+  async #fetchReports(at: Place, id: number, isAnonymous: boolean) {
+    const siteId = at.site.getId()
+    const { $qxGroups } = this.qx
+    const { groups } = await $qxGroups.getActivityGroupInfo(at.module.id, true, undefined, siteId)
+    const fetchGroup = async (groupId: number) => {
+      const [attempts, absent] = await Promise.all([
+        this.service.getAllResponsesAnalysis(id, groupId, siteId),
+        isAnonymous ? [] : this.service.getAllNonRespondents(id, groupId, siteId),
+        this.service.getAnalysis(id, groupId, siteId),
+      ])
+      return [...attempts, ...absent]
+    }
+    const groupIds = groups.length ? groups.map((group) => group.id) : [0]
+    await this.fetchPeople(at, (await Promise.all(groupIds.map(fetchGroup))).flat())
+  }
+
+  #getFeedback({ module, courseId, site }: Place, cache?: Reading['cache']) {
+    return this.service.getFeedback(courseId, module.id, { siteId: site.getId(), cache })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModFeedbackPrefetchHandler: FeedbackPrefetch
+  }
+}
