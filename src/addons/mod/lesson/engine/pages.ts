@@ -1,0 +1,106 @@
+import {
+  LESSON_CLUSTERJUMP,
+  LESSON_EOL,
+  LESSON_NEXTPAGE,
+  LESSON_PAGE_CLUSTER,
+  LESSON_PAGE_ENDOFBRANCH,
+  LESSON_PAGE_ENDOFCLUSTER,
+  LESSON_RANDOMPAGE,
+  LESSON_UNSEENBRANCHPAGE,
+} from '../constants'
+import type { Page, PageAnswer, PageEntry, PageView } from '../wire'
+import type { Jumps, PageIndex, Setting } from './types'
+
+const forwardJumps = [
+  LESSON_NEXTPAGE,
+  LESSON_UNSEENBRANCHPAGE,
+  LESSON_RANDOMPAGE,
+  LESSON_CLUSTERJUMP,
+  LESSON_EOL,
+]
+const endMarkers = [LESSON_PAGE_ENDOFCLUSTER, LESSON_PAGE_ENDOFBRANCH]
+
+export function createPagesIndex(entries: PageEntry[]): PageIndex {
+  return Object.fromEntries(entries.map(({ page }) => [page.id, page]))
+}
+
+/** The pages in lesson order from the given one on. A missing page or a cycle ends the walk. */
+function chainFrom(pages: PageIndex, pageId = 0): Page[] {
+  const chain = new Set<Page>()
+  for (let page = pages[pageId]; page && !chain.has(page); page = pages[page.nextpageid]) {
+    chain.add(page)
+  }
+  return [...chain]
+}
+
+/** The pages after one, up to the first of an ending type. */
+export function getSubpagesOf(pages: PageIndex, pageId: number, endTypes: number[]): Page[] {
+  const following = chainFrom(pages, pages[pageId]?.nextpageid)
+  const end = following.findIndex(({ qtype }) => endTypes.includes(qtype))
+  return end < 0 ? following : following.slice(0, end)
+}
+
+/** Resolves a jump. Nothing is drawn at random here: the site did that when the jumps were read. */
+export function getNewPageId(page: Page, jump: unknown, jumps: Jumps): number {
+  const value = Number(jump) || 0
+  const calculated = jumps[page.id]?.[value]?.calculatedjump
+  if (calculated !== undefined) return calculated
+  // Running out of attempts leads on even from a page none of whose answers has this jump.
+  if (value === LESSON_NEXTPAGE) return page.nextpageid || LESSON_EOL
+  return value || page.id
+}
+
+export function jumptoIsCorrect(
+  pageId: number,
+  jump: number | undefined,
+  pages: PageIndex,
+): boolean {
+  if (!jump) return false
+  if (forwardJumps.includes(Number(jump))) return true
+  return getSubpagesOf(pages, pageId, []).some(({ id }) => id === Number(jump))
+}
+
+export function isAnswerCorrect(
+  { lesson, pages }: Pick<Setting, 'lesson' | 'pages'>,
+  pageId: number,
+  answer: PageAnswer,
+): boolean {
+  return lesson.custom ? (answer.score ?? 0) > 0 : jumptoIsCorrect(pageId, answer.jumpto, pages)
+}
+
+/** Percent. However many questions of a cluster were seen, they count as one page. */
+export function calculateProgress(
+  pages: PageIndex,
+  firstPageId: number,
+  viewedIds: number[],
+): number {
+  const viewed = new Set(viewedIds.map(Number))
+  const valid = chainFrom(pages, firstPageId).filter(({ qtype }) => !endMarkers.includes(qtype))
+  for (const cluster of valid.filter(({ qtype }) => qtype === LESSON_PAGE_CLUSTER)) {
+    for (const { id } of getSubpagesOf(pages, cluster.id, [LESSON_PAGE_ENDOFCLUSTER])) {
+      if (viewed.delete(id)) viewed.add(cluster.id)
+    }
+  }
+  return valid.length ? Math.round((100 * viewed.size) / valid.length) : 0
+}
+
+interface Step {
+  pageid: number
+  newpageid: number
+  timemodified: number
+}
+
+/** Where an interrupted offline retake continues. A view on the site never beats an offline question. */
+export function findLastPageSeen(
+  question: Step | undefined,
+  onlineViews: PageView[],
+  offlineViews: Step[],
+): number | undefined {
+  const online = onlineViews.toSorted((a, b) => b.timeseen - a.timeseen).at(0)
+  const offline = offlineViews.toSorted((a, b) => b.timemodified - a.timemodified).at(0)
+  if (!offline || offline.timemodified <= (online?.timeseen ?? 0)) {
+    return question ? question.newpageid : online?.pageid
+  }
+  if (question && offline.timemodified <= question.timemodified) return question.newpageid
+  return offline.newpageid || offline.pageid
+}

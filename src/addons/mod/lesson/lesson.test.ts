@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { downloadLesson, geneLesson, passSeconds, retakesOnSite, timedLesson } from './testing'
+
+const app = setUpActivityTests()
+
+const see = (text: string | RegExp) => expect.element(shownText(text)).toBeVisible()
+const field = (label: string) => page.getByLabelText(label, { exact: true }).visible()
+
+async function click(...names: string[]) {
+  for (const name of names) await button(name).click()
+}
+
+async function startTimedLesson() {
+  await app.qx.$qxaModLesson.storePassword(2, 'lens&light')
+  await app.openActivity(timedLesson.moduleId)
+  await click('Start lesson', 'I am ready')
+  await expect.element(page.getByRole('timer')).toBeVisible()
+}
+
+test('a download asks for the password, which is then stored encrypted and opens the lesson', async () => {
+  const download = downloadLesson(app.qx, timedLesson.moduleId)
+  await field('Lesson password').fill('lens&light')
+  await click('Continue')
+  await download
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  const stored = await database.getAll('qxa_mod_lesson_password')
+  expect(stored).toHaveLength(1)
+  expect(JSON.stringify(stored)).not.toContain('light')
+  await app.openActivity(timedLesson.moduleId)
+  await see('Start lesson')
+})
+
+test('a wrong password keeps the form, and a link supplies the right one', async () => {
+  await app.openActivity(timedLesson.moduleId)
+  await field('Lesson password').fill('lens')
+  await click('Continue')
+  await see('That password is not right. Please try again.')
+  await click('OK')
+  await app.qx.$qxContentLinksHelper.handleLink(
+    `${practiceSite.url}/mod/lesson/view.php?id=186&userpassword=lens%26light`,
+  )
+  await see('Start lesson')
+})
+
+test('the countdown ends the retake as out of time', async () => {
+  await startTimedLesson()
+  passSeconds(400)
+  await see('The time ran out before you answered a question.')
+})
+
+test('finishing in time stops the countdown, and the retake can be reviewed', async () => {
+  await startTimedLesson()
+  await field('True').click()
+  await click('Submit', 'Continue')
+  await field('Your answer').fill('40')
+  await click('Submit', 'Continue')
+  await see('Your grade is 5 out of 10.')
+  expect(document.querySelector('.qx-timer')).toBeNull()
+  await click('Review lesson')
+  await expect.element(field('True')).toBeChecked()
+  await click('Next page', 'Finish')
+  await see('Your grade is 5 out of 10.')
+  expect(await retakesOnSite(2)).toHaveLength(1)
+})
+
+test('a retake left offline continues where it was, and is sent on return once online', async () => {
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson', 'Begin')
+  await field('In the nucleus').click()
+  app.goOffline()
+  await click('Submit', 'Continue')
+  await field('Adenine').click()
+  await button('Back').last().click()
+  await see(/All changes will be lost/)
+  await page
+    .getByRole('dialog')
+    .or(page.getByRole('alertdialog'))
+    .getByRole('button')
+    .last()
+    .click()
+  await see('This Lesson has offline data to be synchronized.')
+  await click('Continue')
+  await see('Which of these bases occur in RNA?')
+  app.goOnline()
+  await button('Back').last().click()
+  await waitForState(app.qx, 'site.mod_lesson')
+  await expect.poll(async () => (await retakesOnSite(1))[0].attempts).toHaveLength(1)
+})
+
+test.each([
+  ['action=reportoverview&group=1', 'site.mod_lesson', { action: 'report', group: 1 }],
+  [
+    'action=reportdetail&userid=5',
+    'site.mod_lesson-userretake',
+    { lessonid: 1, userid: 5, retake: 0 },
+  ],
+])('the report link with %s opens its screen', async (query, state, params) => {
+  await app.qx.$qxContentLinksHelper.handleLink(
+    `${practiceSite.url}/mod/lesson/report.php?id=121&${query}`,
+  )
+  await waitForState(app.qx, state)
+  expect(app.qx.$qxNavigation.visits.at(-1)?.params).toMatchObject({ courseid: 2, ...params })
+})

@@ -1,0 +1,254 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { PasswordStore } from '@/core/sites/password-store'
+import type { CallParams } from '@/core/sites/types'
+import { parseJSON } from '@/core/util/decoding'
+import { allPromises } from '@/core/util/promises'
+import { objectToArrayOfObjects } from '@/core/util/records'
+import { qxaModLessonComponent } from './constants'
+import type { Jumps, RetakeEnd, Submitted } from './engine/types'
+import type { LessonRecord } from './wire'
+
+export const qxaModLessonPasswordStore = 'qxa_mod_lesson_password'
+
+/** What calls on a lesson's pages need besides the site and the cache. */
+export interface LessonCall extends Reading {
+  password?: string
+  review?: boolean
+}
+
+type Kind =
+  | 'lessonWithPswrd'
+  | 'accessInfo'
+  | 'pages'
+  | 'pagesJumps'
+  | 'pageData'
+  | 'questionsAttempts'
+  | 'contentPagesViewed'
+  | 'timers'
+  | 'retakesOverview'
+  | 'userRetake'
+
+const keyOf = (kind: Kind | 'lesson', ...ids: (number | undefined)[]) =>
+  [qxaModLessonComponent, kind, ...ids].join(':')
+
+const kindsWithOneKey: Kind[] = ['lessonWithPswrd', 'accessInfo', 'pages', 'pagesJumps']
+const progressKinds: Kind[] = ['accessInfo', 'contentPagesViewed', 'questionsAttempts', 'timers']
+
+const withPassword = (data: CallParams, password?: string) =>
+  password === undefined ? data : { ...data, password }
+
+/** Talks to the site about lessons, and keeps their passwords. */
+export class Lesson extends ActivityService<LessonRecord> {
+  readonly component = qxaModLessonComponent
+  protected override readonly needs = ['mod_lesson_get_lesson_access_information']
+  readonly #passwords = new PasswordStore(this.qx, qxaModLessonPasswordStore)
+
+  getLesson(courseId: number, moduleId: number, how?: Reading): Promise<LessonRecord> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  getLessonById(courseId: number, lessonId: number, how?: Reading): Promise<LessonRecord> {
+    return this.find(courseId, 'id', lessonId, how)
+  }
+
+  /** A password that does not open the lesson is forgotten, and with `validate` fails the call. */
+  async getLessonWithPassword(lessonid: number, how: LessonCall, validate = true) {
+    const key = keyOf('lessonWithPswrd', lessonid)
+    const { lesson } = await this.#readProtected('mod_lesson_get_lesson', { lessonid }, key, how)
+    if (lesson.ongoing !== undefined) return lesson
+    await this.removeStoredPassword(lessonid, how.siteId).catch(ignore('forget the password'))
+    if (!validate) return lesson
+    await this.invalidate([key], how.siteId).catch(ignore('invalidate the lesson'))
+    return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.loginfail')
+  }
+
+  getAccessInformation(lessonid: number, how?: Reading) {
+    const key = keyOf('accessInfo', lessonid)
+    return this.read('mod_lesson_get_lesson_access_information', { lessonid }, key, how)
+  }
+
+  async getPages(lessonid: number, how: LessonCall) {
+    const key = keyOf('pages', lessonid)
+    return (await this.#readProtected('mod_lesson_get_pages', { lessonid }, key, how)).pages
+  }
+
+  async getPagesPossibleJumps(lessonid: number, how?: Reading): Promise<Jumps> {
+    const key = keyOf('pagesJumps', lessonid)
+    const { jumps } = await this.read('mod_lesson_get_pages_possible_jumps', { lessonid }, key, how)
+    if (!jumps) return Promise.reject()
+    const byPage: Jumps = {}
+    for (const jump of jumps) byPage[jump.pageid] = { ...byPage[jump.pageid], [jump.jumpto]: jump }
+    return byPage
+  }
+
+  /** A reviewed page holds the user's answers, so it bypasses the cache both ways. */
+  getPageData(lessonid: number, pageId: number | string, how: LessonCall) {
+    const pageid = parseInt(String(pageId), 10)
+    const data = { lessonid, pageid, review: Number(!!how.review), returncontents: 1 }
+    const key = keyOf('pageData', lessonid, pageid)
+    const reading: LessonCall = how.review ? { ...how, cache: 'never' } : how
+    return this.#readProtected('mod_lesson_get_page_data', data, key, reading, !how.review)
+  }
+
+  async getQuestionsAttemptsOnline(lessonid: number, retake: number, how?: Reading) {
+    const userid = await this.#userId(how)
+    const key = keyOf('questionsAttempts', lessonid, userid, retake)
+    const data = { lessonid, attempt: retake, userid }
+    return (await this.read('mod_lesson_get_questions_attempts', data, key, how)).attempts
+  }
+
+  async getContentPagesViewedOnline(lessonid: number, retake: number, how?: Reading) {
+    const key = keyOf('contentPagesViewed', lessonid, retake)
+    const data = { lessonid, lessonattempt: retake }
+    return (await this.read('mod_lesson_get_content_pages_viewed', data, key, how)).pages
+  }
+
+  /** The attempts and views that the site has of a retake. Offline play needs both in the cache. */
+  async getRetakeOnline(lessonId: number, retake: number, how?: Reading) {
+    const [attempts, views] = await Promise.all([
+      this.getQuestionsAttemptsOnline(lessonId, retake, how),
+      this.getContentPagesViewedOnline(lessonId, retake, how),
+    ])
+    return { attempts, views }
+  }
+
+  async getTimers(lessonid: number, how?: Reading) {
+    const userid = await this.#userId(how)
+    const key = keyOf('timers', lessonid, userid)
+    return (await this.read('mod_lesson_get_user_timers', { lessonid, userid }, key, how)).timers
+  }
+
+  async getRetakesOverview(lessonid: number, groupid = 0, how?: Reading) {
+    const key = keyOf('retakesOverview', lessonid, groupid)
+    const data = { lessonid, groupid }
+    return (await this.read('mod_lesson_get_attempts_overview', data, key, how)).data
+  }
+
+  getUserRetake(lessonid: number, retake: number, userid: number, how?: Reading) {
+    const key = keyOf('userRetake', lessonid, userid, retake)
+    const data = { lessonid, userid, lessonattempt: retake }
+    return this.read('mod_lesson_get_user_attempt', data, key, how)
+  }
+
+  async logViewLesson(lessonid: number, how: LessonCall): Promise<void> {
+    const { status } = await this.#post('mod_lesson_view_lesson', { lessonid }, how)
+    if (!status) return Promise.reject()
+  }
+
+  launchRetake(lessonid: number, pageid: number | undefined, how: LessonCall) {
+    const data = { lessonid, review: Number(!!how.review), ...(pageid && { pageid }) }
+    return this.#post('mod_lesson_launch_attempt', data, how)
+  }
+
+  processPageOnline(lessonid: number, pageid: number, values: Submitted, how: LessonCall) {
+    const data = objectToArrayOfObjects(values, 'name', 'value', true)
+    const review = Number(!!how.review)
+    return this.#post('mod_lesson_process_page', { lessonid, pageid, data, review }, how)
+  }
+
+  async finishRetakeOnline(
+    lessonid: number,
+    outOfTime: boolean,
+    how: LessonCall,
+  ): Promise<RetakeEnd> {
+    const data = { lessonid, outoftime: Number(outOfTime), review: Number(!!how.review) }
+    const answer = await this.#post('mod_lesson_finish_attempt', data, how)
+    const entries = answer.data.map(({ value, ...entry }) => [
+      entry.name,
+      { ...entry, value: value === '1' ? value : parseJSON(value) },
+    ])
+    return { ...answer, data: Object.fromEntries(entries) }
+  }
+
+  /** Undefined when none is stored. */
+  getStoredPassword(lessonId: number, siteId?: string): Promise<string | undefined> {
+    return this.#passwords.find(lessonId, siteId)
+  }
+
+  storePassword(lessonId: number, password: string, siteId?: string): Promise<void> {
+    return this.#passwords.save(lessonId, password, siteId)
+  }
+
+  removeStoredPassword(lessonId: number, siteId?: string): Promise<void> {
+    return this.#passwords.remove(lessonId, siteId)
+  }
+
+  invalidateLessonData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([keyOf('lesson', courseId)], siteId)
+  }
+
+  invalidateAccessInformation(lessonId: number, siteId?: string): Promise<void> {
+    return this.#invalidateKinds(['accessInfo'], lessonId, siteId)
+  }
+
+  /** All that a processed page or a finished retake changes. */
+  invalidateProgress(lessonId: number, siteId?: string): Promise<void> {
+    return this.#invalidateKinds([...progressKinds, 'pagesJumps'], lessonId, siteId)
+  }
+
+  /** All that the index screen shows of one lesson. */
+  invalidateLesson(lessonId: number, siteId?: string): Promise<void> {
+    const kinds: Kind[] = [...progressKinds, 'lessonWithPswrd', 'pages', 'retakesOverview']
+    return this.#invalidateKinds(kinds, lessonId, siteId)
+  }
+
+  invalidateRetakesOverview(lessonId: number, siteId?: string): Promise<void> {
+    return this.#invalidateKinds(['retakesOverview'], lessonId, siteId)
+  }
+
+  async invalidateUserRetakesForUser(lessonId: number, userId: number, siteId?: string) {
+    const site = await this.site(siteId)
+    await site.invalidateWsCacheForKeyStartingWith(keyOf('userRetake', lessonId, userId))
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getLesson(courseId, moduleId, { siteId, cache: 'any-age' })
+    await allPromises([
+      this.invalidateLessonData(courseId, siteId),
+      this.invalidateLesson(id, siteId),
+      this.#invalidateKinds(['pagesJumps', 'pageData', 'userRetake'], id, siteId),
+    ])
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    const key = keyOf('lesson', courseId)
+    return (await this.read('mod_lesson_get_lessons_by_courses', data, key, how)).lessons
+  }
+
+  async #invalidateKinds(kinds: Kind[], lessonId: number, siteId?: string) {
+    const site = await this.site(siteId)
+    const invalidate = (kind: Kind) =>
+      kindsWithOneKey.includes(kind)
+        ? site.invalidateWsCacheForKey(keyOf(kind, lessonId))
+        : site.invalidateWsCacheForKeyStartingWith(keyOf(kind, lessonId))
+    await allPromises(kinds.map(invalidate))
+  }
+
+  #readProtected<Name extends string>(
+    method: Name,
+    data: CallParams,
+    key: string,
+    how: LessonCall,
+    saveToCache = true,
+  ) {
+    const preSets = { hasPassword: how.password !== undefined, saveToCache }
+    return this.read(method, withPassword(data, how.password), key, how, preSets)
+  }
+
+  /** Unlike `write` it fails with the plain error, which the screens show as it is. */
+  async #post<Name extends string>(method: Name, data: CallParams, how: LessonCall) {
+    return (await this.site(how.siteId)).write(method, withPassword(data, how.password))
+  }
+
+  async #userId(how?: Reading) {
+    return (await this.site(how?.siteId)).getUserId()
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModLesson: Lesson
+  }
+}

@@ -1,0 +1,64 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
+import { qxCoreDontShowError } from '@/core/constants'
+import { needsOnlyPassword } from './rules'
+import type { AccessInformation, LessonRecord } from './wire'
+
+export interface GatheredAccess {
+  accessinfo: AccessInformation
+  /** Both only for a protected lesson. */
+  password?: string
+  lesson?: LessonRecord
+}
+
+/** Reads the lesson with a password, and stores that once the site has accepted it. */
+export async function validatePassword(
+  { $qxaModLesson: lessons }: Services,
+  lessonId: number,
+  password: string,
+  how: Reading = {},
+) {
+  const lesson = await lessons.getLessonWithPassword(lessonId, { ...how, password })
+  await lessons.storePassword(lesson.id, password, how.siteId)
+  return { lesson, password }
+}
+
+/** Undefined when no password is stored, or the stored one does not open the lesson. */
+export async function tryStoredPassword(qx: Services, lessonId: number, how: Reading = {}) {
+  const stored = await qx.$qxaModLesson.getStoredPassword(lessonId, how.siteId)
+  if (stored === undefined) return undefined
+  return validatePassword(qx, lessonId, stored, how).catch(ignore('use the stored password'))
+}
+
+/** Gets into a lesson, with the stored password or the user's answer. Fails with what prevents that. */
+export async function gatherLessonPassword(
+  qx: Services,
+  lessonId: number,
+  how: Reading,
+  mayAsk: boolean,
+): Promise<GatheredAccess> {
+  const accessinfo = await qx.$qxaModLesson.getAccessInformation(lessonId, how)
+  const reason = accessinfo.preventaccessreasons?.[0]
+  if (!reason) return { accessinfo }
+  if (!needsOnlyPassword(accessinfo)) return Promise.reject(reason.message)
+  const opened = await tryStoredPassword(qx, lessonId, how)
+  if (opened) return { accessinfo, ...opened }
+  if (!mayAsk) return Promise.reject(reason.message)
+  return { accessinfo, ...(await validatePassword(qx, lessonId, await askPassword(qx), how)) }
+}
+
+function askPassword(qx: Services): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const close = qx.$qxOverlays.showDialog(() => import('./ui/PasswordPrompt.vue'), {
+      onAnswer(password: string) {
+        close()
+        resolve(password)
+      },
+      onClose() {
+        close()
+        reject(qxCoreDontShowError)
+      },
+    })
+  })
+}

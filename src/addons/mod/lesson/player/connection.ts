@@ -1,0 +1,35 @@
+import type { Reading } from '@/core/components/course/activity/service'
+import { isRefusal } from '@/core/util/failures'
+
+/** Whether a retake is played on the site or on the device. */
+export class Connection {
+  constructor(
+    public isOffline: boolean,
+    /** Whether the device may take over. */
+    public mayFallBack: boolean,
+  ) {}
+
+  get cache(): Reading['cache'] {
+    return this.isOffline ? 'any-age' : 'never'
+  }
+
+  /** Does a step on the site; when that cannot be reached, this and all later steps on the device. */
+  async either<T>(
+    online: () => Promise<T>,
+    offline: (wasTried: boolean) => Promise<T>,
+  ): Promise<T> {
+    if (this.isOffline) return offline(false)
+    try {
+      return await online()
+    } catch (error) {
+      if (!this.mayFallBack || isRefusal(error)) throw error
+      this.isOffline = true
+      return offline(true)
+    }
+  }
+
+  read<T>(read: (how: Reading) => Promise<T>): Promise<T> {
+    const attempt = () => read({ cache: this.cache })
+    return this.either(attempt, attempt)
+  }
+}

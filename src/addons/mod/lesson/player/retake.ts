@@ -1,0 +1,181 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { buildMessage } from '@/core/text/markup'
+import { LESSON_EOL } from '../constants'
+import type { RetakeEnd, Submitted } from '../engine/types'
+import { cachedTimerOf, isLessonOffline, isQuestionPage, needsOnlyPassword } from '../rules'
+import { Tally } from '../tally'
+import type { Message, Page, PageData, ProcessResult } from '../wire'
+import { Connection } from './connection'
+import { OfflineRetake, type Play, type ShownPage } from './offline-retake'
+
+/** The password is not among them: parameters can end up in stored redirect data. */
+export interface PlayerParams {
+  courseid: number
+  lessonid: number
+  pageid?: number
+  review?: boolean
+  /** The retake to review. */
+  retake?: number
+}
+
+/** One retake, played on the site while that can be reached, and else on the device. */
+export class Retake {
+  #tally?: Tally
+
+  private constructor(
+    private readonly qx: Services,
+    readonly play: Play,
+    private readonly connection: Connection,
+  ) {}
+
+  static async open(qx: Services, { courseid, lessonid, review = false, retake }: PlayerParams) {
+    const lessons = qx.$qxaModLesson
+    const siteId = qx.$qxSite.getId()
+    const listed = await lessons.getLessonById(courseid, lessonid)
+    const mayFallBack = isLessonOffline(listed) && !review
+    const hasWaiting = await qx.$qxaModLessonOffline.hasOfflineData(lessonid)
+    const connection = new Connection(
+      hasWaiting || (mayFallBack && !qx.$qxApp.isOnline()),
+      mayFallBack,
+    )
+
+    const access = await connection.read((how) => lessons.getAccessInformation(lessonid, how))
+    const password = needsOnlyPassword(access)
+      ? await lessons.getStoredPassword(lessonid)
+      : undefined
+    const reason = access.preventaccessreasons?.[0]
+    if (reason && password === undefined) return Promise.reject(reason.message)
+    if (review && retake !== access.attemptscount - 1) {
+      return qx.$qxLang.translateAndReject('qxa.mod_lesson.errorreviewretakenotlast')
+    }
+    const lesson = reason
+      ? await connection.read((how) =>
+          lessons.getLessonWithPassword(lessonid, { ...how, password }),
+        )
+      : listed
+    return new Retake(
+      qx,
+      { lesson, access, courseId: courseid, siteId, password, review },
+      connection,
+    )
+  }
+
+  /** Resolves with the page to begin at. */
+  async launch(pageId?: number): Promise<{ pageId: number; messages?: Message[] }> {
+    const { lesson, access, review, siteId } = this.play
+    const start = { pageId: pageId || access.firstpageid }
+    if (review) return start
+    if (this.connection.isOffline)
+      return (await this.#isFinishedOffline()) ? { pageId: LESSON_EOL } : start
+    const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
+    if (this.connection.mayFallBack) {
+      this.#tally = await Tally.read(this.qx, lesson.id, access.attemptscount, siteId).catch(
+        ignore('count the attempts'),
+      )
+    }
+    return { ...start, messages }
+  }
+
+  /** When the time is up, in seconds; undefined without a limit or a timer. */
+  async readEndTime(): Promise<number | undefined> {
+    const { lesson, access } = this.play
+    if (!lesson.timelimit || access.canmanage) return undefined
+    const read = () => this.#lessons.getTimers(lesson.id, this.#how)
+    const timer = await this.connection.either(
+      async () => (await read()).at(-1),
+      async () =>
+        cachedTimerOf((await read().catch(ignore('read the timers'))) ?? [], access.attemptscount),
+    )
+    return timer && timer.starttime + lesson.timelimit
+  }
+
+  async readPages(): Promise<Page[]> {
+    const read = () => this.#lessons.getPages(this.play.lesson.id, this.#how)
+    return (await this.connection.read(read)).map(({ page }) => page)
+  }
+
+  getPageData(pageId: number): Promise<PageData> {
+    return this.connection.either(
+      () => this.#lessons.getPageData(this.play.lesson.id, pageId, this.#how),
+      async () => (await this.#onDevice()).getPageData(pageId),
+    )
+  }
+
+  processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
+    return this.connection.either(
+      () => this.#processOnline(shown.page, data),
+      async (wasTried) => {
+        const sentAfter = wasTried ? this.#tally?.of(shown.page.id) : undefined
+        return (await this.#onDevice()).processPage(shown, data, sentAfter)
+      },
+    )
+  }
+
+  /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
+  async finish(outOfTime: boolean): Promise<RetakeEnd | undefined> {
+    if (this.connection.isOffline && this.qx.$qxApp.isOnline()) {
+      const { end, isOver } = await this.#synchronise()
+      if (end || isOver) return end
+    }
+    return this.connection.either(
+      () => this.#lessons.finishRetakeOnline(this.play.lesson.id, outOfTime, this.#how),
+      async (wasTried) => (await this.#onDevice()).finishRetake(outOfTime, wasTried),
+    )
+  }
+
+  startReview() {
+    this.play.review = true
+    this.connection.isOffline = false
+    this.connection.mayFallBack = false
+  }
+
+  async #processOnline(page: Page, data: Submitted): Promise<ProcessResult> {
+    const { lesson, access } = this.play
+    const result = await this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how)
+    if (!result.noanswer) this.#tally?.add(page.id)
+    if (!this.connection.mayFallBack) return result
+    // Keeps the cache current, for when the retake has to go on offline.
+    const reading = [lesson.id, access.attemptscount, this.#how] as const
+    const refresh = isQuestionPage(page.type)
+      ? this.#lessons.getQuestionsAttemptsOnline(...reading)
+      : this.#lessons.getContentPagesViewedOnline(...reading)
+    refresh.catch(ignore('refresh the attempts'))
+    return result
+  }
+
+  /** Sends what waits. After a failure the retake stays on the device, and nothing is shown. */
+  async #synchronise(): Promise<{ end?: RetakeEnd; isOver?: boolean }> {
+    const { $qxaModLessonSync: sync, $qxUtil: util } = this.qx
+    const { lesson, access, siteId } = this.play
+    const wasFinished = await this.#isFinishedOffline()
+    const result = await sync
+      .sync({ instance: lesson.id, isPlaying: true }, { siteId, mayAsk: true, ignoreBlock: true })
+      .catch(ignore('synchronise the lesson'))
+    if (!result) return {}
+    this.#tally = undefined
+    this.connection.isOffline = false
+    const warnings = await sync.takeSyncWarnings(lesson.id, siteId)
+    if (warnings.length) util.showErrorModal(buildMessage(warnings))
+    if (wasFinished || !result.warnings.length) return { end: result.end, isOver: wasFinished }
+    const now = await this.#lessons.getAccessInformation(lesson.id, { siteId })
+    return { isOver: now.attemptscount !== access.attemptscount }
+  }
+
+  #isFinishedOffline(): Promise<boolean> {
+    return this.qx.$qxaModLessonOffline.hasFinishedRetake(this.play.lesson.id, this.play.siteId)
+  }
+
+  #onDevice(): Promise<OfflineRetake> {
+    return OfflineRetake.open(this.qx, this.play)
+  }
+
+  get #how() {
+    const { siteId, password, review } = this.play
+    return { siteId, password, review, cache: this.connection.cache }
+  }
+
+  get #lessons() {
+    return this.qx.$qxaModLesson
+  }
+}

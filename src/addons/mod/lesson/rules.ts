@@ -1,0 +1,38 @@
+import { extractUrlParams } from '@/core/util/urls'
+import { LESSON_EOL, qxaModLessonTypeQuestion } from './constants'
+import type { RetakeEnd } from './engine/types'
+import type { AccessInformation, LessonRecord, Timer } from './wire'
+
+export function isLessonOffline(lesson: LessonRecord): boolean {
+  return !!lesson.allowofflineattempts
+}
+
+export function isQuestionPage(type: number): boolean {
+  return type === qxaModLessonTypeQuestion
+}
+
+export function isPasswordProtected({ preventaccessreasons = [] }: AccessInformation): boolean {
+  return preventaccessreasons.some(({ reason }) => reason === 'passwordprotectedlesson')
+}
+
+/** Whether the password is all that keeps the user out. */
+export function needsOnlyPassword(access: AccessInformation): boolean {
+  return access.preventaccessreasons?.length === 1 && isPasswordProtected(access)
+}
+
+/** Whether the site has an unfinished retake that can be continued. */
+export function leftDuringTimed(access: AccessInformation): boolean {
+  const { lastpageseen, leftduringtimedsession } = access
+  return !!lastpageseen && lastpageseen !== LESSON_EOL && !!leftduringtimedsession
+}
+
+/** The page at which the review of a finished retake starts, if the site offers one. */
+export function reviewPageOf({ data }: RetakeEnd): number | undefined {
+  return parseInt(extractUrlParams(String(data.reviewlesson?.value ?? '')).pageid, 10) || undefined
+}
+
+/** A retake begun offline has no timer, and the last cached one then belongs to an earlier retake. */
+export function cachedTimerOf(timers: Timer[], retake: number): Timer | undefined {
+  const last = timers.at(-1)
+  return timers.length > retake && !last?.completed ? last : undefined
+}
