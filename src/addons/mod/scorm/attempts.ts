@@ -1,0 +1,47 @@
+import type { Attempt, Attempts, Mode, Scorm } from './types'
+
+export function summariseAttempts(onlineCount: number, offline: number[]): Attempts {
+  const number = Math.max(onlineCount, ...offline)
+  return {
+    online: Array.from({ length: onlineCount }, (_, index) => index + 1),
+    offline,
+    lastAttempt: { number, offline: offline.includes(number) },
+    total: onlineCount + offline.filter((each) => each > onlineCount).length,
+  }
+}
+
+export function countAttemptsLeft({ maxattempt }: Pick<Scorm, 'maxattempt'>, last: number): number {
+  return maxattempt ? maxattempt - last : Number.MAX_VALUE
+}
+
+export function isWithinMaximum(scorm: Pick<Scorm, 'maxattempt'>, attempt: number): boolean {
+  return countAttemptsLeft(scorm, attempt) >= 0
+}
+
+export function lastAllowedAttempt({ maxattempt }: Scorm, attempts: Attempts): Attempt {
+  const number = Math.min(attempts.lastAttempt.number, maxattempt || Infinity)
+  return { number, offline: attempts.offline.includes(number) }
+}
+
+export interface Launch {
+  mode: Mode
+  attempt: number
+  newAttempt: boolean
+}
+
+/** What a launch opens. `asked.attempt` is the attempt to continue, of which `incomplete` is said. */
+export function determineAttemptAndMode(
+  scorm: Partial<Scorm>,
+  asked: Launch,
+  incomplete: boolean,
+): Launch {
+  const { mode, attempt } = asked
+  if (mode === 'browse' && !scorm.hidebrowse) {
+    return attempt ? asked : { mode, attempt: 1, newAttempt: true }
+  }
+  const newAttempt = !attempt || (!incomplete && (!!scorm.forcenewattempt || asked.newAttempt))
+  if (newAttempt && countAttemptsLeft(scorm, attempt) > 0) {
+    return { mode: 'normal', attempt: attempt + 1, newAttempt }
+  }
+  return { mode: incomplete ? 'normal' : 'review', attempt, newAttempt }
+}

@@ -1,0 +1,22 @@
+import type { ApiFunction, RuntimeSetup } from '../runtime/runtime'
+
+/** The application's first message to the wrapper, which brings the port for all others. */
+export interface Greeting {
+  setup: RuntimeSetup
+  /** Whether the package's files have to come through a service worker. */
+  needsWorker: boolean
+}
+
+export type ToWrapper =
+  /** `page` numbers the pages of one play. */
+  | { type: 'open'; page: number; scoId: number; address: string; title: string }
+  | { type: 'leave' }
+  | { type: 'saving'; hasFailed: boolean }
+
+/** The package shares the wrapper's origin, so it can forge any of these. */
+export type FromWrapper =
+  | { type: 'ready' }
+  | { type: 'call'; page: number; name: ApiFunction; args: [string, string] }
+  | { type: 'left'; page: number }
+  /** Comes with a port for the answer: a Blob, or nothing. */
+  | { type: 'file'; path: string }

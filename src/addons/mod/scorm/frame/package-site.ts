@@ -1,0 +1,49 @@
+import type { Services } from '@/kernel/services'
+import { getFileExtension, getMimeType } from '@/core/files/mime'
+import { ownOriginSandbox, webSandbox } from '@/core/ui/frames/frame-source'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
+
+/** Where a package's folder is served. This is never the application's origin. */
+export interface PackageSite {
+  folder: string
+  wrapperUrl: string
+  /** Ends with "/". */
+  filesUrl: string
+  sandbox: string
+  needsWorker: boolean
+}
+
+export async function openPackageSite(qx: Services, folder: string): Promise<PackageSite> {
+  if (qx.$qxApp.isDesktop()) {
+    const filesUrl = await qx.$qxHost.call('contentAddress', folder)
+    const wrapperUrl = `${filesUrl}qx-content/scorm.html`
+    return { folder, wrapperUrl, filesUrl, sandbox: ownOriginSandbox, needsWorker: false }
+  }
+  // The application's own server, under a host name for this folder alone.
+  const home = new URL(`${import.meta.env.BASE_URL}qx-content/`, document.baseURI)
+  const host = /^(127\.0\.0\.1|\[::1\])$/.test(home.hostname) ? 'localhost' : home.hostname
+  home.hostname = `${await labelOf(folder)}.content.${host}`
+  if (home.origin === location.origin) throw new Error('A package needs an origin of its own.')
+  const [wrapperUrl, filesUrl] = [`${home}scorm.html`, `${home}files/`]
+  return { folder, wrapperUrl, filesUrl, sandbox: webSandbox, needsWorker: true }
+}
+
+/** Reads a file for the service worker. `urlPath` comes from the package and is not trusted. */
+export async function readPackageFile(
+  qx: Services,
+  folder: string,
+  urlPath: string,
+): Promise<Blob> {
+  const path = safeDecodeURIComponent(urlPath)
+  if (path.split(/[/\\]/).includes('..')) throw new Error('The path leaves the package.')
+  const file = await (await qx.$qxFS.getFile(`${folder}/${path}`)).file()
+  const type = file.type || getMimeType(getFileExtension(path)) || 'application/octet-stream'
+  // A page in a legacy encoding declares its own charset.
+  const isUtf8 = type === 'text/html' && !(await file.text()).includes('\ufffd')
+  return file.slice(0, file.size, isUtf8 ? `${type};charset=utf-8` : type)
+}
+
+async function labelOf(folder: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(folder))
+  return `p${[...new BigUint64Array(digest, 0, 2)].map((part) => part.toString(36)).join('-')}`
+}

@@ -1,0 +1,95 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Place } from '@/core/components/course/types'
+import { promiseWorks } from '@/core/util/promises'
+import { determineAttemptAndMode, lastAllowedAttempt, type Launch } from './attempts'
+import type { Attempt, Attempts, Scorm, UserData } from './types'
+import { isLearnerValue, toTracks } from './user-data'
+
+/** The decisions that the course row, the index screen and the player share. */
+export class ScormHelper {
+  constructor(private readonly qx: Services) {}
+
+  /** An unfinished attempt on the site goes before later ones on the device. */
+  async determineAttemptToContinue(
+    scorm: Scorm,
+    attempts: Attempts,
+    siteId?: string,
+  ): Promise<Attempt> {
+    const number = attempts.online.length
+    const last = { number, offline: attempts.offline.includes(number) }
+    const isOpen =
+      number && (await this.qx.$qxaModScorm.isAttemptIncomplete(scorm.id, last, { siteId }))
+    return isOpen ? last : lastAllowedAttempt(scorm, attempts)
+  }
+
+  /** Decides what the player opens. A new attempt that the site cannot begin is made on the device. */
+  async prepareAttempt(scorm: Scorm, asked: Omit<Launch, 'attempt'>, siteId: string) {
+    const { $qxaModScorm: scorms } = this.qx
+    const attempts = await scorms.getAttemptCount(scorm.id, { siteId })
+    const last = await this.determineAttemptToContinue(scorm, attempts, siteId)
+    const incomplete =
+      last.number > 0 && (await scorms.isAttemptIncomplete(scorm.id, last, { siteId }))
+    const { mode, attempt: number } = determineAttemptAndMode(
+      scorm,
+      { ...asked, attempt: last.number },
+      incomplete,
+    )
+    const isNew = number > last.number
+    let { offline } = last
+    if (isNew) {
+      offline ||= !(await promiseWorks(
+        scorms.getOnlineUserData(scorm.id, number, { siteId, cache: 'never' }),
+      ))
+      if (offline) await this.createOfflineAttempt(scorm, number, attempts.online.length, siteId)
+    }
+    const attemptToContinue = last.number === attempts.lastAttempt.number ? undefined : last.number
+    return { mode, attempt: { number, offline }, isNew, attemptToContinue }
+  }
+
+  /** Stores a new attempt, which starts with the SCOs' properties and no value of the learner's. */
+  async createOfflineAttempt(scorm: Scorm, attempt: number, lastOnline: number, siteId: string) {
+    try {
+      const data = await this.searchOnlineAttemptUserData(scorm.id, lastOnline, siteId)
+      const properties = toTracks(data).filter((track) => !isLearnerValue(track))
+      const store = await this.qx.$qxaModScormOffline.open(scorm.id, siteId)
+      await store.createNewAttempt(scorm.course, attempt, properties)
+    } catch (error) {
+      ignore('create an offline attempt')(error)
+      return this.qx.$qxLang.translateAndReject('qxa.mod_scorm.errorcreateofflineattempt')
+    }
+  }
+
+  /** The data of the nearest attempt, at or below this one, that can be read. */
+  searchOnlineAttemptUserData(scormId: number, attempt: number, siteId: string): Promise<UserData> {
+    return this.qx.$qxaModScorm
+      .getOnlineUserData(scormId, attempt, { siteId })
+      .catch((error) =>
+        attempt > 0
+          ? this.searchOnlineAttemptUserData(scormId, attempt - 1, siteId)
+          : Promise.reject(error),
+      )
+  }
+}
+
+/** Asks about the size if the package has to come. Rejects when the user declines. */
+export async function confirmDownload(
+  qx: Services,
+  { module, courseId, site }: Place,
+  isOutdated: boolean,
+) {
+  const { $qxaModScorm: scorms, $qxUtil: util } = qx
+  const siteId = site.getId()
+  // The download reads the record again, and shows that failure.
+  const scorm = await scorms
+    .getScorm(courseId, module.id, module.url, { siteId })
+    .catch(ignore('read the SCORM record'))
+  if (!scorm || !(await scorms.shouldDownloadMainFile(scorm, isOutdated, siteId))) return
+  await util.confirmDownloadSize({ size: await scorms.calculateScormSize(scorm), total: true })
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModScormHelper: ScormHelper
+  }
+}

@@ -1,0 +1,25 @@
+import { defineActivity } from '@/core/components/course/activity/define'
+import { confirmDownload, ScormHelper } from './helper'
+import { offlineStores, ScormOffline } from './offline'
+import { ScormPrefetch } from './prefetch'
+import { ScormService } from './scorm'
+import { ScormSync } from './sync'
+
+/** SCORM 1.2 packages, which are downloaded and played on an origin of their own. */
+export const scorm = defineActivity({
+  type: 'scorm',
+  services: {
+    $qxaModScorm: ScormService,
+    $qxaModScormHelper: ScormHelper,
+    $qxaModScormOffline: ScormOffline,
+    $qxaModScormPrefetchHandler: ScormPrefetch,
+    $qxaModScormSync: ScormSync,
+  },
+  stores: offlineStores,
+  screens: {
+    index: () => import('./screens/index.vue'),
+    player: () => import('./screens/player.vue'),
+  },
+  row: { confirm: confirmDownload },
+  gradeLink: true,
+})

@@ -1,0 +1,177 @@
+import { shallowReactive } from 'vue'
+import { ignore } from '@/kernel/log'
+import { ModulePrefetchHandler } from '@/core/components/course/prefetch/handler'
+import type { Place } from '@/core/components/course/types'
+import { ignoreMissing } from '@/core/files/errors'
+import { promiseWorks } from '@/core/util/promises'
+import { qxaModScormComponent } from './constants'
+import { getPackageUrl, getScormFileList, whyUnsupported } from './package'
+import type { Scorm } from './types'
+
+export interface PackageProgress {
+  /** A language key. */
+  message: string
+  percent?: number
+}
+
+/** Downloads and unpacks a package, and caches the attempts. */
+export class ScormPrefetch extends ModulePrefetchHandler {
+  override readonly component = qxaModScormComponent
+  override readonly updatesNames = /^configuration$|^.*files$|^tracks$/
+  readonly #progress = shallowReactive(new Map<string, PackageProgress>())
+
+  override isEnabled() {
+    return this.qx.$qxaModScorm.isPluginEnabled()
+  }
+
+  override async isDownloadable(at: Place) {
+    return (await this.getFiles(at)).length > 0
+  }
+
+  override getFiles(at: Place) {
+    return this.#getScorm(at).then(getScormFileList, () => [])
+  }
+
+  override async getDownloadSize(at: Place) {
+    const scorm = await this.#getScorm(at).catch(ignore('read the SCORM record'))
+    if (!scorm || whyUnsupported(scorm)) return { size: -1, total: false }
+    return { size: await this.qx.$qxaModScorm.calculateScormSize(scorm), total: true }
+  }
+
+  override async getDownloadedSize(at: Place) {
+    const folder = await this.qx.$qxaModScorm.getScormFolder(
+      await this.#getScorm(at),
+      at.site.getId(),
+    )
+    return (await this.qx.$qxFS.getDirectorySize(folder).catch(ignoreMissing)) ?? 0
+  }
+
+  override async getRevisionAndTimemodified(at: Place) {
+    return { revision: (await this.#getScorm(at)).sha1hash ?? '', timemod: 0 }
+  }
+
+  override invalidateContent({ module, courseId, site }: Place) {
+    return this.qx.$qxaModScorm.invalidateContent(module.id, courseId, site.getId())
+  }
+
+  override invalidateModule({ courseId, site }: Place) {
+    return this.qx.$qxaModScorm.invalidateScormData(courseId, site.getId())
+  }
+
+  override async removeFiles(at: Place) {
+    const [scorm, siteId] = [await this.#getScorm(at), at.site.getId()]
+    const folder = await this.qx.$qxaModScorm.getScormFolder(scorm, siteId)
+    await Promise.all([
+      this.qx.$qxFS.removeDir(folder).catch(ignoreMissing),
+      this.#removeZip(scorm, siteId),
+    ])
+  }
+
+  /** How far a running download has come, whoever started it. Reactive. */
+  progressOf(moduleId: number, siteId?: string): PackageProgress | undefined {
+    return this.#progress.get(`${siteId}#${moduleId}`)
+  }
+
+  override downloadOrPrefetch(at: Place, prefetch: boolean): Promise<void> {
+    return this.prefetchPackage(at, async () => {
+      const { module, site } = at
+      const [scorm, siteId] = [await this.#getScorm(at), site.getId()]
+      const introFiles = this.getIntroFilesFromInstance(module, scorm)
+      const [unpacked] = await Promise.allSettled([
+        this.#downloadPackage(scorm, prefetch, siteId),
+        this.downloadWSData(scorm, siteId).catch(ignore('cache the attempts')),
+        this.qx.$qxFilepool
+          .downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, this.component, module.id)
+          .catch(ignore('download the files of the description')),
+      ])
+      if (unpacked.status === 'rejected') throw unpacked.reason
+      return { revision: scorm.sha1hash, timemod: 0 }
+    })
+  }
+
+  /** Without any attempt it caches attempt 0, from which a first offline attempt is made. */
+  async downloadWSData({ id }: Scorm, siteId: string): Promise<void> {
+    const { $qxaModScorm: scorms } = this.qx
+    const read = (attempt: number) => scorms.getOnlineUserData(id, attempt, { siteId })
+    const count = await scorms.getOnlineAttemptCount(id, { siteId }).catch(() => 0)
+    const earlier = Array.from({ length: count - 1 }, (_, index) =>
+      read(index + 1).catch(ignore('cache an earlier attempt')),
+    )
+    await Promise.all([...earlier, read(count), scorms.getScos(id, { siteId })])
+  }
+
+  async #downloadPackage(scorm: Scorm, prefetch: boolean, siteId: string) {
+    const { $qxaModScorm: scorms, $qxFilepool: pool, $qxFS: files, $qxLang: language } = this.qx
+    const reason = whyUnsupported(scorm)
+    if (reason) return language.translateAndReject(reason)
+    const folder = await scorms.getScormFolder(scorm, siteId)
+    const isCurrent = !(await scorms.shouldDownloadMainFile(scorm, undefined, siteId))
+    if (isCurrent && (await promiseWorks(files.getDir(folder)))) return
+
+    const key = `${siteId}#${scorm.coursemodule}`
+    const report = (message: string, loaded?: number, total?: number) => {
+      const percent = loaded && total ? (loaded / total) * 100 : undefined
+      this.#progress.set(key, { message, percent })
+    }
+    const url = getPackageUrl(scorm)
+    try {
+      report('qx.core.downloading')
+      const transfer = prefetch
+        ? pool.addToQueueByUrl(siteId, url, this.component, scorm.coursemodule)
+        : pool.downloadUrl(siteId, url, true, this.component, scorm.coursemodule)
+      await transfer.onProgress(({ loaded }) =>
+        report('qx.core.downloading', loaded, scorm.packagesize),
+      )
+      report('qx.core.unzipping')
+      const zip = await pool.getFilePathByUrl(siteId, url)
+      await this.#replaceFolder(folder, (target) =>
+        files
+          .unzipFile(zip, target)
+          .onProgress(({ loaded, total }) => report('qx.core.unzipping', loaded, total)),
+      )
+    } catch (error) {
+      if (typeof error === 'string' && error) throw error
+      ignore('download a SCORM package')(error)
+      throw language.instant('qxa.mod_scorm.errordownloadscorm', { name: scorm.name })
+    } finally {
+      // Also a damaged one, which would fail at every retry.
+      await this.#removeZip(scorm, siteId)
+      this.#progress.delete(key)
+    }
+  }
+
+  /** Fills a folder beside the old one and swaps them, so that a failure leaves the old package whole. */
+  async #replaceFolder(folder: string, fill: (target: string) => PromiseLike<void>) {
+    const { $qxFS: files } = this.qx
+    const [fresh, old] = [`${folder}.new`, `${folder}.old`]
+    const clean = () =>
+      Promise.all([fresh, old].map((each) => files.removeDir(each).catch(ignoreMissing)))
+    await clean()
+    try {
+      await fill(fresh)
+      const wasThere = await files.moveFile(folder, old).catch(ignoreMissing)
+      await files.moveFile(fresh, folder).catch(async (error) => {
+        if (wasThere) await files.moveFile(old, folder)
+        throw error
+      })
+    } finally {
+      await clean().catch(ignore('remove the spare folders'))
+    }
+  }
+
+  #removeZip(scorm: Scorm, siteId: string) {
+    return this.qx.$qxFilepool
+      .removeFileByUrl(siteId, getPackageUrl(scorm))
+      .catch(ignore('remove the zip file'))
+  }
+
+  #getScorm({ module, courseId, site }: Place) {
+    return this.qx.$qxaModScorm.getScorm(courseId, module.id, module.url, { siteId: site.getId() })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModScormPrefetchHandler: ScormPrefetch
+  }
+}

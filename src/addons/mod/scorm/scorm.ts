@@ -1,0 +1,197 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { qxCoreDownloading, qxCoreOutdated } from '@/core/constants'
+import { allPromises } from '@/core/util/promises'
+import { summariseAttempts } from './attempts'
+import { qxaModScormComponent } from './constants'
+import { getPackageUrl } from './package'
+import { formatTocToArray, hasIncompleteSco, isOrganization, withUserData } from './toc'
+import type { Attempt, Attempts, Scorm, TocEntry, UserData } from './types'
+import { rebuildUserData, toValues } from './user-data'
+import type { ScoRecord, Track } from './wire'
+
+const cacheKeys = {
+  scorms: (courseId: number) => `qxaModScorm:scorm:${courseId}`,
+  scos: (scormId: number) => `qxaModScorm:scos:${scormId}`,
+  attemptCount: (scormId: number, userId?: number) =>
+    `qxaModScorm:attemptcount:${scormId}:${userId}`,
+  /** Followed by the attempt's number. */
+  userData: (scormId: number) => `qxaModScorm:userdata:${scormId}:`,
+}
+
+/** Talks to the site about SCORM packages, and joins its answers with the attempts on the device. */
+export class ScormService extends ActivityService<Scorm> {
+  readonly component = qxaModScormComponent
+  protected override readonly needs = [
+    'mod_scorm_get_scorm_attempt_count',
+    'mod_scorm_get_scorm_sco_tracks',
+    'mod_scorm_get_scorm_scoes',
+    'mod_scorm_get_scorm_user_data',
+    'mod_scorm_get_scorms_by_courses',
+    'mod_scorm_insert_scorm_tracks',
+  ]
+
+  async getScorm(courseId: number, moduleId: number, moduleurl?: string, how?: Reading) {
+    return { ...(await this.find(courseId, 'coursemodule', moduleId, how)), moduleurl } as Scorm
+  }
+
+  getScormById(courseId: number, scormId: number, how?: Reading): Promise<Scorm> {
+    return this.find(courseId, 'id', scormId, how)
+  }
+
+  async getScos(scormid: number, how?: Reading): Promise<ScoRecord[]> {
+    const key = cacheKeys.scos(scormid)
+    const { scoes } = await this.read('mod_scorm_get_scorm_scoes', { scormid }, key, how)
+    return scoes?.map((sco) => ({ ...sco, id: Number(sco.id) })) ?? Promise.reject()
+  }
+
+  async getOrganizations(scormId: number, how?: Reading): Promise<ScoRecord[]> {
+    return (await this.getScos(scormId, how)).filter(isOrganization)
+  }
+
+  async getOnlineAttemptCount(scormid: number, how?: Reading): Promise<number> {
+    const userid = (await this.site(how?.siteId)).getUserId()
+    const data = { scormid, userid, ignoremissingcompletion: 0 }
+    const key = cacheKeys.attemptCount(scormid, userid)
+    const answer = await this.read('mod_scorm_get_scorm_attempt_count', data, key, how)
+    return answer.attemptscount ?? Promise.reject()
+  }
+
+  async getAttemptCount(scormId: number, how?: Reading): Promise<Attempts> {
+    const store = await this.qx.$qxaModScormOffline.open(scormId, how?.siteId)
+    const [count, records] = await Promise.all([
+      this.getOnlineAttemptCount(scormId, how),
+      store.getAttempts(),
+    ])
+    return summariseAttempts(
+      count,
+      records.map(({ attempt }) => attempt),
+    )
+  }
+
+  async getOnlineUserData(scormid: number, attempt: number, how?: Reading): Promise<UserData> {
+    const key = cacheKeys.userData(scormid) + attempt
+    const { data } = await this.read(
+      'mod_scorm_get_scorm_user_data',
+      { scormid, attempt },
+      key,
+      how,
+    )
+    const entries = data?.map(({ scoid, userdata, defaultdata }) => [
+      scoid,
+      { scoid: Number(scoid), userdata: toValues(userdata), defaultdata: toValues(defaultdata) },
+    ])
+    return entries ? Object.fromEntries(entries) : Promise.reject()
+  }
+
+  async getScormUserData(scormId: number, attempt: Attempt, how: Reading = {}): Promise<UserData> {
+    if (!attempt.offline) return this.getOnlineUserData(scormId, attempt.number, how)
+    const site = await this.site(how.siteId)
+    const store = await this.qx.$qxaModScormOffline.open(scormId, site.getId())
+    const [tracks, scos] = await Promise.all([
+      store.getScormStoredData(attempt.number),
+      this.getScos(scormId, how),
+    ])
+    return rebuildUserData(tracks, scos, site.getInfo() ?? {})
+  }
+
+  /** The SCOs of one organization, or of all, with what an attempt's data tells about them. */
+  async getScosWithData(scormId: number, organization: string, attempt: Attempt, how?: Reading) {
+    const [scos, data] = await Promise.all([
+      this.getScos(scormId, how),
+      this.getScormUserData(scormId, attempt, how),
+    ])
+    return withUserData(
+      scos.filter((sco) => !organization || sco.organization === organization),
+      data,
+    )
+  }
+
+  async getOrganizationToc(
+    scormId: number,
+    organization: string,
+    attempt: Attempt,
+    how?: Reading,
+  ): Promise<TocEntry[]> {
+    return formatTocToArray(await this.getScosWithData(scormId, organization, attempt, how))
+  }
+
+  async isAttemptIncomplete(scormId: number, attempt: Attempt, how?: Reading): Promise<boolean> {
+    return hasIncompleteSco(await this.getScosWithData(scormId, '', attempt, how))
+  }
+
+  async saveTracksOnline(scoid: number, attempt: number, tracks: Track[], siteId: string) {
+    if (!tracks.length) return
+    const data = {
+      scoid,
+      attempt,
+      tracks: tracks.map(({ element, value }) => ({ element, value })),
+    }
+    const answer = await (await this.site(siteId)).write('mod_scorm_insert_scorm_tracks', data)
+    if (!answer?.trackids) return Promise.reject()
+  }
+
+  /** Bytes; -1 when nobody knows. */
+  async calculateScormSize(scorm: Scorm): Promise<number> {
+    return scorm.packagesize || this.qx.$qxWS.getRemoteFileSize(getPackageUrl(scorm))
+  }
+
+  async getScormFolder({ moduleurl }: Scorm, siteId: string): Promise<string> {
+    if (!moduleurl) throw new Error('The module has no URL to name its folder after.')
+    return this.qx.$qxFilepool.getPackageDirPathByUrl(siteId, moduleurl)
+  }
+
+  /** A module is also outdated by the learner's own tracks, and then its package need not come again. */
+  async shouldDownloadMainFile(scorm: Scorm, isOutdated?: boolean, siteId?: string) {
+    const stored = await this.qx.$qxFilepool
+      .getPackageData((await this.site(siteId)).getId(), this.component, scorm.coursemodule)
+      .catch(ignore('read the package record'))
+    const status = stored?.status === qxCoreDownloading ? stored.previous : stored?.status
+    return (
+      !(isOutdated ?? status === qxCoreOutdated) || !stored || stored.revision !== scorm.sha1hash
+    )
+  }
+
+  async logView(scormid: number): Promise<void> {
+    await this.write('mod_scorm_view_scorm', { scormid })
+  }
+
+  async logLaunchSco(scormid: number, scoid: number, siteId?: string): Promise<void> {
+    const answer = await this.write('mod_scorm_launch_sco', { scormid, scoid }, siteId)
+    if (!answer?.status) return Promise.reject()
+  }
+
+  invalidateScormData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.scorms(courseId)], siteId)
+  }
+
+  async invalidateAllScormData(scormId: number, siteId?: string): Promise<void> {
+    const site = await this.site(siteId)
+    const keys = [cacheKeys.attemptCount(scormId, site.getUserId()), cacheKeys.scos(scormId)]
+    await allPromises([
+      this.invalidate(keys, site.getId()),
+      site.invalidateWsCacheForKeyStartingWith(cacheKeys.userData(scormId)),
+    ])
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.find(courseId, 'coursemodule', moduleId, { siteId })
+    await this.invalidateAllScormData(id, siteId)
+  }
+
+  protected async list(courseId: number, how?: Reading): Promise<Scorm[] | undefined> {
+    const [data, key] = [{ courseids: [courseId] }, cacheKeys.scorms(courseId)]
+    const { scorms, warnings } = await this.read('mod_scorm_get_scorms_by_courses', data, key, how)
+    return scorms?.map((scorm) => {
+      if (scorm.timeopen !== undefined) return scorm
+      const warning = warnings?.findLast(({ itemid }) => itemid === scorm.id)
+      return { ...scorm, warningmessage: warning?.message }
+    })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModScorm: ScormService
+  }
+}

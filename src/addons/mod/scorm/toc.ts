@@ -1,0 +1,96 @@
+import { evalPrerequisites } from './prerequisites'
+import type { Sco, TocEntry, UserData } from './types'
+import type { ScoRecord } from './wire'
+
+const knownStatuses = [
+  'notattempted',
+  'passed',
+  'completed',
+  'failed',
+  'incomplete',
+  'browsed',
+  'suspend',
+]
+
+export function isStatusIncomplete(status?: string): boolean {
+  return !status || ['notattempted', 'incomplete', 'browsed'].includes(status)
+}
+
+export const isLaunchable = (sco: Sco) => !!(sco.isvisible && sco.prereq && sco.launch)
+
+export function hasIncompleteSco(scos: Sco[]): boolean {
+  return scos.some((sco) => sco.isvisible && sco.launch && isStatusIncomplete(sco.status))
+}
+
+export function isOrganization({ organization, parent, scormtype }: ScoRecord): boolean {
+  return !organization && parent === '/' && !scormtype
+}
+
+/** Adds what an attempt's data tells about each SCO. */
+export function withUserData(scos: ScoRecord[], data: UserData): Sco[] {
+  const known = scos.filter(({ id }) => data[id])
+  const trackData = new Map(known.map(({ id, identifier }) => [identifier, data[id].userdata]))
+  return scos.map((sco) => {
+    const values = data[sco.id]?.userdata
+    if (!values) return sco
+    const { isvisible = 'true', prerequisites, status, exitvar = 'cmi.core.exit' } = values
+    return {
+      ...sco,
+      isvisible: !!isvisible && isvisible !== 'false',
+      prereq: evalPrerequisites(String(prerequisites ?? ''), trackData),
+      status: String(status || 'notattempted'),
+      exitvar: String(exitvar),
+      exitvalue: values[exitvar],
+    }
+  })
+}
+
+/** The SCOs depth first. One whose parent does not come before it stands at the top level. */
+export function formatTocToArray(scos: Sco[]): TocEntry[] {
+  type Node = { sco: Sco; children: Node[] }
+  const roots: Node[] = []
+  const nodes = new Map<string, Node>()
+  for (const sco of scos.filter(({ parent }) => parent !== '/')) {
+    const node = { sco, children: [] }
+    const siblings = nodes.get(sco.parent)?.children ?? roots
+    siblings.push(node)
+    nodes.set(sco.identifier, node)
+  }
+  const flatten = (list: Node[], level: number): TocEntry[] =>
+    list.flatMap(({ sco, children }) => [{ ...sco, level }, ...flatten(children, level + 1)])
+  return flatten(roots, 0)
+}
+
+/** The nearest launchable entries before and after one. */
+export function getNeighbours(toc: Sco[], scoId: number): { previous?: Sco; next?: Sco } {
+  const at = toc.findIndex(({ id }) => id === scoId)
+  if (at < 0) return {}
+  return {
+    previous: toc.slice(0, at).findLast(isLaunchable),
+    next: toc.slice(at + 1).find(isLaunchable),
+  }
+}
+
+/** `description` is a language key; `incomplete` is said of the whole attempt. */
+export function getScoStatusIcon(sco: Sco, incomplete = false) {
+  const icon = (image: string, text = image) => ({
+    url: `${import.meta.env.BASE_URL}img/scorm/${image}.svg`,
+    description: `qxa.mod_scorm.${text}`,
+  })
+  const { status: given = 'notattempted' } = sco
+  if (sco.scormtype !== 'sco') {
+    return icon('asset', given === 'notattempted' ? 'asset' : 'assetlaunched')
+  }
+  const status = knownStatuses.includes(given) ? given : 'notattempted'
+  const isSuspended = (incomplete || isStatusIncomplete(status)) && sco.exitvalue === 'suspend'
+  return isSuspended || status === 'suspend' ? icon('suspend', 'suspended') : icon(status)
+}
+
+/** A SCO's launch address. `filesUrl` is that of the package's folder and ends with "/". */
+export function getScoSrc({ launch, extradata }: ScoRecord, filesUrl: string): string {
+  const parameters = extradata?.find(({ element }) => element === 'parameters')?.value
+  const query = String(parameters ?? '').replace(/^\?/, '')
+  const address = query ? `${launch}${launch.includes('?') ? '&' : '?'}${query}` : launch
+  if (/^https?:\/\//i.test(address)) return address
+  return /^www\./i.test(address) ? `http://${address}` : filesUrl + address.replace(/^\/+/, '')
+}
