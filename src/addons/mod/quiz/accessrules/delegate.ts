@@ -1,0 +1,117 @@
+import type { Component } from 'vue'
+import { ignore } from '@/kernel/log'
+import type { HandlerSource } from '@/kernel/resolve'
+import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
+import type { Attempt } from '../attempts'
+import type { PreflightData } from '../online'
+import type { QuizRecord } from '../wire'
+
+export interface RuleContext {
+  quiz: QuizRecord
+  /** Absent when a new attempt is about to start. */
+  attempt?: Attempt
+  /** For a download or a synchronisation, rather than for playing. */
+  prefetch?: boolean
+  siteId?: string
+}
+
+/** What the component of a rule's form is given. It writes into `data`. */
+export interface RuleFormProps extends Pick<RuleContext, 'quiz' | 'attempt'> {
+  data: PreflightData
+}
+
+type FormLoader = () => Promise<{ default: Component }>
+type DataHook = (context: RuleContext, data: PreflightData) => unknown
+
+/** One access rule. A rule that only the site enforces needs no operation at all. */
+export interface AccessRuleHandler extends Handler {
+  /** Whether the user has to fill in the rule's form first. */
+  isPreflightCheckRequired?(context: RuleContext): boolean | Promise<boolean>
+  /** The name under which its form is registered. */
+  getPreflightDirectiveName?(): string
+  /** Adds the values that need no form. */
+  getFixedPreflightData?: DataHook
+  notifyPreflightCheckPassed?: DataHook
+  /** The site has refused a call with this data. */
+  notifyPreflightCheckFailed?: DataHook
+  /** The user has closed the form without sending it. */
+  cleanPreflight?(data: PreflightData): void
+  /** The times are seconds. */
+  shouldShowTimeLeft?(attempt: Attempt, endTime: number, timeNow: number): boolean
+}
+
+type HookName = 'getFixedPreflightData' | 'notifyPreflightCheckPassed' | 'notifyPreflightCheckFailed'
+
+/** The access rules by their names on the site. Operations skip the rules that have no handler. */
+export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
+  protected override readonly kind = 'quiz access rule'
+  readonly #forms = new Map<string, FormLoader>()
+
+  /** Returns false, and keeps the first handler, when the rule is taken. */
+  registerHandler(_addon: string, rule: string, handler: HandlerSource<AccessRuleHandler>) {
+    return this.register(rule, handler)
+  }
+
+  /** The component takes `RuleFormProps`. */
+  registerForm(name: string, load: FormLoader) {
+    this.#forms.set(name, load)
+  }
+
+  getForm(name: string): FormLoader | undefined {
+    return this.#forms.get(name)
+  }
+
+  getAccessRuleHandler(rule: string): AccessRuleHandler | undefined {
+    return this.get(rule)
+  }
+
+  isAccessRuleSupported(rule: string): boolean {
+    return this.has(rule)
+  }
+
+  /** The handlers whose form the user has to fill in. One that fails requires nothing. */
+  async findRequiringCheck(rules: string[], context: RuleContext): Promise<AccessRuleHandler[]> {
+    const handlers = this.#handlersOf(rules, context)
+    const ask = async (handler: AccessRuleHandler) => handler.isPreflightCheckRequired?.(context)
+    const answers = await Promise.all(
+      handlers.map((handler) => ask(handler).catch(ignore('ask an access rule'))),
+    )
+    return handlers.filter((_, index) => answers[index])
+  }
+
+  getFixedPreflightData(rules: string[], context: RuleContext, data: PreflightData) {
+    return this.#callAll('getFixedPreflightData', rules, context, data)
+  }
+
+  notifyPreflightCheckPassed(rules: string[], context: RuleContext, data: PreflightData) {
+    return this.#callAll('notifyPreflightCheckPassed', rules, context, data)
+  }
+
+  notifyPreflightCheckFailed(rules: string[], context: RuleContext, data: PreflightData) {
+    return this.#callAll('notifyPreflightCheckFailed', rules, context, data)
+  }
+
+  shouldShowTimeLeft(rules: string[], attempt: Attempt, endTime: number, timeNow: number): boolean {
+    return rules.some((rule) =>
+      this.getAccessRuleHandler(rule)?.shouldShowTimeLeft?.(attempt, endTime, timeNow),
+    )
+  }
+
+  /** Never rejects. */
+  async #callAll(hook: HookName, rules: string[], context: RuleContext, data: PreflightData) {
+    const call = async (handler: AccessRuleHandler) => handler[hook]?.(context, data)
+    const handlers = this.#handlersOf(rules, context)
+    await Promise.all(handlers.map((handler) => call(handler).catch(ignore(`run ${hook}`))))
+  }
+
+  /** Background work also runs for other sites, or with none, so it takes any registered handler. */
+  #handlersOf(rules: string[], { prefetch }: RuleContext): AccessRuleHandler[] {
+    return rules.flatMap((rule) => (prefetch ? this.getRegistered(rule) : this.get(rule)) ?? [])
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModQuizAccessRulesDelegate: AccessRulesDelegate
+  }
+}

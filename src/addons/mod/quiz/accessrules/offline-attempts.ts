@@ -1,0 +1,21 @@
+import { qxaModQuizSyncTime } from '../constants'
+import type { PreflightData } from '../online'
+import type { AccessRuleHandler, RuleContext } from './delegate'
+
+export const offlineAttemptsForm = 'qxa-quiz-access-offline-attempts-preflight'
+
+/** Warns that another device may have continued the attempt since the last synchronisation. */
+export class OfflineAttemptsRule implements AccessRuleHandler {
+  isPreflightCheckRequired({ attempt, prefetch }: RuleContext): boolean {
+    if (prefetch) return false
+    return !attempt || Date.now() - qxaModQuizSyncTime > (attempt.quizSyncTime ?? 0)
+  }
+
+  getPreflightDirectiveName() {
+    return offlineAttemptsForm
+  }
+
+  getFixedPreflightData(_context: RuleContext, data: PreflightData) {
+    data.confirmdatasaved = 1
+  }
+}

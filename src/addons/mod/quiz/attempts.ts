@@ -1,0 +1,94 @@
+import {
+  ATTEMPT_ABANDONED,
+  ATTEMPT_FINISHED,
+  ATTEMPT_IN_PROGRESS,
+  ATTEMPT_OVERDUE,
+  type AttemptRecord,
+  type QuizRecord,
+} from './wire'
+
+/** An attempt with what the device knows about it. */
+export interface Attempt extends AttemptRecord {
+  /** The user has finished it, but the site does not know yet. */
+  finishedOffline?: boolean
+  /** When the quiz was last synchronised, in milliseconds. */
+  quizSyncTime?: number
+}
+
+export function isAttemptFinished(state: string | undefined): boolean {
+  return state === ATTEMPT_FINISHED || state === ATTEMPT_ABANDONED
+}
+
+export function getLastFinishedAttemptFromList(attempts: Attempt[]): Attempt | undefined {
+  return attempts.findLast(({ state }) => isAttemptFinished(state))
+}
+
+/** The last attempt, when it can be continued. */
+export function findUnfinished(attempts: Attempt[]): Attempt | undefined {
+  const last = attempts.at(-1)
+  return isAttemptFinished(last?.state) ? undefined : last
+}
+
+/** Whether the attempt's pages can no longer be opened. */
+export function hasOnlySummary({ state, finishedOffline }: Attempt): boolean {
+  return state === ATTEMPT_OVERDUE || !!finishedOffline
+}
+
+export function isNavigationSequential(quiz: QuizRecord): boolean {
+  return quiz.navmethod === 'sequential'
+}
+
+export function isQuizOffline(quiz: QuizRecord): boolean {
+  return !!quiz.allowofflineattempts
+}
+
+/** Milliseconds; 0 for none. */
+export function getAttemptDueDate(quiz: QuizRecord, attempt: Attempt): number {
+  const { timelimit, timeclose, graceperiod = 0 } = quiz
+  const deadline = Math.min(
+    timelimit ? attempt.timestart + timelimit : Infinity,
+    timeclose || Infinity,
+  )
+  if (!Number.isFinite(deadline)) return 0
+  if (attempt.state === ATTEMPT_IN_PROGRESS) return deadline * 1000
+  return attempt.state === ATTEMPT_OVERDUE ? (deadline + graceperiod) * 1000 : 0
+}
+
+/** Whether the attempt ends before one more auto-save period does. */
+export function isAttemptTimeNearlyOver(quiz: QuizRecord, attempt: Attempt): boolean {
+  if (attempt.state !== ATTEMPT_IN_PROGRESS) return true
+  const dueDate = getAttemptDueDate(quiz, attempt)
+  return dueDate > 0 && Date.now() + (quiz.autosaveperiod ?? 0) * 1000 >= dueDate
+}
+
+function slotsByPage(layout: string): number[][] {
+  const pages: number[][] = [[]]
+  for (const slot of layout.split(',').map(Number)) {
+    if (slot) pages[pages.length - 1].push(slot)
+    else pages.push([])
+  }
+  return pages.slice(0, -1)
+}
+
+export function getPagesFromLayout(layout: string): number[] {
+  return [...slotsByPage(layout).keys()]
+}
+
+/** The pages that hold any of the slots. */
+export function getPagesFromLayoutAndQuestions(
+  layout: string,
+  bySlot: ReadonlyMap<number, unknown>,
+): number[] {
+  return slotsByPage(layout).flatMap((slots, page) =>
+    slots.some((slot) => bySlot.has(slot)) ? [page] : [],
+  )
+}
+
+/** Leaves out the pages that a sequential attempt has passed, which the site refuses. */
+export function openPages(
+  quiz: QuizRecord,
+  attempt: Attempt,
+  pages = getPagesFromLayout(attempt.layout),
+): number[] {
+  return isNavigationSequential(quiz) ? pages.filter((page) => page >= attempt.currentpage) : pages
+}

@@ -1,0 +1,81 @@
+import type { Services } from '@/kernel/services'
+import type { Answers } from '@/core/components/question/answers'
+import type { CallParams } from '@/core/sites/types'
+import type { Answer } from '@/core/sites/wire'
+import { siteVerdict } from '@/core/util/failures'
+import { objectToArrayOfObjects } from '@/core/util/records'
+import type { AttemptRecord, Warned } from './wire'
+
+/** What the access rules send with every call on an attempt, such as `quizpassword`. */
+export type PreflightData = Record<string, unknown>
+
+/** How a submission ends the attempt, if it does. */
+export interface Ending {
+  finish?: boolean
+  /** The time has run out; the site decides what becomes of the attempt. */
+  timeup?: boolean
+}
+
+type Action = 'mod_quiz_start_attempt' | 'mod_quiz_save_attempt' | 'mod_quiz_process_attempt'
+
+export function toFields(record: object, sort = false) {
+  return objectToArrayOfObjects(record, 'name', 'value', sort)
+}
+
+/** Changes attempts on the site. Nothing here falls back to the device. */
+export class QuizOnline {
+  constructor(private readonly qx: Services) {}
+
+  async startAttempt(
+    quizid: number,
+    preflight: PreflightData,
+    siteId?: string,
+  ): Promise<AttemptRecord> {
+    const params = { quizid, preflightdata: toFields(preflight, true), forcenew: 0 }
+    return (await this.#write('mod_quiz_start_attempt', params, siteId)).attempt ?? Promise.reject()
+  }
+
+  /** An auto-save, which moves no sequence check. */
+  async saveAttempt(
+    attemptid: number,
+    answers: Answers,
+    preflight: PreflightData,
+    siteId?: string,
+  ): Promise<void> {
+    const params = { attemptid, data: toFields(answers), preflightdata: toFields(preflight) }
+    const { status } = await this.#write('mod_quiz_save_attempt', params, siteId)
+    if (!status) return Promise.reject()
+  }
+
+  /** Resolves with the attempt's new state. */
+  async processAttempt(
+    attemptid: number,
+    answers: Answers,
+    preflight: PreflightData,
+    { finish = false, timeup = false }: Ending = {},
+    siteId?: string,
+  ): Promise<string> {
+    const params = {
+      attemptid,
+      data: toFields(answers),
+      finishattempt: Number(finish),
+      timeup: Number(timeup),
+      preflightdata: toFields(preflight),
+    }
+    return (await this.#write('mod_quiz_process_attempt', params, siteId)).state ?? Promise.reject()
+  }
+
+  /** A warning in the answer is a refusal. */
+  async #write<Name extends Action>(method: Name, params: CallParams, siteId?: string) {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const answer: Answer<Name> = await site.write(method, params)
+    const [warning] = (answer as Warned).warnings ?? []
+    return warning ? Promise.reject(siteVerdict(warning.message)) : answer
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModQuizOnline: QuizOnline
+  }
+}

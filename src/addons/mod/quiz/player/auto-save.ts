@@ -1,0 +1,99 @@
+import { Latest } from '@/kernel/latest'
+import type { Answers } from '@/core/components/question/answers'
+
+/** Milliseconds between two checks, and until the baseline is taken. */
+const qxaModQuizCheckChangesInterval = 5000
+const baselineDelay = 2500
+
+/** The player's side of the auto-save. */
+export interface AutoSaveHost {
+  readAnswers(): Answers
+  save(): Promise<unknown>
+  /** The answers then go with the player's own last submission. */
+  isTimeNearlyOver(): boolean
+  onSaved(): void
+  onFailed(failure: unknown): void
+}
+
+/** Watches the answers of a page, and saves them one period after they have changed. */
+export class AutoSave {
+  /** Milliseconds. */
+  #period = 0
+  #previous?: Answers
+  #checks?: { first: number; repeating: number }
+  #pending?: { timer: number; dueAt: number }
+  #isStopped = false
+  readonly #latest = new Latest()
+
+  constructor(private readonly host: AutoSaveHost) {}
+
+  /** `period` is in seconds; without one nothing is saved. A running check goes on as it is. */
+  startCheckChangesProcess(period = 0) {
+    if (this.#checks || this.#isStopped || !period) return
+    this.#period = period * 1000
+    this.#previous = undefined
+    const check = () => this.#checkChanges()
+    this.#checks = {
+      first: window.setTimeout(check, baselineDelay),
+      repeating: window.setInterval(check, qxaModQuizCheckChangesInterval),
+    }
+  }
+
+  stopCheckChangesProcess() {
+    clearTimeout(this.#checks?.first)
+    clearInterval(this.#checks?.repeating)
+    this.#checks = undefined
+  }
+
+  /** Cancels a pending save, and ignores the outcome of one in flight. */
+  cancelAutoSave() {
+    clearTimeout(this.#pending?.timer)
+    this.#pending = undefined
+    this.#latest.cancel()
+  }
+
+  /** For good. */
+  stopAutoSaving() {
+    this.#isStopped = true
+    this.cancelAutoSave()
+    this.stopCheckChangesProcess()
+  }
+
+  #checkChanges() {
+    if (this.#pending) {
+      // Timers stand still while the machine sleeps; the clock does not.
+      if (Date.now() >= this.#pending.dueAt) void this.#save()
+      return
+    }
+    const previous = this.#previous
+    const answers = this.host.readAnswers()
+    if (previous && !hasChanged(previous, answers)) return
+    this.#previous = answers
+    if (previous) this.#setAutoSaveTimer()
+  }
+
+  #setAutoSaveTimer() {
+    if (this.#pending || this.#isStopped || this.host.isTimeNearlyOver()) return
+    const timer = window.setTimeout(() => void this.#save(), this.#period)
+    this.#pending = { timer, dueAt: Date.now() + this.#period }
+  }
+
+  async #save() {
+    this.cancelAutoSave()
+    const isLatest = this.#latest.begin()
+    this.#previous = this.host.readAnswers()
+    try {
+      await this.host.save()
+      if (isLatest()) this.host.onSaved()
+    } catch (failure) {
+      if (!isLatest()) return
+      this.host.onFailed(failure)
+      this.#setAutoSaveTimer()
+    }
+  }
+}
+
+/** Fields that have gone are no change. */
+function hasChanged(previous: Answers, current: Answers): boolean {
+  return Object.entries(current).some(([name, value]) => String(value) !== String(previous[name]))
+}

@@ -1,0 +1,252 @@
+import { shallowReactive } from 'vue'
+import type { Services } from '@/kernel/services'
+import type { Answers } from '@/core/components/question/answers'
+import { qxCoreDontShowError } from '@/core/constants'
+import { limitTo, promiseWorks } from '@/core/util/promises'
+import { hasOnlySummary, isAttemptTimeNearlyOver, isNavigationSequential } from '../attempts'
+import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
+import type { Ending } from '../online'
+import { Preflight } from '../preflight'
+import { toPageQuestion, type PageQuestion } from '../questions'
+import { ATTEMPT_IN_PROGRESS, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
+import { AutoSave } from './auto-save'
+import type { AttemptSession } from './session'
+import { openAttempt, readStart, type PlayerParams } from './start'
+
+/** What the player needs of its screen. */
+export interface PlayerScreen {
+  form(): HTMLFormElement | null
+  /** Leaves without the leave check. */
+  close(): unknown
+}
+
+interface PlayerState {
+  dataLoaded: boolean
+  quiz?: QuizRecord
+  session?: AttemptSession
+  toc: QuizQuestion[]
+  /** Seconds; set when the time left is shown. */
+  endTime?: number
+  /** The player shows a page or the summary, never both. */
+  page?: { number: number; questions: PageQuestion[]; previous?: number; next: number }
+  summary?: QuizQuestion[]
+  quizAborted: boolean
+  autoSaveError: boolean
+}
+
+const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
+const readFailure = 'qxa.mod_quiz.errorgetquestions'
+
+/** The user's way through an attempt. It shows its own errors; a failure leaves the form as it is. */
+export class Player {
+  readonly state = shallowReactive<PlayerState>({
+    dataLoaded: false,
+    toc: [],
+    quizAborted: false,
+    autoSaveError: false,
+  })
+
+  readonly #preflight: Preflight
+  readonly #autoSave: AutoSave
+  /** Submissions take turns: the time may run out during a page change. */
+  readonly #inTurn = limitTo(1)
+  #isClosed = false
+
+  constructor(
+    private readonly qx: Services,
+    private readonly params: PlayerParams,
+    private readonly screen: PlayerScreen,
+  ) {
+    const { state } = this
+    this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
+    this.#autoSave = new AutoSave({
+      readAnswers: () => this.#readForm(),
+      save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
+      isTimeNearlyOver: () =>
+        !state.session || isAttemptTimeNearlyOver(state.session.quiz, state.session.attempt),
+      onSaved: () => (state.autoSaveError = false),
+      onFailed(failure) {
+        qx.$qxLog.getInstance('qxaModQuizAutoSave').warn('Error auto-saving data.', failure)
+        state.autoSaveError = true
+      },
+    })
+  }
+
+  /** Starts or continues an attempt. After a failure the modal comes back, if there was one. */
+  async start(): Promise<void> {
+    let mayRetry = true
+    while (mayRetry && !this.#isClosed) mayRetry = await this.#tryToStart()
+  }
+
+  /** Saves the page and moves to another, or to the summary. Resolves to whether that is shown. */
+  async loadPage(page: number, fromToc = false): Promise<boolean> {
+    const { session, dataLoaded } = this.state
+    if (!session || !dataLoaded) return false
+    if (page === this.#shownPage) return true
+    const isBarred =
+      hasOnlySummary(session.attempt) || (fromToc && isNavigationSequential(session.quiz))
+    if (isBarred && page !== summaryPage) return false
+
+    this.state.dataLoaded = false
+    const hasMoved = await this.#inTurn(
+      async () =>
+        (await this.#works(this.#process(session), saveFailure)) &&
+        this.#works(this.#show(session, page), readFailure),
+    )
+    this.state.dataLoaded = true
+    return hasMoved
+  }
+
+  async finishAttempt(): Promise<void> {
+    const isInProgress = this.state.session?.attempt.state === ATTEMPT_IN_PROGRESS
+    if (isInProgress && !(await this.#confirm('qxa.mod_quiz.confirmclose'))) return
+    await this.#end({ finish: true })
+  }
+
+  timeUp(): Promise<void> {
+    return this.#end({ timeup: true })
+  }
+
+  async behaviourButtonClicked(name: string, value: string): Promise<void> {
+    if (!(await this.#confirm('qx.core.areyousure'))) return
+    await this.#send('qxa.mod_quiz.erroraction', async (session) => {
+      const page = await session.pressButton(await this.#prepareAnswers(), { [name]: value })
+      this.#onSubmitted()
+      this.#showPage(session, page)
+    })
+  }
+
+  /** Saves the page. When that fails it asks, and rejects if the user wants to stay. */
+  async confirmLeaving(): Promise<void> {
+    const { session, page } = this.state
+    if (!session || !page || this.#isClosed) return
+    const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
+    const isSaved = await promiseWorks(this.#inTurn(() => this.#process(session)))
+    loading.dismiss()
+    if (!isSaved && !(await this.#confirm('qxa.mod_quiz.confirmleavequizonerror'))) {
+      return Promise.reject()
+    }
+  }
+
+  abortQuiz() {
+    this.state.quizAborted = true
+  }
+
+  dispose() {
+    this.#isClosed = true
+    this.#autoSave.stopAutoSaving()
+    this.#preflight.closeModal()
+  }
+
+  /** Resolves to whether the user may try again with the modal. */
+  async #tryToStart(): Promise<boolean> {
+    const { state } = this
+    let failure = 'qxa.mod_quiz.errorgetquiz'
+    let mayRetry = false
+    try {
+      state.dataLoaded = false
+      let start = await readStart(this.qx, this.params)
+      if (this.#isClosed) return false
+      state.quiz = start.quiz
+      const wasAsked = await this.#preflight.ask(start)
+      // The modal may have been open for long.
+      if (wasAsked) start = await readStart(this.qx, this.params)
+      failure = 'qx.core.error'
+      mayRetry = wasAsked
+      const { session, toc, endTime } = await openAttempt(this.qx, start, this.#preflight)
+      mayRetry = false
+      const { attempt } = session
+      await this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage)
+      Object.assign(state, { session, toc, endTime })
+      return false
+    } catch (error) {
+      if (this.#isClosed || error === qxCoreDontShowError) return false
+      state.dataLoaded = true
+      await this.qx.$qxUtil.showErrorModalDefault(error, failure)
+      return mayRetry
+    } finally {
+      state.dataLoaded = true
+    }
+  }
+
+  async #show(session: AttemptSession, page: number) {
+    if (page !== summaryPage) return this.#showPage(session, await session.openPage(page))
+    this.state.summary = await session.openSummary()
+    this.state.page = undefined
+    this.#autoSave.stopCheckChangesProcess()
+  }
+
+  #showPage({ quiz, attempt }: AttemptSession, { questions, nextpage }: AttemptPage) {
+    const number = attempt.currentpage
+    this.state.summary = undefined
+    this.state.page = {
+      number,
+      questions: questions.map((question) => toPageQuestion(quiz, question)),
+      previous: number > 0 && !isNavigationSequential(quiz) ? number - 1 : undefined,
+      next: nextpage,
+    }
+    this.#autoSave.cancelAutoSave()
+    this.#autoSave.stopCheckChangesProcess()
+    this.#autoSave.startCheckChangesProcess(quiz.autosaveperiod)
+  }
+
+  /** Submits the page that is shown. The summary has nothing to submit but an ending. */
+  async #process(session: AttemptSession, ending?: Ending) {
+    if (!this.state.page && !ending) return
+    await session.processAttempt(await this.#prepareAnswers(), ending)
+    this.#onSubmitted()
+  }
+
+  #onSubmitted() {
+    this.#autoSave.cancelAutoSave()
+    this.state.autoSaveError = false
+  }
+
+  async #end(ending: Ending) {
+    const hasEnded = await this.#send(saveFailure, async (session) => {
+      await this.#process(session, ending)
+      this.dispose()
+      const { quiz, attempt, offline } = session
+      const data = { quizId: quiz.id, attemptId: attempt.id, synced: !offline }
+      this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
+    })
+    if (hasEnded) await this.screen.close()
+  }
+
+  /** Runs behind "Sending", unless the attempt has ended meanwhile. Resolves to whether it worked. */
+  #send(failure: string, work: (session: AttemptSession) => Promise<void>): Promise<boolean> {
+    return this.#inTurn(async () => {
+      const { session } = this.state
+      if (!session || this.#isClosed) return false
+      return this.qx.$qxUtil.perform(() => work(session), failure, 'qx.core.sending')
+    })
+  }
+
+  #readForm(): Answers {
+    return this.state.page ? this.qx.$qxQuestionHelper.getAnswersFromForm(this.screen.form()) : {}
+  }
+
+  #prepareAnswers(): Promise<Answers> {
+    const { page, session } = this.state
+    const { $qxQuestionHelper: helper } = this.qx
+    return helper.prepareAnswers(page?.questions ?? [], this.#readForm(), !!session?.offline)
+  }
+
+  async #works(work: Promise<unknown>, failure: string): Promise<boolean> {
+    try {
+      await work
+      return true
+    } catch (error) {
+      this.qx.$qxUtil.showErrorModalDefault(error, failure)
+      return false
+    }
+  }
+
+  #confirm(key: string): Promise<boolean> {
+    return promiseWorks(this.qx.$qxUtil.showConfirm(this.qx.$qxLang.instant(key)))
+  }
+
+  get #shownPage(): number {
+    return this.state.page?.number ?? summaryPage
+  }
+}

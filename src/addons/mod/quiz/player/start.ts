@@ -1,0 +1,58 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { timestamp } from '@/core/util/times'
+import { findUnfinished, hasOnlySummary, isQuizOffline, type Attempt } from '../attempts'
+import type { Preflight, PreflightRequest } from '../preflight'
+import { readingFor } from '../quiz'
+import { ATTEMPT_IN_PROGRESS } from '../wire'
+import { AttemptSession } from './session'
+
+export interface PlayerParams {
+  courseid: number
+  quizid: number
+  moduleurl?: string
+}
+
+type Start = PreflightRequest & { offline: boolean }
+
+/** Reads the quiz, and chooses the mode and the attempt to continue. */
+export async function readStart(qx: Services, { courseid, quizid }: PlayerParams): Promise<Start> {
+  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device, $qxaModQuizSync: sync } = qx
+  const siteId = qx.$qxSite.getId()
+  await sync.waitForSync(quizid, siteId)
+  const quiz = await quizzes.getQuizById(courseid, quizid, { siteId })
+  const offline =
+    isQuizOffline(quiz) || (await device.isLastAttemptOfflineUnfinished(quiz.id, siteId))
+  const how = readingFor(offline, siteId)
+  const [access, attempts, quizSyncTime] = await Promise.all([
+    quizzes.getQuizAccessInformation(quiz.id, how),
+    quizzes.getUserAttempts(quiz.id, how),
+    sync.getSyncTime(quiz.id, siteId),
+  ])
+  const unfinished = findUnfinished(await device.loadFinishedOfflineData(attempts, siteId))
+  const attempt = unfinished && { ...unfinished, quizSyncTime }
+  return { quiz, rules: access.activerulenames, attempt, offline, siteId }
+}
+
+/** Starts or continues the attempt. `endTime` (seconds) is there when the time left is to be shown. */
+export async function openAttempt(qx: Services, start: Start, preflight: Preflight) {
+  const { $qxaModQuiz: quizzes } = qx
+  const { quiz, rules, offline, siteId } = start
+  const attempt = await preflight.checkPreflightData(start)
+  // Offline mode reads the cached list, which would lack the new attempt.
+  if (offline && !start.attempt) {
+    await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
+  }
+  const session = new AttemptSession(qx, quiz, attempt, offline, preflight.data, siteId)
+  const [{ endtime }, toc] = await Promise.all([
+    quizzes.getAttemptAccessInformation(quiz.id, attempt.id, readingFor(offline, siteId)),
+    session.readSummary(),
+  ])
+  const showsTime = !!endtime && shouldShowTimeLeft(qx, rules, attempt, endtime)
+  return { session, toc, endTime: showsTime ? endtime : undefined }
+}
+
+function shouldShowTimeLeft(qx: Services, rules: string[], attempt: Attempt, endTime: number) {
+  if (attempt.state !== ATTEMPT_IN_PROGRESS || hasOnlySummary(attempt)) return false
+  return qx.$qxaModQuizAccessRulesDelegate.shouldShowTimeLeft(rules, attempt, endTime, timestamp())
+}

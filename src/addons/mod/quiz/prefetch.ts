@@ -1,0 +1,206 @@
+import { ignore } from '@/kernel/log'
+import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
+import type { Place } from '@/core/components/course/types'
+import { qxCoreDownloaded, qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
+import { buildMessage } from '@/core/text/markup'
+import { findUnfinished, getPagesFromLayout, isAttemptFinished, type Attempt } from './attempts'
+import { allPages, qxaModQuizComponent } from './constants'
+import { gradebookGrade, rescaleGrade } from './grades'
+import type { PreflightData } from './online'
+import { gatherPreflightData } from './preflight'
+import { readingFor } from './quiz'
+import { ATTEMPT_IN_PROGRESS, type QuizQuestion, type QuizRecord } from './wire'
+
+/** A download holds one state of the user's last attempt. */
+export function versionOf(attempts: Attempt[]) {
+  const last = attempts.at(-1)
+  return { revision: last?.id ?? 0, timemod: last?.timemodified ?? 0 }
+}
+
+const fromSite = (siteId: string) => readingFor(false, siteId)
+
+/** Downloads a quiz that allows offline attempts, and starts an attempt when none is open. */
+export class QuizPrefetch extends ActivityPrefetch {
+  override readonly component = qxaModQuizComponent
+  override readonly updatesNames = /^(configuration|.*files|grades|gradeitems|questions|attempts)$/
+  protected readonly service = this.qx.$qxaModQuiz
+
+  override async isDownloadable(at: Place): Promise<boolean> {
+    const quiz = await this.#getQuiz(at)
+    if (quiz.allowofflineattempts !== 1 || quiz.hasquestions === 0) return false
+    const attempts = await this.#getAttempts(at)
+    return !quiz.attempts || quiz.attempts > attempts.length || !!findUnfinished(attempts)
+  }
+
+  /** The files are named only by the questions of an attempt. */
+  async getFiles() {
+    return []
+  }
+
+  override async getDownloadSize() {
+    return { size: -1, total: false }
+  }
+
+  override async getRevisionAndTimemodified(at: Place) {
+    return versionOf(await this.#getAttempts(at))
+  }
+
+  override async invalidateModule(at: Place): Promise<void> {
+    const quizId = await this.#getQuizIdFromModule(at)
+    await this.service.invalidateQuizData(at.courseId, at.site.getId())
+    await this.service.invalidateUserAttemptsForUser(quizId, at.site.getId())
+  }
+
+  /**
+   * Brings a download up to date after a synchronisation. One that fails no longer counts as
+   * downloaded: answers to its pages would carry old sequence checks.
+   */
+  async prefetchQuizAndLastAttempt(quiz: QuizRecord, siteId: string): Promise<void> {
+    let attempts: Attempt[] = []
+    try {
+      const [{ rules, attempts: listed }] = await Promise.all([
+        this.#fetchOverview(quiz, siteId),
+        this.#fetchGrades(quiz, siteId),
+      ])
+      const attempt = listed.at(-1)
+      if (!attempt) return
+      const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
+      await this.#prefetchAttempt(quiz, attempt, preflight, siteId)
+      attempts = listed
+    } finally {
+      await this.#correctStatus(quiz, attempts, siteId)
+    }
+  }
+
+  protected async fetch(at: Place, single: boolean) {
+    const siteId = at.site.getId()
+    const quiz = await this.#getQuiz(at)
+    const [{ rules, attempts: before, obstacles }] = await Promise.all([
+      this.#fetchOverview(quiz, siteId),
+      this.queueFiles(at, this.getIntroFilesFromInstance(at.module, quiz)),
+    ])
+    const attempt = findUnfinished(before)
+    if (!attempt && obstacles.length) return Promise.reject(buildMessage(obstacles))
+    // The clock would run without the user knowing.
+    if (!attempt && quiz.timelimit && !single) {
+      return this.qx.$qxLang.translateAndReject('qxa.mod_quiz.errordownloadtimed')
+    }
+
+    const title = single ? 'qx.core.download' : undefined
+    const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
+    const attempts = attempt ? before : await this.#afterStart(quiz, siteId)
+    await Promise.all([
+      this.#fetchGrades(quiz, siteId),
+      ...attempts.map((each) => this.#prefetchAttempt(quiz, each, preflight, siteId)),
+    ])
+    await this.#noteSynchronised(quiz, siteId).catch(ignore('store the synchronisation time'))
+    return versionOf(attempts)
+  }
+
+  async #fetchOverview({ id }: QuizRecord, siteId: string) {
+    const how = fromSite(siteId)
+    const [access, attempts, next] = await Promise.all([
+      this.service.getQuizAccessInformation(id, how),
+      this.service.getUserAttempts(id, how),
+      this.service.getAttemptAccessInformation(id, 0, how),
+      this.service.getQuizRequiredQtypes(id, how),
+    ])
+    return { rules: access.activerulenames, attempts, obstacles: next.preventnewattemptreasons }
+  }
+
+  /** Reads what a new attempt has changed. The update check must not take it for a later change. */
+  async #afterStart(quiz: QuizRecord, siteId: string): Promise<Attempt[]> {
+    const [attempts] = await Promise.all([
+      this.service.getUserAttempts(quiz.id, fromSite(siteId)),
+      this.service.getAttemptAccessInformation(quiz.id, 0, fromSite(siteId)),
+      this.qx.$qxFilepool
+        .updatePackageDownloadTime(siteId, this.component, quiz.coursemodule)
+        .catch(ignore('store the download time')),
+    ])
+    return attempts
+  }
+
+  async #fetchGrades(quiz: QuizRecord, siteId: string) {
+    const how = fromSite(siteId)
+    const [best, item] = await Promise.all([
+      this.service.getUserBestGrade(quiz.id, how),
+      this.service.getGradeFromGradebook(quiz, how).catch(ignore('read the gradebook')),
+      this.service.getCombinedReviewOptions(quiz.id, how),
+    ])
+    const grade = gradebookGrade(item, best)
+    if (grade === undefined) return
+    await this.service.getFeedbackForGrade(quiz.id, grade, how).catch(ignore('read the feedback'))
+  }
+
+  async #prefetchAttempt(quiz: QuizRecord, attempt: Attempt, data: PreflightData, siteId: string) {
+    if (isAttemptFinished(attempt.state)) return this.#prefetchReview(quiz, attempt, siteId)
+    const how = fromSite(siteId)
+    const pages = attempt.state === ATTEMPT_IN_PROGRESS ? undefined : []
+    const [questions] = await Promise.all([
+      this.service.getAllQuestionsData(quiz, attempt, data, pages, how),
+      this.service.getAttemptAccessInformation(quiz.id, attempt.id, how),
+      this.service.getAttemptSummary(attempt.id, data, how),
+    ])
+    await this.#queueQuestionFiles(quiz, [...questions.values()], siteId)
+  }
+
+  /** A site may refuse the review. */
+  async #prefetchReview(quiz: QuizRecord, attempt: Attempt, siteId: string) {
+    const how = fromSite(siteId)
+    const grade = rescaleGrade(attempt.sumgrades, quiz)
+    const read = (page: number) =>
+      this.service.getAttemptReview(attempt.id, page, how).catch(ignore('read the review'))
+    const [whole] = await Promise.all([
+      read(allPages),
+      ...getPagesFromLayout(attempt.layout).map(read),
+      grade !== undefined && this.service.getFeedbackForGrade(quiz.id, grade, how),
+    ])
+    await this.#queueQuestionFiles(quiz, whole?.questions ?? [], siteId)
+  }
+
+  #queueQuestionFiles({ coursemodule }: QuizRecord, questions: QuizQuestion[], siteId: string) {
+    const { $qxQuestionHelper: helper } = this.qx
+    return Promise.all(
+      questions.map((each) =>
+        helper.prefetchQuestionFiles(each, siteId, this.component, coursemodule),
+      ),
+    )
+  }
+
+  async #noteSynchronised({ id }: QuizRecord, siteId: string) {
+    const { $qxaModQuizSync: sync } = this.qx
+    if (!(await sync.hasDataToSync(id, siteId))) await sync.setSyncTime(id, siteId)
+  }
+
+  /** Without an open attempt there is nothing to play offline: the next download starts one. */
+  async #correctStatus({ coursemodule }: QuizRecord, attempts: Attempt[], siteId: string) {
+    const { $qxFilepool: pool } = this.qx
+    const owner = [siteId, this.component, coursemodule] as const
+    const stored = await pool.getPackageData(...owner).catch(ignore('read the package status'))
+    if (!stored || stored.status === qxCoreNotDownloaded) return
+    const { revision, timemod } = versionOf(attempts)
+    // The pool ignores a store of the same status, and with it the new version.
+    await pool.storePackageStatus(...owner, qxCoreOutdated)
+    const status = findUnfinished(attempts) ? qxCoreDownloaded : qxCoreNotDownloaded
+    await pool.storePackageStatus(...owner, status, revision, timemod)
+  }
+
+  #getQuiz({ module, courseId, site }: Place) {
+    return this.service.getQuiz(courseId, module.id, { siteId: site.getId() })
+  }
+
+  async #getQuizIdFromModule(at: Place): Promise<number> {
+    return at.module.instance || (await this.#getQuiz(at)).id
+  }
+
+  async #getAttempts(at: Place): Promise<Attempt[]> {
+    const quizId = await this.#getQuizIdFromModule(at)
+    return this.service.getUserAttempts(quizId, { siteId: at.site.getId() })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModQuizPrefetchHandler: QuizPrefetch
+  }
+}

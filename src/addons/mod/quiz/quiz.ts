@@ -1,0 +1,234 @@
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import type { GradeItem } from '@/core/components/grades/wire'
+import type { CallParams } from '@/core/sites/types'
+import { openPages, type Attempt } from './attempts'
+import { allPages, qxaModQuizComponent } from './constants'
+import type { ReviewOptions } from './grades'
+import { toFields, type PreflightData } from './online'
+import type { Options, QuizQuestion, QuizRecord } from './wire'
+
+function cacheKey(kind: string, ...ids: (number | string)[]): string {
+  return [qxaModQuizComponent, kind, ...ids].join(':')
+}
+
+/** The beginning of the keys that have a further id. */
+function cachePrefix(kind: string, id: number): string {
+  return cacheKey(kind, id, '')
+}
+
+/** An attempt that is played offline reads the download however old it is; any other, the site. */
+export function readingFor(offline: boolean, siteId?: string): Reading {
+  return { siteId, cache: offline ? 'any-age' : 'never' }
+}
+
+/** Reads quizzes and the user's attempts. `$qxaModQuizOnline` and `$qxaModQuizOffline` write. */
+export class Quiz extends ActivityService<QuizRecord> {
+  readonly component = qxaModQuizComponent
+  protected override readonly needs = ['mod_quiz_get_attempt_review']
+
+  getQuiz(courseId: number, moduleId: number, how?: Reading): Promise<QuizRecord> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  getQuizById(courseId: number, quizId: number, how?: Reading): Promise<QuizRecord> {
+    return this.find(courseId, 'id', quizId, how)
+  }
+
+  /** Oldest first, previews included. */
+  async getUserAttempts(quizid: number, how?: Reading): Promise<Attempt[]> {
+    const userid = await this.#userId(how?.siteId)
+    const data = { quizid, userid, status: 'all', includepreviews: 1 }
+    const key = cacheKey('userAttempts', quizid, userid)
+    const { attempts } = await this.read('mod_quiz_get_user_attempts', data, key, how)
+    return attempts ?? Promise.reject()
+  }
+
+  getQuizAccessInformation(quizid: number, how?: Reading) {
+    const key = cacheKey('quizAccessInformation', quizid)
+    return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how)
+  }
+
+  /** Attempt 0 asks about a new one. */
+  getAttemptAccessInformation(quizid: number, attemptid: number, how?: Reading) {
+    const key = cacheKey('attemptAccessInformation', quizid, attemptid)
+    return this.read('mod_quiz_get_attempt_access_information', { quizid, attemptid }, key, how)
+  }
+
+  async getQuizRequiredQtypes(quizid: number, how?: Reading): Promise<string[]> {
+    const key = cacheKey('quizRequiredQtypes', quizid)
+    const answer = await this.read('mod_quiz_get_quiz_required_qtypes', { quizid }, key, how)
+    return answer.questiontypes ?? Promise.reject()
+  }
+
+  async getCombinedReviewOptions(quizid: number, how?: Reading): Promise<ReviewOptions> {
+    const userid = await this.#userId(how?.siteId)
+    const key = cacheKey('combinedReviewOptions', quizid, userid)
+    const method = 'mod_quiz_get_combined_review_options'
+    const { someoptions, alloptions } = await this.read(method, { quizid, userid }, key, how)
+    if (!someoptions || !alloptions) return Promise.reject()
+    const byName = (list: Options) => Object.fromEntries(list.map((o) => [o.name, o.value]))
+    return { someoptions: byName(someoptions), alloptions: byName(alloptions) }
+  }
+
+  async getUserBestGrade(quizid: number, how?: Reading) {
+    const userid = await this.#userId(how?.siteId)
+    const key = cacheKey('userBestGrade', quizid, userid)
+    return this.read('mod_quiz_get_user_best_grade', { quizid, userid }, key, how)
+  }
+
+  /** The overall feedback, as HTML. */
+  async getFeedbackForGrade(quizid: number, grade: number, how?: Reading): Promise<string> {
+    const key = cacheKey('feedbackForGrade', quizid, grade)
+    const method = 'mod_quiz_get_quiz_feedback_for_grade'
+    return (await this.read(method, { quizid, grade }, key, how)).feedbacktext
+  }
+
+  /** Rejects when the gradebook has no item for the quiz. */
+  async getGradeFromGradebook(quiz: QuizRecord, how: Reading = {}): Promise<GradeItem> {
+    const [item] = await this.qx.$qxGrades.getGradeModuleItems(
+      quiz.course,
+      quiz.coursemodule,
+      undefined,
+      undefined,
+      how.siteId,
+      how.cache === 'never',
+    )
+    return item
+  }
+
+  getAttemptData(attemptid: number, page: number, preflight: PreflightData, how?: Reading) {
+    const key = cacheKey('attemptData', attemptid, page)
+    return this.#readAttempt('mod_quiz_get_attempt_data', { attemptid, page }, preflight, key, how)
+  }
+
+  /** The questions of these pages by slot, but for the pages that a sequential attempt has passed. */
+  async getAllQuestionsData(
+    quiz: QuizRecord,
+    attempt: Attempt,
+    preflight: PreflightData,
+    pages?: number[],
+    how?: Reading,
+  ): Promise<Map<number, QuizQuestion>> {
+    const read = (page: number) => this.getAttemptData(attempt.id, page, preflight, how)
+    const answers = await Promise.all(openPages(quiz, attempt, pages).map(read))
+    return new Map(answers.flatMap(({ questions }) => questions).map((q) => [q.slot, q]))
+  }
+
+  async getAttemptSummary(attemptid: number, preflight: PreflightData, how?: Reading) {
+    const key = cacheKey('attemptSummary', attemptid)
+    const method = 'mod_quiz_get_attempt_summary'
+    const { questions } = await this.#readAttempt(method, { attemptid }, preflight, key, how)
+    return questions ?? Promise.reject()
+  }
+
+  getAttemptReview(attemptid: number, page = allPages, how?: Reading) {
+    const key = cacheKey('attemptReview', attemptid, page)
+    return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
+  }
+
+  getUnsupportedQuestions(types: string[]): string[] {
+    const { $qxQuestionDelegate: registry } = this.qx
+    return types.filter((type) => type !== 'random' && !registry.isQuestionSupported(type))
+  }
+
+  getUnsupportedRules(rules: string[]): string[] {
+    const { $qxaModQuizAccessRulesDelegate: registry } = this.qx
+    return rules.filter((rule) => !registry.isAccessRuleSupported(rule))
+  }
+
+  async logViewQuiz(quizid: number): Promise<void> {
+    await this.write('mod_quiz_view_quiz', { quizid })
+  }
+
+  /** This also makes the page the attempt's current one on the site. */
+  async logViewAttempt(attemptid: number, page: number, preflight: PreflightData, siteId?: string) {
+    const data = { attemptid, page, preflightdata: toFields(preflight, true) }
+    await this.write('mod_quiz_view_attempt', data, siteId)
+  }
+
+  async logViewAttemptSummary(attemptid: number, preflight: PreflightData): Promise<void> {
+    const data = { attemptid, preflightdata: toFields(preflight, true) }
+    await this.write('mod_quiz_view_attempt_summary', data)
+  }
+
+  async logViewAttemptReview(attemptid: number): Promise<void> {
+    await this.write('mod_quiz_view_attempt_review', { attemptid })
+  }
+
+  /** The list of the course's quizzes. */
+  invalidateQuizData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKey('quiz', courseId)], siteId)
+  }
+
+  async invalidateUserAttemptsForUser(quizId: number, siteId?: string): Promise<void> {
+    await this.invalidate([cacheKey('userAttempts', quizId, await this.#userId(siteId))], siteId)
+  }
+
+  /** All about a quiz, and about one of its attempts, except the quiz's own record. */
+  async invalidateAllQuizData(
+    quizId: number,
+    courseId: number,
+    attemptId?: number,
+    siteId?: string,
+  ): Promise<void> {
+    const site = await this.site(siteId)
+    const keys = [cacheKey('quizAccessInformation', quizId), cacheKey('quizRequiredQtypes', quizId)]
+    const prefixes = [
+      'attemptAccessInformation',
+      'combinedReviewOptions',
+      'feedbackForGrade',
+      'userAttempts',
+      'userBestGrade',
+    ].map((kind) => cachePrefix(kind, quizId))
+    if (attemptId) {
+      keys.push(cacheKey('attemptSummary', attemptId))
+      prefixes.push(cachePrefix('attemptData', attemptId), cachePrefix('attemptReview', attemptId))
+    }
+    await Promise.all([
+      this.invalidate(keys, siteId),
+      ...prefixes.map((prefix) => site.invalidateWsCacheForKeyStartingWith(prefix)),
+      this.qx.$qxGrades.invalidateGradeModuleItems(courseId, undefined, undefined, siteId),
+    ])
+  }
+
+  /** What a screen refreshes: the course's quizzes and, given their ids, a quiz and an attempt. */
+  async invalidateQuiz(courseId: number, quizId?: number, attemptId?: number): Promise<void> {
+    await this.invalidateQuizData(courseId)
+    if (quizId) await this.invalidateAllQuizData(quizId, courseId, attemptId)
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getQuiz(courseId, moduleId, { siteId })
+    const attempts = await this.getUserAttempts(id, { siteId })
+    await this.invalidateAllQuizData(id, courseId, attempts.at(-1)?.id, siteId)
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    const key = cacheKey('quiz', courseId)
+    return (await this.read('mod_quiz_get_quizzes_by_courses', data, key, how)).quizzes
+  }
+
+  /** The preflight data is part of the cache id, so it is sorted: a download must be found again. */
+  #readAttempt<Name extends string>(
+    method: Name,
+    data: CallParams,
+    preflight: PreflightData,
+    key: string,
+    how?: Reading,
+  ) {
+    const preflightdata = toFields(preflight, true)
+    const hasPassword = 'quizpassword' in preflight
+    return this.read(method, { ...data, preflightdata }, key, how, { hasPassword })
+  }
+
+  async #userId(siteId?: string): Promise<number> {
+    return (await this.site(siteId)).getUserId() ?? 0
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModQuiz: Quiz
+  }
+}
