@@ -1,5 +1,5 @@
+import { mapFilePaths } from '@/core/components/course/activity/content/files'
 import type { ModuleContent } from '@/core/components/course/types'
-import { safeDecodeURIComponent } from '@/core/util/decoding'
 
 const mainPath = '/mod_page/content/index.html'
 
@@ -11,10 +11,5 @@ export function isMainPage({ filename, fileurl = '' }: ModuleContent): boolean {
 
 /** The addresses of a page's files by the relative paths under which its markup names them. */
 export function mapPaths(contents: ModuleContent[]): Record<string, string> {
-  const entries = contents
-    .filter((file) => !isMainPage(file))
-    .flatMap(({ filepath = '/', filename, fileurl }) =>
-      fileurl ? [[safeDecodeURIComponent(filepath.slice(1) + filename), fileurl]] : [],
-    )
-  return Object.fromEntries(entries)
+  return mapFilePaths(contents.filter((file) => !isMainPage(file)))
 }

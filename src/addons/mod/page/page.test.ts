@@ -1,27 +1,15 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import '@/theme/theme.css'
-import type { Services } from '@/kernel/services'
-import {
-  historyId,
-  mapsId,
-  rewritePage,
-  signInForCourses,
-  sourcesId,
-} from '@/core/components/course/testing'
-import { openApplication } from '@/testing/application'
-import { bootForTest } from '@/testing/boot'
+import { historyId, mapsId, rewritePage, sourcesId } from '@/core/components/course/testing'
+import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
-import { forgetSites } from '@/testing/signed-in'
+import { button } from '@/testing/screens'
 import { mapPaths } from './files'
 
-let qx: Services
-
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const app = setUpActivityTests()
 
 async function openRow() {
-  await signInForCourses(qx)
-  await qx.$qxNavigation.go('site.qx_course-section', { cid: historyId, sectionid: sourcesId })
+  await app.qx.$qxNavigation.go('site.qx_course-section', { cid: historyId, sectionid: sourcesId })
   await expect.element(button('How to read an old map')).toBeVisible()
   return page.elementLocator(document.querySelector(`#qx-course-module-${mapsId}`)!)
 }
@@ -30,18 +18,6 @@ async function openPage() {
   await openRow()
   await button('How to read an old map').click()
 }
-
-beforeEach(async () => {
-  await page.viewport(400, 800)
-  qx = bootForTest()
-  await openApplication(qx)
-  await qx.$qxApp.ready()
-})
-
-afterEach(async () => {
-  vi.restoreAllMocks()
-  await forgetSites(qx)
-})
 
 test('files go by their relative paths, and only one "index.html" is the page itself', () => {
   const file = (filepath: string, filename: string, fileurl: string) => ({
@@ -73,11 +49,11 @@ test('the row gets its button back after a failed download, and loses it after a
   await practiceSite.clearFaults()
   await row.getByLabelText('Download').click()
   await expect.element(row.getByLabelText(/Download|Loading/)).not.toBeInTheDocument()
-  expect(qx.$qxNavigation.current?.state.name).toBe('site.qx_course-section')
+  expect(app.qx.$qxNavigation.current?.state.name).toBe('site.qx_course-section')
 })
 
 test('a failed status request stops the spinner of the row', async () => {
-  vi.spyOn(qx.$qxCoursePrefetchDelegate, 'getModuleStatus').mockRejectedValue('Gone')
+  vi.spyOn(app.qx.$qxCoursePrefetchDelegate, 'getModuleStatus').mockRejectedValue('Gone')
   await expect.element((await openRow()).getByLabelText('Loading')).not.toBeInTheDocument()
 })
 

@@ -1,0 +1,41 @@
+import { ContentService } from '@/core/components/course/activity/content/service'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { ContentsMap } from './chapters'
+import type { BookRecord } from './wire'
+
+export const qxaModBookComponent = 'qxaModBook'
+
+/** Books: chapters and subchapters, each an HTML document with files of its own. */
+export class Book extends ContentService<BookRecord> {
+  readonly component = qxaModBookComponent
+  protected readonly listFunction = 'mod_book_get_books_by_courses'
+  protected readonly cacheKeyOf = (courseId: number) => `qxaModBook:book:${courseId}`
+
+  override async isPluginEnabled(siteId?: string): Promise<boolean> {
+    const site = await this.site(siteId)
+    return site.isVersionGreaterEqualThan('2.9') && site.canDownloadFiles()
+  }
+
+  /** The chapter's markup, with the site's addresses in place of relative ones. */
+  getChapterContent(map: ContentsMap, chapterId: string, moduleId: number): Promise<string> {
+    const { indexUrl, paths = {} } = map[chapterId] ?? {}
+    return indexUrl ? this.readHtml(indexUrl, moduleId, paths) : Promise.reject()
+  }
+
+  async logView(bookid: number, chapterid?: string): Promise<void> {
+    if (!bookid) return Promise.reject()
+    const { status } = await this.write('mod_book_view_book', { bookid, chapterid })
+    if (!status) return Promise.reject()
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).books
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModBook: Book
+  }
+}

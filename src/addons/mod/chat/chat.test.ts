@@ -1,0 +1,118 @@
+import { describe, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Services } from '@/kernel/services'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
+import { Chat } from './chat'
+import { isShown } from './messages'
+import { Room } from './room'
+
+const poll = 'mod_chat_get_chat_latest_messages'
+
+test.each([
+  ['beep 3', false, true],
+  ['beep 4', false, false],
+  ['beeping?', false, true],
+  ['beep 4 times', false, true],
+  ['exit', true, true],
+  ['other', true, false],
+])('"%s" (system: %s) is shown to user 3: %s', (message, system, expected) => {
+  expect(isShown({ userid: 5, timestamp: 0, message, system }, 3)).toBe(expected)
+})
+
+describe('with a site', () => {
+  const app = setUpActivityTests()
+
+  /** A room of the account that is signed in now, whose timer the test runs by hand. */
+  async function enterRoom() {
+    const site = await app.qx.$qxSitesManager.getSite()
+    const timers = new Set<() => unknown>()
+    const after = (_: number, run: () => unknown) => (timers.add(run), () => timers.delete(run))
+    const qx: Services = Object.create(app.qx, {
+      $qxClock: { value: { now: Date.now, after } },
+      $qxSitesManager: { value: { getSite: async () => site } },
+      $qxaModChat: { get: () => new Chat(qx) },
+    })
+    const room = new Room(qx, 1, 2)
+    await room.enter()
+    const tick = () => Promise.all([...timers].map((run) => run()))
+    const last = (count: number) =>
+      room.messages.value.slice(-count).map((each) => `${each.userfullname}: ${each.message}`)
+    return { room, timers, tick, last }
+  }
+
+  async function openRoom() {
+    await app.openActivity(104)
+    await button('Click here to enter the chat now').click()
+  }
+
+  test('two accounts talk, and each message arrives once', async () => {
+    const maya = await enterRoom()
+    await signIn(app.qx, 'teacher')
+    const amara = await enterRoom()
+    expect(await maya.room.send(' \n')).toBe(false)
+    await maya.room.send('Two\r\nlines')
+    await amara.room.beep(3)
+    const talk = [
+      'Amara Osei: enter',
+      expect.stringMatching(/^Maya.*: Two<br>lines$/),
+      'Amara Osei: beep 3',
+    ]
+    for (const { tick, last } of [maya, amara]) {
+      await expect.poll(() => tick().then(() => last(3))).toEqual(talk)
+    }
+  })
+
+  test('a failed poll logs in again and goes on where it was; offline and paused nothing is asked', async () => {
+    const { room, timers, tick } = await enterRoom()
+    const messages = room.messages.value
+    await practiceSite.fault({
+      on: poll,
+      refuse: { errorcode: 'notlogged', message: 'Gone' },
+      times: 1,
+    })
+    await tick()
+    expect(await practiceSite.requests('mod_chat_login_user')).toHaveLength(2)
+    expect([room.isConnected.value, room.messages.value]).toEqual([true, messages])
+
+    app.goOffline()
+    await tick()
+    expect([timers.size, (await practiceSite.requests(poll)).length]).toEqual([1, 3])
+    room.pause()
+    expect(timers.size).toBe(0)
+  })
+
+  test('the typed text survives a failed send and a reconnect, and leaving ends the polling', async () => {
+    const field = page.getByPlaceholder('Enter your message')
+    await openRoom()
+    await field.fill('Hello')
+    const refuse = { errorcode: 'x', message: 'Closed' }
+    await practiceSite.fault({ on: 'mod_chat_send_chat_message', refuse })
+    await button('Send').click()
+    await button('OK').click()
+    await practiceSite.fault({ on: 'mod_chat_', refuse })
+    await expect.element(button('Reconnect')).toBeInTheDocument()
+    await practiceSite.clearFaults()
+    await button('OK').click()
+    await button('Reconnect').click()
+    await expect.element(field).toHaveValue('Hello')
+    await button('Send').click()
+    await expect.element(page.getByRole('log').getByText('Hello')).toBeVisible()
+
+    const pause = vi.spyOn(Room.prototype, 'pause')
+    await app.qx.$qxNavigation.back()
+    await expect.poll(() => pause).toHaveBeenCalled()
+  })
+
+  test('a failed login leads back', async () => {
+    await practiceSite.fault({
+      on: 'mod_chat_login_user',
+      refuse: { errorcode: 'x', message: 'Closed' },
+    })
+    await openRoom()
+    await expect.element(shownText('Closed')).toBeVisible()
+    await waitForState(app.qx, 'site.mod_chat')
+  })
+})

@@ -1,0 +1,80 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import type { ChatMessage } from './messages'
+import type { ChatRecord, ChatUser, LatestMessages, SiteMessage } from './wire'
+
+export const qxaModChatComponent = 'qxaModChat'
+
+const cacheKeyOf = (courseId: number) => `qxaModChat:chat:${courseId}`
+
+/** Chat rooms. They work online only. */
+export class Chat extends ActivityService<ChatRecord> {
+  readonly component = qxaModChatComponent
+  protected override readonly needs = [
+    'mod_chat_get_chats_by_courses',
+    'mod_chat_login_user',
+    'mod_chat_get_chat_users',
+    'mod_chat_send_chat_message',
+    'mod_chat_get_chat_latest_messages',
+  ]
+
+  getChat(courseId: number, moduleId: number): Promise<ChatRecord> {
+    return this.find(courseId, 'coursemodule', moduleId)
+  }
+
+  /** Resolves to the session id that every call of the room names. */
+  async loginUser(chatid: number): Promise<string> {
+    const site = await this.site()
+    return (await site.write('mod_chat_login_user', { chatid })).chatsid || Promise.reject()
+  }
+
+  /** `beepid` is a user's id, or empty for a plain message. */
+  async sendMessage(chatsid: string, messagetext: string, beepid: number | ''): Promise<number> {
+    const site = await this.site()
+    const answer = await site.write('mod_chat_send_chat_message', { chatsid, messagetext, beepid })
+    return answer.messageid || Promise.reject()
+  }
+
+  /** A write, so that the cache never holds or answers it. */
+  async getLatestMessages(chatsid: string, chatlasttime: number): Promise<LatestMessages> {
+    return (await this.site()).write('mod_chat_get_chat_latest_messages', { chatsid, chatlasttime })
+  }
+
+  /** Adds the senders' names and pictures; an unknown sender goes by their id. */
+  getMessagesUserData(messages: SiteMessage[], courseId: number): Promise<ChatMessage[]> {
+    const completed = messages.map(async (message) => {
+      const user = await this.qx.$qxUser
+        .getProfile(message.userid, courseId, true)
+        .catch(ignore('look up a sender'))
+      const userfullname = user?.fullname ?? String(message.userid)
+      return { ...message, userfullname, userprofileimageurl: user?.profileimageurl }
+    })
+    return Promise.all(completed)
+  }
+
+  async getChatUsers(chatsid: string): Promise<ChatUser[]> {
+    const site = await this.site()
+    const preSets = { getFromCache: false, saveToCache: false }
+    return (await site.read('mod_chat_get_chat_users', { chatsid }, preSets)).users ?? []
+  }
+
+  async logView(chatid: number): Promise<void> {
+    if (!chatid) return Promise.reject()
+    await this.write('mod_chat_view_chat', { chatid })
+  }
+
+  invalidateAnswers(_moduleId: number, courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeyOf(courseId)], siteId)
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    return (await this.read('mod_chat_get_chats_by_courses', data, cacheKeyOf(courseId), how)).chats
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModChat: Chat
+  }
+}

@@ -1,0 +1,135 @@
+import { ref, shallowRef } from 'vue'
+import type { Services } from '@/kernel/services'
+import { replaceNewLines } from '@/core/text/markup'
+import type { ChatMessage } from './messages'
+import type { ChatUser } from './wire'
+
+/** Milliseconds between two polls. */
+export const qxaChatPollInterval = 4000
+
+const pollFailure = 'qxa.mod_chat.errorwhileretrievingmessages'
+
+/** A user's stay in a chat room: the session, the messages, and the polling. It shows its failures. */
+export class Room {
+  readonly messages = shallowRef<ChatMessage[]>([])
+  /** False before entering, and after a poll has failed for good. */
+  readonly isConnected = ref(false)
+
+  #chatsid = ''
+  #lastTime = 0
+  #isPaused = false
+  #runningPoll?: Promise<boolean>
+  #cancelTimer?: () => void
+
+  constructor(
+    private readonly qx: Services,
+    private readonly chatId: number,
+    private readonly courseId: number,
+  ) {}
+
+  /** Logs in, reads the first messages and starts polling. Resolves to whether that worked. */
+  async enter(): Promise<boolean> {
+    let failure = 'qxa.mod_chat.errorwhileconnecting'
+    try {
+      await this.#login()
+      failure = pollFailure
+      await this.#getMessages()
+    } catch (error) {
+      return this.#disconnect(error, failure)
+    }
+    this.isConnected.value = true
+    this.#schedule()
+    return true
+  }
+
+  /** Stops polling while the screen is not shown. */
+  pause() {
+    this.#isPaused = true
+    this.#cancelTimer?.()
+  }
+
+  resume() {
+    if (!this.#isPaused) return
+    this.#isPaused = false
+    this.#schedule(0)
+  }
+
+  async reconnect(): Promise<void> {
+    const loading = this.qx.$qxUtil.showModalLoading()
+    this.isConnected.value = await this.#poll()
+    loading.dismiss()
+    this.#schedule()
+  }
+
+  /** Resolves to whether the site has taken the message. */
+  async send(text: string): Promise<boolean> {
+    return !!text.trim() && this.#post(replaceNewLines(text, '<br>'), '')
+  }
+
+  beep(userId: number): Promise<boolean> {
+    return this.#post('', userId)
+  }
+
+  getUsers(): Promise<ChatUser[]> {
+    return this.qx.$qxaModChat.getChatUsers(this.#chatsid)
+  }
+
+  async #post(text: string, beepId: number | ''): Promise<boolean> {
+    const { $qxaModChat: chats, $qxApp: app, $qxUtil: util } = this.qx
+    if (!app.isOnline()) return false
+    const send = () => chats.sendMessage(this.#chatsid, text, beepId)
+    const failure = 'qxa.mod_chat.errorwhilesendingmessage'
+    const isSent = await util.perform(send, failure, 'qx.core.sending')
+    if (isSent) void this.#poll()
+    else app.closeKeyboard()
+    return isSent
+  }
+
+  /**
+   * Each timer is set after a request, not by the timer before it: Chromium slows chained timers down
+   * to one a minute in a covered window.
+   */
+  #schedule(delay = qxaChatPollInterval) {
+    const { $qxClock: clock } = this.qx
+    this.#cancelTimer?.()
+    if (this.#isPaused || !this.isConnected.value) return
+    this.#cancelTimer = clock.after(delay, async () => {
+      const due = clock.now() + qxaChatPollInterval
+      await this.#poll()
+      this.#schedule(Math.min(due - clock.now(), qxaChatPollInterval))
+    })
+  }
+
+  /** At most one poll runs at a time. */
+  async #poll(): Promise<boolean> {
+    if (!this.qx.$qxApp.isOnline()) return false
+    this.#runningPoll ??= this.#getMessages()
+      // The session may have expired.
+      .catch(() => this.#login().then(() => this.#getMessages()))
+      .then(
+        () => true,
+        (error) => this.#disconnect(error, pollFailure),
+      )
+      .finally(() => (this.#runningPoll = undefined))
+    return this.#runningPoll
+  }
+
+  async #login(): Promise<void> {
+    this.#chatsid = await this.qx.$qxaModChat.loginUser(this.chatId)
+  }
+
+  async #getMessages(): Promise<void> {
+    const { $qxaModChat: chats } = this.qx
+    const answer = await chats.getLatestMessages(this.#chatsid, this.#lastTime)
+    this.#lastTime = answer.chatnewlasttime
+    const arrived = await chats.getMessagesUserData(answer.messages ?? [], this.courseId)
+    if (arrived.length) this.messages.value = [...this.messages.value, ...arrived]
+  }
+
+  #disconnect(error: unknown, failure: string): false {
+    this.isConnected.value = false
+    this.#cancelTimer?.()
+    if (!this.#isPaused) this.qx.$qxUtil.showErrorModalDefault(error, failure)
+    return false
+  }
+}

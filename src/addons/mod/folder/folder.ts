@@ -1,0 +1,54 @@
+import { ContentService } from '@/core/components/course/activity/content/service'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { CourseModule } from '@/core/components/course/types'
+import { formatContents, type Entry } from './tree'
+import type { FolderRecord } from './wire'
+
+export const qxaModFolderComponent = 'qxaModFolder'
+
+/** Folders: files, possibly in subfolders. */
+export class Folder extends ContentService<FolderRecord> {
+  readonly component = qxaModFolderComponent
+  protected readonly listFunction = 'mod_folder_get_folders_by_courses'
+  protected readonly cacheKeyOf = (courseId: number) => `qxaModFolder:folder:${courseId}`
+
+  override async isPluginEnabled(): Promise<boolean> {
+    return true
+  }
+
+  /** The top level. Offline the contents that the module came with are kept. */
+  async getEntries(
+    module: CourseModule,
+    courseId: number,
+    { sectionId, isRefresh }: { sectionId?: number; isRefresh?: boolean } = {},
+  ): Promise<Entry[]> {
+    const { $qxApp: app, $qxCourse: course } = this.qx
+    if (app.isOnline() && (isRefresh || !(await this.hasRecords()))) {
+      module.contents = (await course.getModule(module.id, courseId, sectionId)).contents
+    } else {
+      await course.loadModuleContents(module, courseId)
+    }
+    return formatContents(module.contents)
+  }
+
+  /** Downloaded files stay valid: each file's row compares its own time. */
+  override invalidateContent(moduleId: number, courseId: number, siteId?: string): Promise<void> {
+    return this.invalidateAnswers(moduleId, courseId, siteId)
+  }
+
+  async logView(folderid: number): Promise<void> {
+    if (!folderid) return Promise.reject()
+    await this.write('mod_folder_view_folder', { folderid })
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).folders
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModFolder: Folder
+  }
+}

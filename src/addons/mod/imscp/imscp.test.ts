@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText } from '@/testing/screens'
+
+const packageId = 137
+const app = setUpActivityTests()
+
+test('a package opens at its first page, without its manifest, and a refresh keeps the item', async () => {
+  await app.openActivity(packageId)
+  await expect.element(page.getByTitle('Food webs')).toBeVisible()
+  await expect.element(button('Previous')).not.toBeInTheDocument()
+  await expect.poll(() => practiceSite.requests('mod_imscp_view_imscp')).toHaveLength(1)
+  expect(await practiceSite.requests('imsmanifest')).toEqual([])
+
+  await button('Next').click()
+  const frame = page.getByTitle('Who eats whom')
+  await expect.element(frame).toBeVisible()
+  await button('Info').click()
+  const before = frame.element()
+  await button('Refresh').click()
+  await expect.poll(() => frame.element()).not.toBe(before)
+})
+
+test('before a download its pages come from the site, and offline it cannot open', async () => {
+  const module = await app.findModule(packageId)
+  const address = await app.qx.$qxaModImscp.getFileSrc(module, 'web.html?page=2#end')
+  expect(address).toMatch(/^http.*\/web\.html\?.*token=.*&page=2#end$/)
+  app.goOffline()
+  await app.openActivity(packageId)
+  await expect.element(shownText('The content package could not be opened.')).toBeVisible()
+})

@@ -1,0 +1,41 @@
+import { findFrameAddress, resolveReference } from '@/core/components/course/activity/content/files'
+import { ContentService } from '@/core/components/course/activity/content/service'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { CourseModule } from '@/core/components/course/types'
+import type { ImscpRecord } from './wire'
+
+export const qxaModImscpComponent = 'qxaModImscp'
+
+/** Content packages: web pages with a table of contents. */
+export class Imscp extends ContentService<ImscpRecord> {
+  readonly component = qxaModImscpComponent
+  protected readonly listFunction = 'mod_imscp_get_imscps_by_courses'
+  protected readonly cacheKeyOf = (courseId: number) => `qxaModImscp:imscp:${courseId}`
+
+  override async isPluginEnabled(siteId?: string): Promise<boolean> {
+    const site = await this.site(siteId)
+    return site.isVersionGreaterEqualThan('2.9') && site.canDownloadFiles()
+  }
+
+  /** The frame address of an item's page; nothing when it is neither downloaded nor reachable. */
+  async getFileSrc(module: CourseModule, href: string): Promise<string | undefined> {
+    const found = resolveReference(module.contents ?? [], href)
+    return found && findFrameAddress(this.qx, module, found.file, found.rest)
+  }
+
+  async logView(imscpid: number): Promise<void> {
+    if (!imscpid) return Promise.reject()
+    await this.write('mod_imscp_view_imscp', { imscpid })
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).imscps
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModImscp: Imscp
+  }
+}

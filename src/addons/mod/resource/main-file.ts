@@ -1,0 +1,98 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { ModuleContent } from '@/core/components/course/types'
+import {
+  qxCoreDownloaded,
+  qxCoreDownloading,
+  qxCoreNotDownloaded,
+  type PackageStatus,
+} from '@/core/constants'
+import {
+  addressOf,
+  getRevisionFromFileList,
+  getTimemodifiedFromFileList,
+} from '@/core/filepool/ids'
+import { isOnlineAddress } from '@/core/files/addresses'
+import type { Site } from '@/core/sites/site'
+import { promiseWorks } from '@/core/util/promises'
+import { shouldOpenInBrowser, withoutDownloadParams } from './display'
+
+/** The first file of a resource, which is downloaded as a package of its own when it is needed. */
+export class MainFile {
+  constructor(
+    private readonly qx: Services,
+    private readonly site: Site,
+    private readonly file: ModuleContent,
+    private readonly owner: [component: string, moduleId: number],
+  ) {}
+
+  /** Where to read the file: a local URL, after a download if need be, or the site's for streaming. */
+  async locate(): Promise<{ path: string; status?: PackageStatus }> {
+    const { $qxFilepool: pool, $qxFS: files } = this.qx
+    if (!files.isAvailable()) return { path: this.#onlineUrl() }
+    const status = await pool.getPackageStatus(this.site.getId(), ...this.owner, ...this.#version())
+    return { path: await this.#findPath(status), status }
+  }
+
+  async open(): Promise<void> {
+    const { $qxLang: language, $qxUtil: util } = this.qx
+    if (shouldOpenInBrowser(this.file)) return this.#openCloudDocument()
+    const { path, status } = await this.locate()
+    if (!isOnlineAddress(path)) return util.openFile(path)
+    try {
+      await util.openOnlineFile(path)
+    } catch (error) {
+      if (!status) throw error
+      if (status === qxCoreDownloading) {
+        return language.translateAndReject('qx.core.erroropenfiledownloading')
+      }
+      if (status === qxCoreNotDownloaded) await this.#download()
+      await util.openFile(await this.#localUrl())
+    }
+  }
+
+  async #findPath(status: PackageStatus): Promise<string> {
+    const { $qxApp: app, $qxFilepool: pool } = this.qx
+    if (status === qxCoreDownloaded) return this.#localUrl()
+    // An outdated copy will do, but a download now would mark it as up to date.
+    if (!app.isOnline()) {
+      return status === qxCoreNotDownloaded ? Promise.reject() : this.#localUrl()
+    }
+    if (status === qxCoreDownloading && !app.isDesktop()) return this.#onlineUrl()
+    const size = this.file.filesize ?? -1
+    if (await promiseWorks(pool.shouldDownloadBeforeOpen(this.#onlineUrl(), size))) {
+      await this.#download()
+      return this.#localUrl()
+    }
+    if (!app.isNetworkAccessLimited()) this.#download().catch(ignore('download a resource'))
+    return this.#onlineUrl()
+  }
+
+  async #openCloudDocument(): Promise<void> {
+    const { $qxApp: app, $qxFS: files, $qxLang: language, $qxUtil: util } = this.qx
+    if (!app.isOnline()) {
+      return this.#localUrl()
+        .then(util.openFile)
+        .catch(() => language.translateAndReject('qx.core.networkerrormsg'))
+    }
+    util.openInBrowser(withoutDownloadParams(this.#onlineUrl()))
+    if (files.isAvailable()) this.#download().catch(ignore('download a resource'))
+  }
+
+  async #download(): Promise<void> {
+    const { $qxFilepool: pool } = this.qx
+    await pool.downloadPackage(this.site.getId(), [this.file], ...this.owner, ...this.#version())
+  }
+
+  #version() {
+    return [getRevisionFromFileList([this.file]), getTimemodifiedFromFileList([this.file])] as const
+  }
+
+  #onlineUrl(): string {
+    return this.site.fixPluginfileURL(addressOf(this.file))
+  }
+
+  #localUrl(): Promise<string> {
+    return this.qx.$qxFilepool.getInternalUrlByUrl(this.site.getId(), addressOf(this.file))
+  }
+}

@@ -1,0 +1,28 @@
+import { ContentPrefetch } from '@/core/components/course/activity/content/prefetch'
+import type { CourseModule } from '@/core/components/course/types'
+import { qxCoreDownloaded, qxCoreOutdated, type PackageStatus } from '@/core/constants'
+import { qxaModResourceComponent } from './resource'
+
+export class ResourcePrefetch extends ContentPrefetch {
+  override readonly component = qxaModResourceComponent
+
+  protected get service() {
+    return this.qx.$qxaModResource
+  }
+
+  /** The site does not learn when a file in an outside repository changes. */
+  override determineStatus(status: PackageStatus, _canCheck: boolean, module: CourseModule) {
+    const hasExternalFile = module.contents?.[0]?.isexternalfile
+    return status === qxCoreDownloaded && hasExternalFile ? qxCoreOutdated : status
+  }
+
+  protected override hasOwnFolder(module: CourseModule): boolean {
+    return this.service.isDisplayedInIframe(module)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModResourcePrefetchHandler: ResourcePrefetch
+  }
+}

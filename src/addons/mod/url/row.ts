@@ -1,0 +1,20 @@
+import { linkOutline } from 'ionicons/icons'
+import { ignore } from '@/kernel/log'
+import type { RowContext } from '@/core/components/course/activity/row'
+import type { ModuleRow } from '@/core/components/course/types'
+
+/** Adds a button that opens the address, once that is known. */
+export function extendRow(row: ModuleRow, { qx, module, courseId }: RowContext) {
+  function addButton() {
+    const address = module.contents?.[0]?.fileurl
+    if (!address) return
+    const action = () => qx.$qxaModUrl.access(module, courseId, address)
+    row.buttons = [{ icon: linkOutline, label: 'qx.core.openinbrowser', action }]
+  }
+
+  row.spinner = true
+  void qx.$qxCourse
+    .loadModuleContents(module, courseId)
+    .then(addButton, ignore('read the address'))
+    .finally(() => (row.spinner = false))
+}

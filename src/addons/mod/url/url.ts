@@ -1,0 +1,55 @@
+import { ignore } from '@/kernel/log'
+import { ContentService } from '@/core/components/course/activity/content/service'
+import { reportModuleView } from '@/core/components/course/activity/report-view'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { CourseModule } from '@/core/components/course/types'
+import type { UrlRecord } from './wire'
+
+export const qxaModUrlComponent = 'qxaModUrl'
+
+/** Activities that point to one web address. */
+export class Url extends ContentService<UrlRecord> {
+  readonly component = qxaModUrlComponent
+  protected readonly listFunction = 'mod_url_get_urls_by_courses'
+  protected readonly cacheKeyOf = (courseId: number) => `qxaModUrl:url:${courseId}`
+
+  override async isPluginEnabled(): Promise<boolean> {
+    return true
+  }
+
+  /** On a site without records the address is the module's first content. */
+  override recordOf(module: CourseModule): UrlRecord {
+    return { ...super.recordOf(module), externalurl: module.contents?.[0]?.fileurl }
+  }
+
+  /** Reports the view and opens the address, without waiting for the report. */
+  access(module: CourseModule, courseId: number, url: string): Promise<void> {
+    reportModuleView(this.qx, module, courseId, this.logView(module.instance))
+    return this.open(url)
+  }
+
+  /** Opens an address in the application if that can show it, and otherwise in the browser. */
+  async open(url: string): Promise<void> {
+    const { $qxContentLinksHelper: links, $qxUtil: util } = this.qx
+    await util.perform(async () => {
+      const isHandled = await links.handleLink(url).catch(ignore('handle the link'))
+      if (!isHandled) await (await this.site()).openInBrowserWithAutoLoginIfSameSite(url)
+    }, 'qx.core.errorloadingcontent')
+  }
+
+  async logView(urlid: number): Promise<void> {
+    if (!urlid) return Promise.reject()
+    await this.write('mod_url_view_url', { urlid })
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).urls
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModUrl: Url
+  }
+}
