@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { appFiles } from './build-tools/app-files.ts'
+import { contentScripts } from './build-tools/content-scripts.ts'
 import { contentSecurityPolicy } from './build-tools/content-security-policy.ts'
 import { offeredModules } from './build-tools/offered-modules.ts'
 import { pageCopy } from './build-tools/page-copy.ts'
@@ -22,6 +23,7 @@ export default defineConfig({
     vue(),
     appFiles(root),
     offeredModules(root, offered),
+    contentScripts(root, { 'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts' }),
     contentSecurityPolicy(),
     pageCopy(root),
   ],

@@ -44,7 +44,7 @@ export function makeOperations(parts: Parts): Operations {
     copy: (input) => files.copy(input),
     move: (input) => files.move(input),
     freeSpace: () => files.freeSpace(),
-    unzip: (input, call) => extract(input, { folder, files }, call),
+    unzip: (input, call) => extract(input, folder, call),
 
     http: (request, call) => transfers.http(request, call),
     download: (input, call) => transfers.download(input, call),

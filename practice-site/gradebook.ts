@@ -50,3 +50,8 @@ export function sumOf(state: SiteState, items: GradeItem[], userid: number) {
 export function formatGrade(grade: number | null | undefined): string {
   return grade?.toFixed(2) ?? '-'
 }
+
+/** The item at a position of a scale, counted from 1. */
+export function scaleItem(scale: string, position: number | null | undefined): string {
+  return scale.split(',')[(position ?? 0) - 1]?.trim() ?? '-'
+}

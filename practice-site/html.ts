@@ -25,6 +25,6 @@ function toText(value: Piece): string {
   return value instanceof Markup ? value.text : escape(String(value))
 }
 
-function escape(text: string): string {
+export function escape(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 }

@@ -1,3 +1,4 @@
+import { externalTool } from './activities/lti/tool.ts'
 import { json } from './answer.ts'
 import { browserFile, foreignPicture, tokenFile, upload } from './endpoints/files.ts'
 import { ajax, rest } from './endpoints/functions.ts'
@@ -67,6 +68,7 @@ const table = {
     '/info/library.html': library,
     '/info/canteen.html': canteen,
     '/mail': mail,
+    '/elsewhere/tool.php': externalTool,
   }),
 }
 

@@ -38,7 +38,7 @@ function make(
 
 /** Names can be set through the control API, so guard against path traversal. */
 function checked(name: string): string {
-  if (/^\w[\w.-]*$/.test(name)) return name
+  if (/^\w[\w.-]*(\/\w[\w.-]*)*$/.test(name)) return name
   throw new Refusal('invalidfile', `The practice site has no file "${name}".`, 404)
 }
 

@@ -87,7 +87,7 @@ const mishaps: [label: string, command: string, sent?: object][] = [
   ['Maintenance is over', 'change', { settings: { maintenance: null } }],
   ['Sign everybody out', 'expire-tokens'],
   ['All well again', 'clear-faults'],
-  ['Begin anew', 'reset'],
+  ['Reset', 'reset'],
 ]
 
 const script = `

@@ -164,10 +164,17 @@ export interface CourseModule {
   /** Who completed it, by user id. */
   completed?: Record<number, number>
   maxgrade?: number
+  /** Its items, separated by commas. A grade is then a position on it, from 1. */
+  scale?: string
+  outcomes?: { id: string; name: string; scale: string }[]
+  /** An advanced grading method, such as "rubric". */
+  gradingMethod?: string
   /** The "structure" entry of its contents, such as a table of contents. */
   structure?: string
   /** The address of a URL activity. */
   externalurl?: string
+  /** How a resource is shown: 0 and 1 allow embedding. */
+  display?: number
 }
 
 export interface Group {

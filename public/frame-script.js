@@ -38,6 +38,29 @@
     document.head.appendChild(script).remove()
   }
 
+  // Storage is denied to served pages, and many packages stop at the exception. This one lasts as
+  // long as the page.
+  const memoryStorage = () => {
+    const items = Object.create({
+      getItem: (key) => (Object.hasOwn(items, key) ? String(items[key]) : null),
+      setItem: (key, value) => void (items[key] = String(value)),
+      removeItem: (key) => void delete items[key],
+      clear: () => Object.keys(items).forEach(items.removeItem),
+      key: (index) => Object.keys(items)[index] ?? null,
+      get length() {
+        return Object.keys(items).length
+      },
+    })
+    return items
+  }
+  for (const name of place === undefined ? ['localStorage', 'sessionStorage'] : []) {
+    try {
+      window[name].key(0)
+    } catch {
+      Object.defineProperty(window, name, { value: memoryStorage() })
+    }
+  }
+
   window.open = (address) => {
     const url = address && resolve(address)
     if (url) open(url, '_blank')

@@ -13,10 +13,22 @@ import { notifications } from '@/addons/notifications'
 import { notes } from '@/addons/notes'
 import { participants } from '@/addons/participants'
 import { userProfileFields } from '@/addons/userprofilefield'
+import { assign } from '@/addons/mod/assign'
+import { book } from '@/addons/mod/book'
+import { chat } from '@/addons/mod/chat'
 import { choice } from '@/addons/mod/choice'
+import { folder } from '@/addons/mod/folder'
+import { feedback } from '@/addons/mod/feedback'
 import { forum } from '@/addons/mod/forum'
+import { imscp } from '@/addons/mod/imscp'
+import { label } from '@/addons/mod/label'
+import { lti } from '@/addons/mod/lti'
+import { lesson } from '@/addons/mod/lesson'
 import { page } from '@/addons/mod/page'
+import { resource } from '@/addons/mod/resource'
+import { scorm } from '@/addons/mod/scorm'
 import { survey } from '@/addons/mod/survey'
+import { url } from '@/addons/mod/url'
 import { pushNotifications } from '@/addons/pushnotifications'
 import { questionBehaviours } from '@/addons/qbehaviour'
 import { questionTypes } from '@/addons/qtype'
@@ -72,10 +84,22 @@ export const modules: Module[] = [
   question,
   ...questionTypes,
   ...questionBehaviours,
+  assign,
+  book,
+  chat,
   choice,
+  folder,
+  feedback,
   forum,
+  imscp,
+  label,
+  lti,
+  lesson,
   page,
+  resource,
+  scorm,
   survey,
+  url,
   remoteAddons,
   remoteStyles,
 ]

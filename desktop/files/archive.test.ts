@@ -3,7 +3,6 @@ import { strToU8, zipSync, type Zippable } from 'fflate'
 import { expect, test, vi } from 'vitest'
 import { extract } from './archive.ts'
 import type { Call } from '../server/calls.ts'
-import { Files } from './files.ts'
 import { Folder } from './folder.ts'
 import { temporaryFolder } from '../testing/temporary-folder.ts'
 
@@ -14,7 +13,7 @@ async function inflate(archive: Uint8Array) {
   const report = vi.fn()
   const call = { signal: new AbortController().signal, report } as unknown as Call
   const input = { archive: 'package.zip', folder: `${root}out` }
-  const done = extract(input, { folder, files: new Files(folder) }, call)
+  const done = extract(input, folder, call)
   return { root, report, done }
 }
 

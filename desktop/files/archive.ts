@@ -1,21 +1,22 @@
+import { closeSync, constants, mkdirSync, openSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { posix } from 'node:path'
+import { join, posix } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { unzip, type UnzipFileInfo } from 'fflate'
 import type { Call } from '../server/calls.ts'
 import { Failure } from '../failure.ts'
-import type { Files } from './files.ts'
 import type { Folder } from './folder.ts'
 
 /** Uncompressed bytes held in memory at a time. */
 const batchSize = 32 << 20
 
-/** The number of concurrent file writes. */
-const writers = 16
+/** Milliseconds of writing after which other requests get their turn. */
+const timeSlice = 10
 
-/** Extracts a ZIP archive into a folder. */
+/** Extracts a ZIP archive into a folder. A failure can leave it half filled. */
 export async function extract(
   input: { archive: string; folder: string },
-  { folder, files }: { folder: Folder; files: Files },
+  folder: Folder,
   call: Call,
 ): Promise<void> {
   const archive = await readFile(await folder.locate(input.archive))
@@ -28,31 +29,43 @@ export async function extract(
     throw new Failure({ code: 'EACCES', message: 'The archive reaches out of its folder.' })
   }
 
-  let loaded = 0
-  const write = async ([name, bytes]: [string, Uint8Array]) => {
-    call.signal.throwIfAborted()
-    const path = posix.join(input.folder, name.replaceAll('\\', '/'))
-    await (path.endsWith('/')
-      ? files.createFolder({ path })
-      : files.writeFile({ path }, toBytes(bytes), { flush: false }))
-    call.report({ loaded: ++loaded, total: entries.length })
+  const folders = new Map<string, string>()
+  const makeFolder = async (path: string) => {
+    const resolved = await folder.locate(path)
+    mkdirSync(resolved, { recursive: true })
+    folders.set(path, resolved)
+    return resolved
   }
+  const total = entries.length
+  const reportStep = Math.ceil(total / 100)
+  let loaded = 0
+  let sliceStart = performance.now()
   for (const batch of batches(entries)) {
     let index = 0
     const contents = await inflate(archive, () => batch.has(index++))
-    await forAll(Object.entries(contents), write)
+    for (const [name, bytes] of Object.entries(contents)) {
+      call.signal.throwIfAborted()
+      const path = posix.join(input.folder, name.replaceAll('\\', '/'))
+      const parent = path.endsWith('/') ? path : posix.dirname(path)
+      const resolved = folders.get(parent) ?? (await makeFolder(parent))
+      if (parent !== path) writeBytes(join(resolved, posix.basename(path)), bytes)
+      if (++loaded % reportStep === 0 || loaded === total) call.report({ loaded, total })
+      if (performance.now() - sliceStart < timeSlice) continue
+      await setImmediate()
+      sliceStart = performance.now()
+    }
   }
 }
 
-/** A pool of workers over one shared generator; the first failure closes it and stops the others. */
-async function forAll<T>(items: T[], work: (item: T) => Promise<void>): Promise<void> {
-  const rest = (function* () {
-    yield* items
-  })()
-  const take = async () => {
-    for (const item of rest) await work(item)
+/** Synchronous: for small files the thread pool costs many times the write. Follows no symlink. */
+function writeBytes(path: string, bytes: Uint8Array) {
+  const { O_WRONLY, O_CREAT, O_TRUNC, O_NOFOLLOW = 0 } = constants
+  const file = openSync(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW)
+  try {
+    writeFileSync(file, bytes)
+  } finally {
+    closeSync(file)
   }
-  await Promise.all(Array.from({ length: writers }, take))
 }
 
 function leavesFolder(name: string): boolean {
@@ -78,8 +91,4 @@ function inflate(archive: Uint8Array, filter: (entry: UnzipFileInfo) => boolean)
   return new Promise<Record<string, Uint8Array>>((resolve, reject) => {
     unzip(archive, { filter }, (error, contents) => (error ? reject(error) : resolve(contents)))
   })
-}
-
-async function* toBytes(bytes: Uint8Array) {
-  yield bytes
 }

@@ -6,6 +6,11 @@ import { sendFile } from './send-file.ts'
 /** Values that replace those of the build's `config.json` for one run. */
 export type ConfigOverrides = Record<string, unknown>
 
+/** Whether this is one of the application's files that are made for the origin of a package. */
+export function isContentPage(urlPath: string): boolean {
+  return /^\/qx-content\/\w+\.\w+$/.test(urlPath)
+}
+
 /** The built page, as both the desktop program and the server for plain browsers send it. */
 export class PageFiles {
   readonly #folder: Folder
@@ -18,9 +23,11 @@ export class PageFiles {
   }
 
   async send(request: IncomingMessage, response: ServerResponse, urlPath: string): Promise<void> {
-    // The application frames its blank page; nothing may frame the application.
+    // The application frames its blank page and the content pages; nothing may frame the application.
     const ancestors = urlPath === '/blank.html' ? "'self'" : "'none'"
-    response.setHeader('Content-Security-Policy', `frame-ancestors ${ancestors}`)
+    if (!isContentPage(urlPath)) {
+      response.setHeader('Content-Security-Policy', `frame-ancestors ${ancestors}`)
+    }
     const file = await this.#folder.locate(urlPath === '/' ? 'index.html' : `.${urlPath}`)
     if (urlPath !== '/config.json' || !this.overrides) return sendFile(request, response, file)
     const configuration = { ...JSON.parse(await readFile(file, 'utf8')), ...this.overrides }

@@ -9,7 +9,7 @@ import type { ContentSites } from './content-sites.ts'
 import { toHostError } from '../failure.ts'
 import type { Folder } from '../files/folder.ts'
 import { contentType, mimeType } from './mime-types.ts'
-import type { PageFiles } from './page-files.ts'
+import { isContentPage, type PageFiles } from './page-files.ts'
 import { sendFile } from './send-file.ts'
 
 export const filesCookie = 'qx-files'
@@ -67,6 +67,7 @@ export class HostServer {
       const folder = this.parts.content.find(destination.label)
       if (!folder) return end(response, 404)
       response.setHeader('Content-Security-Policy', `frame-ancestors 'self' ${pageOrigin}`)
+      if (isContentPage(path)) return this.parts.page.send(request, response, path)
       const resolved = await folder.locate(`.${path}`)
       return sendFile(request, response, resolved, await contentType(resolved))
     }

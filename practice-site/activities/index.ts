@@ -1,13 +1,41 @@
 import type { BareState, SiteState } from '../state.ts'
 import type { Activity } from './activity.ts'
+import { assign } from './assign/index.ts'
+import { book } from './book/index.ts'
+import { chat } from './chat/index.ts'
 import { choice } from './choice/index.ts'
+import { folder } from './folder/index.ts'
+import { feedback } from './feedback/index.ts'
+import { forum } from './forum/index.ts'
+import { imscp } from './imscp/index.ts'
+import { label } from './label/index.ts'
+import { lti } from './lti/index.ts'
+import { lesson } from './lesson/index.ts'
 import { page } from './page/index.ts'
+import { resource } from './resource/index.ts'
+import { scorm } from './scorm/index.ts'
+import { survey } from './survey/index.ts'
+import { url } from './url/index.ts'
 
 /** The activities that the site has, a line for each. */
 // prettier-ignore
 export const activities: Activity[] = [
+  assign,
+  book,
+  chat,
   choice,
+  folder,
+  feedback,
+  forum,
+  imscp,
+  label,
+  lti,
+  lesson,
   page,
+  resource,
+  scorm,
+  survey,
+  url,
 ]
 
 export function activityOf(moduleType: string): Activity | undefined {

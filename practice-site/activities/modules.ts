@@ -92,3 +92,8 @@ export function fileContents(
     author: file.author ?? null,
   }))
 }
+
+/** The first entry of the `contents` of a module with a table of contents. */
+export function structureContent({ structure }: CourseModule): ModuleContent {
+  return { type: 'content', filename: 'structure', filepath: '/', content: structure }
+}

@@ -1,7 +1,7 @@
 import { areaOf } from '../areas.ts'
 import { day } from '../content/dates.ts'
 import { need } from '../refusal.ts'
-import type { CourseModule, FileSource, SiteState } from '../state.ts'
+import type { CourseModule, FileSource, SiteState, StoredFile } from '../state.ts'
 
 type NewModule = Omit<CourseModule, 'course' | 'instance'> & { instance?: number }
 
@@ -23,11 +23,13 @@ export function addFiles(
   files: Record<string, FileSource>,
 ) {
   const area = areaOf('module', id, `mod_${modname}`, fileArea)
-  for (const [place, source] of Object.entries(files)) {
+  return Object.entries(files).map(([place, source]) => {
     const name = place.slice(place.lastIndexOf('/') + 1)
     const path = `/${place.slice(0, -name.length)}`
-    state.files.push({ area, path, name, source, timemodified: day(-30) })
-  }
+    const file: StoredFile = { area, path, name, source, timemodified: day(-30) }
+    state.files.push(file)
+    return file
+  })
 }
 
 /** The same server under another name, which makes it somebody else's site. */
@@ -35,4 +37,19 @@ export function foreignUrl(siteUrl: string): string {
   const address = new URL(`${siteUrl}/elsewhere`)
   address.hostname = address.hostname === 'localhost' ? '127.0.0.1' : 'localhost'
   return address.href
+}
+
+/** An element of a module's `structure`. A heading has an empty `href`. */
+export function tocEntry(title: string, href: string, level = 0, subitems: object[] = []) {
+  return { title, href, level, subitems }
+}
+
+/** A whole HTML document, styled by a "style.css" in the folder `top`. */
+export function webPage(title: string, body: string, top = ''): FileSource {
+  const head = `<meta charset="utf-8"><title>${title}</title><link rel="stylesheet" href="${top}style.css">`
+  return { text: `<!doctype html><html lang="en">${head}<h1>${title}</h1>${body}` }
+}
+
+export const pageStyle: FileSource = {
+  text: 'body { max-width: 40rem; margin: auto; padding: 1rem; font: 18px/1.6 system-ui } img { max-width: 100% }',
 }

@@ -24,6 +24,8 @@ export interface Grade {
   /** Null while there is only feedback. */
   grade: number | null
   feedback?: string
+  /** Positions on the scales of the module's outcomes, by grade item number. */
+  outcomes?: Record<number, number>
   /** Seconds. */
   time: number
 }
@@ -44,7 +46,8 @@ declare module '../state.ts' {
 function graded(daysAgo: number, points: Record<number, number | [number, string]>) {
   const entries = Object.entries(points).map(([userid, given]): [string, Grade] => {
     const [grade, feedback] = typeof given === 'number' ? [given] : given
-    return [userid, { grade, feedback: feedback && `<p>${feedback}</p>`, time: day(-daysAgo) }]
+    const time = day(-daysAgo) + 14.5 * 3600
+    return [userid, { grade, feedback: feedback && `<p>${feedback}</p>`, time }]
   })
   return Object.fromEntries(entries)
 }

@@ -1,8 +1,7 @@
-import { foreignUrl } from '../activities/seed.ts'
 import { siteArea } from '../areas.ts'
 import type { BareState, StoredFile } from '../state.ts'
 import { badgeImage, makeBadges } from './badges.ts'
-import { makeBiology, makeBiologyFiles } from './biology.ts'
+import { makeBiology } from './biology.ts'
 import { makeCalendarEvents } from './calendar.ts'
 import {
   makeCatalogue,
@@ -19,7 +18,7 @@ import { makeGradebook } from './grades.ts'
 import { makeNotifications } from './notifications.ts'
 import { makeMessaging } from './messages.ts'
 import { makeNotes } from './notes.ts'
-import { makeOtherFiles, makeOthers } from './others.ts'
+import { makeOthers } from './others.ts'
 import { makePeople, makePictures } from './people.ts'
 import { makePrivateFiles } from './private-files.ts'
 import { academySettings, collegeSettings } from './settings.ts'
@@ -41,7 +40,7 @@ function makeCollege(url: string, settings = collegeSettings(url)): BareState {
     users,
     categories: [...makeCategories(), ...makeCatalogueCategories()],
     courses: [...makeCourses(settings.sitename), ...makeCatalogue()],
-    modules: [...makeBiology(foreignUrl(url)), ...makeOthers(), ...makeCatalogueModules()],
+    modules: [...makeBiology(), ...makeOthers(), ...makeCatalogueModules()],
     groups: makeGroups(),
     ...makeGradebook(),
     ...makeCompetencies(),
@@ -56,8 +55,6 @@ function makeCollege(url: string, settings = collegeSettings(url)): BareState {
     files: [
       ...makePictures(users),
       ...makeCourseFiles(),
-      ...makeBiologyFiles(),
-      ...makeOtherFiles(),
       ...makeCatalogueFiles(),
       ...makePrivateFiles(),
       ...badges.map(badgeImage),

@@ -1,27 +1,12 @@
-import type { ModuleContent, ModuleRecord } from '../../src/core/components/course/wire.ts'
+import type { ModuleRecord } from '../../src/core/components/course/wire.ts'
 import { activityOf } from '../activities/index.ts'
-import { fileContents, isOpenTo } from '../activities/modules.ts'
+import { isOpenTo } from '../activities/modules.ts'
 import { areaOf, introArea } from '../areas.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
 import { checkMayEnter, findCourse, findModule, isTeacher } from '../records.ts'
 import { need } from '../refusal.ts'
 import type { Course, CourseModule, Section } from '../state.ts'
 import { define, type Call, type Functions } from './define.ts'
-
-function contentsOf(call: Call, module: CourseModule): ModuleContent[] | undefined {
-  const activity = activityOf(module.modname)
-  return activity ? activity.contents?.(call, module) : placeholderContents(call, module)
-}
-
-/** The contents of the types that have no folder in `activities/`. */
-function placeholderContents(call: Call, module: CourseModule): ModuleContent[] | undefined {
-  const { modname, name, structure, externalurl } = module
-  if (externalurl) return [{ type: 'url', filename: name, fileurl: externalurl }]
-  if (!['book', 'folder', 'imscp', 'resource'].includes(modname)) return undefined
-  const files = fileContents(call, module, modname === 'book' ? 'chapter' : 'content')
-  if (!structure) return files
-  return [{ type: 'content', filename: 'structure', filepath: '/', content: structure }, ...files]
-}
 
 function describeModule(call: Call, module: CourseModule, withContents: boolean) {
   const { id, modname, name, intro, showsIntro, indent = 0, availabilityinfo, isHidden } = module
@@ -42,7 +27,7 @@ function describeModule(call: Call, module: CourseModule, withContents: boolean)
     modname,
     modplural: modname,
     indent,
-    ...(withContents && isOpen && { contents: contentsOf(call, module) }),
+    ...(withContents && isOpen && { contents: activityOf(modname)?.contents?.(call, module) }),
   }
 }
 
@@ -85,6 +70,11 @@ function describeModuleBasics({ state, user }: Call, module: CourseModule) {
       completion: completion === 'automatic' ? 2 : Number(!!completion),
       visible: Number(!module.isHidden),
       ...(maxgrade && { grade: maxgrade, gradepass: '0.00000', gradecat: course.id }),
+      scale: module.scale,
+      outcomes: module.outcomes,
+      ...(module.gradingMethod && {
+        advancedgrading: [{ area: 'submissions', method: module.gradingMethod }],
+      }),
     },
     warnings: [],
   }

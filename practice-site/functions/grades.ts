@@ -1,10 +1,11 @@
 import { GradeReport } from '../grade-report.ts'
-import { formatGrade, gradeItemsOf, gradeOf, sumOf } from '../gradebook.ts'
+import { formatGrade, gradeItemsOf, gradeOf, scaleItem, sumOf } from '../gradebook.ts'
 import { int, optional } from '../parameters.ts'
 import { findCourse, findUser, fullName, isMember, isTeacher } from '../records.ts'
 import { Refusal } from '../refusal.ts'
 import { define, type Call, type Functions } from './define.ts'
 
+const firstOutcomeItem = 1000
 const whose = { courseid: int, userid: optional(int, 0) }
 
 /** Students see their own grades, teachers those of everybody in their course. */
@@ -33,9 +34,10 @@ export const gradeFunctions: Functions = {
     { ...whose, groupid: optional(int, 0) },
     (call, asked) => {
       const { course, user, about } = openReport(call, asked)
-      const gradeitems = gradeItemsOf(call.state, course).map(({ id, name, max, module }) => {
-        const { grade = null, feedback, time = null } = gradeOf(call.state, id, user.id) ?? {}
-        return {
+      const gradeitems = gradeItemsOf(call.state, course).flatMap(({ id, name, max, module }) => {
+        const given = gradeOf(call.state, id, user.id)
+        const { grade = null, feedback, time = null } = given ?? {}
+        const item = {
           id,
           itemname: name,
           itemtype: module ? 'mod' : 'manual',
@@ -46,10 +48,20 @@ export const gradeFunctions: Functions = {
           scaleid: null,
           graderaw: grade,
           grademax: max,
-          gradeformatted: formatGrade(grade),
+          gradeformatted: module?.scale ? scaleItem(module.scale, grade) : formatGrade(grade),
           gradedategraded: time,
           feedback: call.text(feedback),
         }
+        const outcomes = (module?.outcomes ?? []).map(({ id, name, scale }, index) => ({
+          cmid: item.cmid,
+          itemname: name,
+          itemnumber: firstOutcomeItem + index,
+          outcomeid: Number(id),
+          scaleid: 1,
+          gradeformatted: scaleItem(scale, given?.outcomes?.[firstOutcomeItem + index]),
+          gradedategraded: time,
+        }))
+        return [item, ...outcomes]
       })
       return { usergrades: [{ ...about, gradeitems }], warnings: [] }
     },

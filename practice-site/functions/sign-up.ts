@@ -138,7 +138,7 @@ function findFaults({ users, settings, captchas }: SiteState, sent: SignUp): [st
 
 const captchaWords = ['pond', 'maple', 'river', 'lantern', 'violet', 'harbour']
 
-function makeCaptcha(state: SiteState): string {
+export function makeCaptcha(state: SiteState): string {
   const hash = randomUUID()
   const pick = () => captchaWords[Math.floor(Math.random() * captchaWords.length)]
   state.captchas[hash] = `${pick()} ${pick()}`

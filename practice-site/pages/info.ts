@@ -72,7 +72,7 @@ export const mail: Handler = (site) =>
       ${
         !site.state.letters.length &&
         html`
-          <p class="quiet">Nobody got a letter yet.</p>
+          <p class="quiet">No e-mail has been sent yet.</p>
         `
       }
       ${site.state.letters.toReversed().map(

@@ -143,3 +143,14 @@ test('the list filters by course, and a new default moves its reminders', async 
   await page.getByLabelText('Default notification time').selectOptions('10 minutes')
   await expect.poll(reminders).toHaveProperty('Open evening', before + 50 * minute)
 })
+
+test('an event in the detail pane names a new default', async () => {
+  await page.viewport(1200, 800)
+  await openSignedIn(qx, 'site.calendar')
+  const reminder = page.getByLabelText('Notifications', { exact: true })
+  await expect.element(reminder).toBeVisible()
+  await qx.$qxNavigation.go('site.calendar-settings')
+  await page.getByLabelText('Default notification time').selectOptions('10 minutes')
+  await qx.$qxNavigation.back()
+  await expect.element(reminder).toHaveDisplayValue('Default (10 minutes)')
+})

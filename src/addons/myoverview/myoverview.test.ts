@@ -110,3 +110,14 @@ test('timelines load more, a refresh starts over, and an action opens its activi
   await button('Do 0').click()
   await expect.element(shownText(/Cut the greetings/)).toBeVisible()
 })
+
+test("a card's progress follows what the user completes in the course", async () => {
+  await openSignedIn(qx)
+  const card = page.getByRole('article').filter({ hasText: 'Spanish for Beginners' })
+  await expect.element(card.getByRole('img', { name: '75% complete' })).toBeVisible()
+  await qx.$qxNavigation.go('site.qx_course-section', { cid: 21 })
+  await button(/^Not completed/).click()
+  await expect.poll(() => button(/^Completed/).elements()).toHaveLength(4)
+  await qx.$qxNavigation.back()
+  await expect.element(card.getByRole('img', { name: '100% complete' })).toBeVisible()
+})

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { watchConnection } from '@/core/connection'
 import { qxCoreEventOnlineStatusChanged } from '@/core/events'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
 import { makeMachine, startOn } from '@/testing/machine'
@@ -126,6 +127,32 @@ test('a task that needs a connection waits for it; others do not', async () => {
     [30, 90],
     [0, 60],
   ])
+})
+
+test('a waiting task resumes when the connection flickers as it returns', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { machine, clock, makeTask, qx } = begin()
+  watchConnection(qx)
+  machine.isOnline = false
+  const task = makeTask()
+  qx.$qxCronDelegate.register('task', task)
+  await clock.advance(minute)
+
+  async function stay(status: 'online' | 'offline', ms: number) {
+    machine.isOnline = status === 'online'
+    window.dispatchEvent(new Event(status))
+    vi.advanceTimersByTime(ms)
+    await clock.advance(ms)
+  }
+  await stay('online', 300)
+  // The return is announced only now, so the task starts, finds no connection and stops again.
+  await stay('offline', 1700)
+  expect(task.runs).toHaveLength(0)
+  await stay('online', 5000)
+  expect(task.runs).toHaveLength(1)
+  await clock.advance(hour)
+  expect(task.runs).toHaveLength(2)
 })
 
 test('mobile data holds back synchronisations only where the user wants that, and no forced one', async () => {

@@ -27,7 +27,8 @@ export type Attachment = OnlineAttachment | LocalAttachment
 
 /** What an offline record stores about its attachments. Plain data, safe for IndexedDB. */
 export interface StoredFiles {
-  online: { filename: string; fileurl: string }[]
+  /** `timemodified` keeps an outdated copy in the file pool from being uploaded in the file's place. */
+  online: { filename: string; fileurl: string; timemodified?: number }[]
   /** How many files are in the item's folder. */
   offline: number
   /** Their names, in list order. Other files in the folder are leftovers of an earlier version. */

@@ -17,6 +17,7 @@ export function usePaging<Item>(
   /** `page` counts from 0. */
   read: (page: number) => Promise<Page<Item>>,
   keyOf: (item: Item) => unknown,
+  { retriesFailedPage = false } = {},
 ) {
   const loaded = shallowRef<Page<Item>[]>([])
   const pages = computed(() => {
@@ -25,14 +26,14 @@ export function usePaging<Item>(
     return loaded.value[0] === first ? loaded.value : [first]
   })
 
-  /** A failure ends the list, and is passed on for `QxLoadMore` to show. */
+  /** A failure is passed on for `QxLoadMore` to show. Without `retriesFailedPage` it ends the list. */
   async function loadMore() {
     const before = pages.value
     const append = (page: Page<Item>) => {
       if (pages.value === before) loaded.value = [...before, page]
     }
     await read(before.length).then(append, (failure) => {
-      append({ items: [], canLoadMore: false })
+      if (!retriesFailedPage) append({ items: [], canLoadMore: false })
       throw failure
     })
   }

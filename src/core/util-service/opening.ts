@@ -88,8 +88,8 @@ export class Opening {
   }
 
   /** Opens a page in the in-app browser, which is isolated from the application. */
-  openInApp(url: string, options: InAppBrowserOptions = {}) {
-    if (!isOnlineAddress(url) && !isLocalFile(url)) return
+  openInApp(url: string, options: InAppBrowserOptions = {}): InAppWindow | undefined {
+    if (!isOnlineAddress(url) && !isLocalFile(url)) return undefined
     const { $qxApp: app, $qxEmulatorInAppBrowser: browser, $qxEvents: events } = this.qx
     const opened = app.isDevice() ? openInAppOnPhone(url, options) : browser.open(url)
     opened.addEventListener('loadstart', ({ url }) => {
@@ -97,6 +97,7 @@ export class Opening {
     })
     opened.addEventListener('exit', () => events.trigger(qxCoreEventInAppBrowserExit))
     this.#inAppWindow = opened
+    return opened
   }
 
   /** With `closeAll` every window but the main one is closed. */

@@ -99,6 +99,9 @@ export class Visit {
     )
   }
 
+  /** Set by a guarded screen that saves its work when the window closes, which then need not ask. */
+  savesOnUnload = false
+
   get isHeld(): boolean {
     return this.#leaveGuards.length > 0 || !!this.beside?.isHeld
   }

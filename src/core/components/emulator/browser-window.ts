@@ -1,3 +1,4 @@
+import { notifyAll } from '@/kernel/listeners'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
@@ -11,10 +12,11 @@ import type {
 const watchInterval = 500
 
 /**
- * A popup of a plain browser. Its page is cross-origin, so `exit` is the only event that it raises.
+ * A popup of a plain browser. Its page is cross-origin, so it raises only `exit`, and `loadstop` once
+ * it has read a local page.
  */
 export class BrowserWindow implements InAppWindow {
-  readonly #exitListeners = new Set<InAppWindowListener>()
+  readonly #listeners = new Map<InAppWindowEvent, Set<InAppWindowListener>>()
   readonly #window: Window | null
 
   constructor(
@@ -32,11 +34,11 @@ export class BrowserWindow implements InAppWindow {
   }
 
   addEventListener(event: InAppWindowEvent, listener: InAppWindowListener) {
-    if (event === 'exit') this.#exitListeners.add(listener)
+    this.#listeners.set(event, (this.#listeners.get(event) ?? new Set()).add(listener))
   }
 
-  removeEventListener(_event: InAppWindowEvent, listener: InAppWindowListener) {
-    this.#exitListeners.delete(listener)
+  removeEventListener(event: InAppWindowEvent, listener: InAppWindowListener) {
+    this.#listeners.get(event)?.delete(listener)
   }
 
   close() {
@@ -59,12 +61,17 @@ export class BrowserWindow implements InAppWindow {
     // Links and forms navigate the whole popup, out of the sandbox.
     frame.srcdoc = `<base target="_top">${await this.qx.$qxFS.readFile(this.url)}`
     popup.document.body.append(frame)
+    this.#emit('loadstop')
   }
 
   #watch() {
     this.qx.$qxClock.after(watchInterval, () => {
       if (this.#window && !this.#window.closed) return this.#watch()
-      for (const listener of this.#exitListeners) listener({ url: this.url })
+      this.#emit('exit')
     })
+  }
+
+  #emit(event: InAppWindowEvent) {
+    notifyAll(this.#listeners.get(event) ?? [], { url: this.url })
   }
 }

@@ -20,7 +20,11 @@ export async function storeFiles(
 ): Promise<StoredFiles> {
   const online = files
     .filter(isOnlineAttachment)
-    .map(({ filename, fileurl, url }) => ({ filename, fileurl: fileurl ?? url ?? '' }))
+    .map(({ filename, fileurl, url, timemodified }) => ({
+      filename,
+      fileurl: fileurl ?? url ?? '',
+      ...(timemodified && { timemodified }),
+    }))
   const local = files.filter((file) => !isOnlineAttachment(file))
   if (local.some(({ name }) => !name)) return Promise.reject()
   const names = local.length ? await copyInto(qx, folder, local) : []

@@ -104,7 +104,7 @@ test('storing overwrites and deletes nothing; pruning removes what the record dr
   const list = [notes, await pick('photo.jpg', 'new'), photo]
   const second = await uploader.storeFilesToUpload(folder, list)
   expect(second).toEqual({
-    online: [{ filename: notes.filename, fileurl: notes.url }],
+    online: [{ filename: notes.filename, fileurl: notes.url, timemodified: notes.timemodified }],
     offline: 2,
     names: ['photo(1).jpg', 'photo.jpg'],
   })

@@ -25,7 +25,7 @@ export function getAllInputNamesFromHtml(html: string): Record<string, true> {
  * The answers by their full names. Of controls that share a name the last one wins: the site puts a
  * hidden "0" before each checkbox.
  */
-export function getAnswersFromForm(form?: HTMLFormElement | null): Answers {
+export function getAnswersFromForm(form?: Element | null): Answers {
   const answers: Answers = {}
   for (const control of form ? answerControls(form) : []) {
     if (!isCheckable(control)) answers[control.name] = control.value

@@ -19,8 +19,8 @@ export interface FrameSource {
 /** No allow-top-navigation: a page must not replace the application. */
 const baseSandbox =
   'allow-downloads allow-forms allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-scripts'
-const ownOriginSandbox = `${baseSandbox} allow-same-origin`
-const webSandbox = `${ownOriginSandbox} allow-popups allow-popups-to-escape-sandbox allow-storage-access-by-user-activation`
+export const ownOriginSandbox = `${baseSandbox} allow-same-origin`
+export const webSandbox = `${ownOriginSandbox} allow-popups allow-popups-to-escape-sandbox allow-storage-access-by-user-activation`
 
 /** A package has its own folder in the file pool; any other page is shown without its neighbours. */
 const packageFile = new RegExp(`^(${qxFsSitesFolder}/[^/]+/${qxFilepoolFolder}/[^/]+)/(.+)$`)

@@ -18,7 +18,8 @@ export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Serv
   }
   const guardUnload = (event: Event) => {
     // After a sign-out the application may reload itself.
-    const hasWork = site.isLoggedIn() && navigation.visits.some(({ isHeld }) => isHeld)
+    const hasWork =
+      site.isLoggedIn() && navigation.visits.some((visit) => visit.isHeld && !visit.savesOnUnload)
     if (hasWork) event.preventDefault()
   }
   window.addEventListener('beforeunload', guardUnload, { signal })

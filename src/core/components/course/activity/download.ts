@@ -20,6 +20,10 @@ export interface DownloadOptions {
   confirm?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<unknown>)
   /** The language key of the message for a failure that has no text of its own. */
   failure?: string
+  /** Downloads at once instead of through the queue, for a user who waits to open it. */
+  immediate?: boolean
+  /** Loads the module's contents before the first status, for a handler whose status depends on them. */
+  needsContents?: boolean
 }
 
 export type ModuleDownload = ReturnType<typeof useModuleDownload>
@@ -29,8 +33,14 @@ export function useModuleDownload(
   qx: Services,
   module: CourseModule,
   courseId: number,
-  { invalidates = 'first', confirm, failure = 'qx.core.errordownloading' }: DownloadOptions = {},
+  options: DownloadOptions = {},
 ) {
+  const {
+    invalidates = 'first',
+    confirm,
+    failure = 'qx.core.errordownloading',
+    immediate,
+  } = options
   const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxUtil: util } = qx
   const status = ref<PackageStatus>()
   const pending = ref(0)
@@ -46,10 +56,17 @@ export function useModuleDownload(
     observer.off()
   })
   // An event that arrives meanwhile is newer than this answer.
-  const firstStatus = whileBusy(registry.getModuleStatus(module, courseId)).then(
+  const firstStatus = whileBusy(readStatus()).then(
     (found) => (status.value ??= found),
     ignore('read the status of a download'),
   )
+
+  async function readStatus() {
+    if (options.needsContents) {
+      await qx.$qxCourse.loadModuleContents(module, courseId).catch(ignore('load the contents'))
+    }
+    return registry.getModuleStatus(module, courseId)
+  }
 
   function whileBusy<T>(work: Promise<T>): Promise<T> {
     pending.value++
@@ -75,7 +92,7 @@ export function useModuleDownload(
       if (!(await promiseWorks(question))) return false
     }
     if (isOutdated && invalidates === 'confirmed') await invalidate()
-    await handler.prefetch(at, true)
+    await (immediate ? handler.download(at) : handler.prefetch(at, true))
     return true
   }
 

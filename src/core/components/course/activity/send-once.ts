@@ -4,7 +4,7 @@ import type { DBHandle } from '@/core/database'
 import { isRefusal } from '@/core/util/failures'
 
 /** Seconds by which the device's clock may be ahead of the site's. */
-const clockTolerance = 600
+export const clockTolerance = 600
 
 /**
  * A write that must not arrive twice: a post, which would be doubled, or a final answer, which would

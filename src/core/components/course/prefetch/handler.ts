@@ -86,11 +86,19 @@ export class ModulePrefetchHandler implements Handler {
     return this.downloadOrPrefetch(at, true)
   }
 
+  /** Whether the content files go into the package's folder, as pages that link to each other need. */
+  protected hasOwnFolder(_module: CourseModule): boolean {
+    return false
+  }
+
   /** With `dirPath` the content files keep their own paths below that folder. */
   async downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
     const { $qxApp: app, $qxFilepool: pool, $qxLang: language } = this.qx
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
     await this.loadContents(at, true)
+    if (this.hasOwnFolder(at.module)) {
+      dirPath ??= await pool.getPackageDirPathByUrl(at.site.getId(), at.module.url ?? '')
+    }
     const introFiles = await this.getIntroFiles(at)
     const { revision, timemod } = await this.getRevisionAndTimemodified(at, introFiles)
     const [siteId, ...owner] = this.#packageOf(at)

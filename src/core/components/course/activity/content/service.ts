@@ -1,0 +1,76 @@
+import type { ContentFile } from '@/core/filepool'
+import { restoreSourcesInHtml } from '@/core/util/html'
+import { allPromises } from '@/core/util/promises'
+import type { CourseModule } from '../../types'
+import { ActivityService, type Reading } from '../service'
+
+export interface ContentRecord {
+  id: number
+  coursemodule: number
+  name: string
+  intro?: string
+  introfiles?: ContentFile[]
+}
+
+/** The service of an activity that consists of its module's `contents`, such as a page or a book. */
+export abstract class ContentService<T extends ContentRecord> extends ActivityService<T> {
+  /** The function behind `list`, which older sites lack. */
+  protected abstract readonly listFunction: string
+
+  /** The cache key of `list`. */
+  protected abstract readonly cacheKeyOf: (courseId: number) => string
+
+  abstract logView(instance: number): Promise<unknown>
+
+  override async isPluginEnabled(siteId?: string): Promise<boolean> {
+    return (await this.site(siteId)).canDownloadFiles()
+  }
+
+  hasRecords(siteId?: string): Promise<boolean> {
+    return this.offers([this.listFunction], siteId)
+  }
+
+  getRecord(courseId: number, moduleId: number, how?: Reading): Promise<T> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  /** The record, or on a site without records as much of it as the course module tells. */
+  async describe(module: CourseModule, courseId: number): Promise<ContentRecord & Partial<T>> {
+    if (await this.hasRecords()) return this.getRecord(courseId, module.id)
+    return this.recordOf(await this.qx.$qxCourse.getModule(module.id, courseId))
+  }
+
+  recordOf({ id, instance, name, description }: CourseModule): ContentRecord & Partial<T> {
+    const record: ContentRecord = { id: instance, coursemodule: id, name, intro: description }
+    return record as ContentRecord & Partial<T>
+  }
+
+  /** The record, and the module with its contents. */
+  invalidateAnswers(moduleId: number, courseId: number, siteId?: string): Promise<void> {
+    return allPromises([
+      this.invalidate([this.cacheKeyOf(courseId)], siteId),
+      this.qx.$qxCourse.invalidateModule(moduleId, siteId),
+    ])
+  }
+
+  /** Reads an HTML file through the file pool, with the site's addresses in place of relative ones. */
+  protected async readHtml(
+    url: string,
+    moduleId: number,
+    paths: Record<string, string>,
+    onLink?: (link: HTMLAnchorElement, path: string) => void,
+  ): Promise<string> {
+    return restoreSourcesInHtml(await this.#readText(url, moduleId), paths, onLink)
+  }
+
+  async #readText(url: string, moduleId: number): Promise<string> {
+    const { $qxFilepool: pool, $qxFS: files, $qxHttp: http } = this.qx
+    const site = await this.site()
+    if (!files.isAvailable()) {
+      const { data } = await http.get(site.fixPluginfileURL(url), { responseType: 'text' })
+      return typeof data === 'string' ? data : Promise.reject()
+    }
+    await pool.downloadUrl(site.getId(), url, false, this.component, moduleId)
+    return files.readFile(await pool.getFilePathByUrl(site.getId(), url))
+  }
+}

@@ -1,0 +1,43 @@
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import { useActivity, type ActivityParams } from '../use-activity'
+import type { ContentRecord, ContentService } from './service'
+
+interface ContentOptions<T, D> {
+  read(record: ContentRecord & Partial<T>, isRefresh: boolean): Promise<D>
+  /** The language key of the message for a failed load that has no text of its own. */
+  failure: string
+  /** Whether the load fails without the record. Usually the module's name and description will do. */
+  needsRecord?: boolean
+  /** `false` when opening the screen is not what counts as a view. */
+  logsView?: boolean
+}
+
+/** `useActivity` for the index screen of an activity with a `ContentService`. */
+export function useContent<T extends ContentRecord, D>(
+  service: ContentService<T>,
+  { read, failure, needsRecord = false, logsView = true }: ContentOptions<T, D>,
+) {
+  const { module, courseid: courseId } = useView<ActivityParams>().params
+  let isRefresh = false
+
+  async function find() {
+    const reading = service.describe(module, courseId)
+    if (needsRecord) return reading
+    return (await reading.catch(ignore('read the record'))) ?? service.recordOf(module)
+  }
+
+  return useActivity({
+    module,
+    courseId,
+    find,
+    read: (record) => read(record, isRefresh),
+    invalidate() {
+      isRefresh = true
+      return service.invalidateContent(module.id, courseId)
+    },
+    logView: logsView ? () => service.logView(module.instance) : undefined,
+    failure,
+    retry: 'never',
+  })
+}
