@@ -44,8 +44,13 @@ export class FeedbackHelper {
     const finished = !goPrevious && !formHasErrors
     const record = { ...answers, finished, timemodified: timestamp() }
 
+    const mustStay = !goPrevious && formHasErrors
+    const stay = { jumpto: page, completed: false }
+    // Invalid answers must not replace valid ones that wait, or be submitted with a later page.
+    if (mustStay && (await sync.hasFinishedPagesFrom(feedbackid, page, siteId))) return stay
+
     const navigateOffline = async () => {
-      if (!goPrevious && formHasErrors) return { jumpto: page, completed: false }
+      if (mustStay) return stay
       const how = { siteId, cache: 'any-age' } as const
       const form = await feedbacks.getItems(feedbackid, how)
       return findNextPage(await this.#withValues(feedbackid, form, how), page, goPrevious)

@@ -71,9 +71,13 @@ test('a preview saves nothing and is left freely; changed answers are not', asyn
   expect(await leaving).toBe(false)
 })
 
-test('a captcha is answered online, and Continue opens the course', async () => {
+test('a wrong captcha is reported, the right one submits, and Continue opens the course', async () => {
   await follow('complete.php?id=1342')
   await field(/Your suggestion/).fill('A second microscope')
+  await field(/Enter the words/).fill('wrong words')
+  await button('Submit your answers').click()
+  await expect.element(shownText(/did not accept the answers on this page/)).toBeVisible()
+  await button('OK').click()
   const [words] = Object.values((await practiceSite.state()).captchas)
   await field(/Enter the words/).fill(words)
   await button('Submit your answers').click()

@@ -95,6 +95,19 @@ test('correcting a page online sends neither its old copy nor the last page', as
   expect(await submitted()).toEqual([{ ...values, 7: 'A frog' }])
 })
 
+test.each(['online', 'offline'])(
+  'an invalid correction made %s leaves the waiting submission whole',
+  async (connection) => {
+    await answerOffline(0, 1, 2)
+    if (connection === 'offline') app.goOffline()
+    const invalid = { responses: { 'multichoice_2[0]': 0, numeric_4: 99 }, formHasErrors: true }
+    expect(await leave(0, invalid)).toMatchObject({ jumpto: 0, completed: false })
+    app.goOnline()
+    await sync()
+    expect(await submitted()).toEqual([values])
+  },
+)
+
 test('the last page does not overtake one that could not be sent', async () => {
   await answerOffline(0, 1)
   await practiceSite.fault({ on: process, status: 502, times: 1 })

@@ -73,6 +73,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return (await this.#store.list({ feedbackid }, siteId)).some((each) => each.page < page)
   }
 
+  async hasFinishedPagesFrom(feedbackid: number, page: number, siteId?: string): Promise<boolean> {
+    const pages = await this.#store.list({ feedbackid }, siteId)
+    return pages.some((each) => each.page >= page && each.finished !== false)
+  }
+
   /** For a form that ends at `page`: its final answers hide the later pages. */
   discardPagesAfter(feedbackid: number, page: number, siteId?: string): Promise<void> {
     return this.inTurn(feedbackid, siteId, async () => {

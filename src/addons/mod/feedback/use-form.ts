@@ -135,9 +135,13 @@ export function useForm() {
     const stays = !result.completed && (Number.isNaN(target) || target === page)
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
-    if (stays) return
-    feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
-    await loadPage(target)
+    if (!stays) {
+      feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
+      await loadPage(target)
+    } else if (!goPrevious && !answers.formHasErrors) {
+      // No item is marked: the site has found what the device cannot, such as a wrong captcha.
+      util.showErrorModal('qxa.mod_feedback.answersnotaccepted', true)
+    }
   }
 
   async function complete(result: PageResult) {
