@@ -1,4 +1,4 @@
-import type { Answers } from '@/core/components/question/answers'
+import { getBasicAnswers, type Answers } from '@/core/components/question/answers'
 import type { Question } from '@/core/components/question/types'
 import { MultiPartType } from './type'
 
@@ -21,7 +21,8 @@ export class DdmarkerType extends MultiPartType {
     return this.isGradableResponse(question, answers)
   }
 
+  /** Certainty-based marking passes the extras too, and a sequence check is no marker. */
   override isGradableResponse(_question: Question, answers: Answers): boolean {
-    return Object.values(answers).some(Boolean)
+    return Object.values(getBasicAnswers(answers)).some(Boolean)
   }
 }

@@ -31,6 +31,7 @@ test.each<[string, Answers, Verdict, Verdict]>([
   ['ddimageortext', { p1: '', p2: '0' }, false, false],
   ['ddmarker', { c1: '10,20', c2: '' }, true, true],
   ['ddmarker', { c1: '' }, false, false],
+  ['ddmarker', { c1: '', '-certainty': '2', ':sequencecheck': '1' }, false, false],
   ['essay', { answer: '' }, false, false],
   ['description', {}, -1, -1],
   ['unknown', { answer: 'a' }, -1, -1],

@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import type { Tour, Visitor } from '#tour'
 
 async function openQuestion(app: Visitor, type: string) {
@@ -38,7 +39,109 @@ async function mark(app: Visitor, name: string, x: number, y: number) {
   await picture.click({ position: { x: x * scale, y: y * scale } })
 }
 
+/** The page's fields, without those that the site changes at a save. */
+function readForm(app: Visitor): Promise<string> {
+  return app.page.locator('form[name*=quiz]').evaluate((form: HTMLFormElement) => {
+    const fields = [...new FormData(form)].filter(([name]) => !/sequencecheck|-seen/.test(name))
+    return JSON.stringify(fields)
+  })
+}
+
+/** How to answer each page of "The big revision". */
+const revisionPages: ((app: Visitor) => Promise<void>)[] = [
+  (app) => app.click('The mitochondrion', 'A cell wall', 'Chloroplasts', 'False', '64'),
+  async (app) => {
+    for (const [index, text] of ['chlorophyll', 'osmosis', '46', '45', '400'].entries()) {
+      await app.page.getByRole('textbox').nth(index).fill(text)
+    }
+  },
+  async (app) => {
+    await app.select('Nucleus', 'Holds the genes')
+    await app.select('Sample A', 'Red blood cell')
+    await app.select('Blank 1', 'carbon dioxide')
+  },
+  async (app) => {
+    await app.fill('Answer 1', 'iodine')
+    await app.click('keep air bubbles out')
+    await tap(app, 'xylem', 'Gap 1', 'dead', 'Gap 2')
+    await tap(app, 'Nucleus', 'The large purple ball', 'Tadpole', 'May')
+  },
+  async (app) => {
+    await mark(app, 'Vertebrate', 240, 210)
+    const essays = app.page.getByRole('textbox', { name: 'Answer' })
+    await essays.nth(1).waitFor()
+    await essays.nth(0).fill('Its cells lose water.')
+    await essays.nth(1).fill('Peel the skin\nAdd <iodine>')
+  },
+]
+
+/** Answers each page, leaves it, and expects to find it as it was left. Ends at the summary. */
+async function answerRevision(app: Visitor, stopName: string) {
+  for (const [index, answer] of revisionPages.entries()) {
+    await answer(app)
+    const given = await readForm(app)
+    await app.click('Next')
+    if (index < revisionPages.length - 1) await app.click('Previous')
+    else await app.click('Return to attempt')
+    await app.stop(`${stopName} page ${index + 1}`)
+    assert.equal(await readForm(app), given)
+    await app.click('Next')
+  }
+  await app.stop(`${stopName} summary`)
+}
+
+/** Expects the site to have an answer to every question, and the plain essay as it was typed. */
+function expectReceived({ site }: Visitor) {
+  const slots = site.state.quizAttempts.at(-1)?.usage.slots ?? []
+  const unanswered = slots.filter(({ state }) => state === 'gaveup')
+  assert.deepEqual(
+    unanswered.map(({ question }) => question.text),
+    [],
+  )
+  assert.equal(slots.at(-1)?.response.answer, 'Peel the skin\nAdd <iodine>')
+}
+
 export default {
+  async 'a quiz with every type, online'(app) {
+    for (const { settings } of app.site.state.quizzes) settings.allowofflineattempts = 0
+    await app.signIn()
+    await app.openActivity('The big revision')
+    await app.click('Attempt quiz now')
+    await answerRevision(app, 'online')
+    await app.click('Submit all and finish', 'OK')
+    await app.see('Review of attempt 1')
+    await app.stop('quiz review')
+    for (const name of ['Question 9', 'Question 14']) {
+      const heading = app.page.getByRole('heading', { name, exact: true })
+      await heading.evaluate((element) => element.scrollIntoView())
+      await app.stop(`quiz review from ${name.toLowerCase()}`)
+    }
+    expectReceived(app)
+  },
+
+  async 'a downloaded quiz with every type, offline'(app) {
+    await app.signIn()
+    await app.openActivity('The big revision')
+    await app.click('Attempt quiz now')
+    await app.see('The mitochondrion')
+    await app.goOffline()
+    await answerRevision(app, 'offline')
+    const states = await app.page.locator('ion-note:visible').allTextContents()
+    assert.deepEqual(states, [
+      ...Array(6).fill('Answer saved'),
+      ...Array(3).fill('Cannot determine status'),
+      ...Array(7).fill('Incomplete answer'),
+      ...Array(3).fill('Answer saved'),
+    ])
+    await app.click('Submit all and finish', 'OK')
+    await app.see('Last synchronization')
+    await app.back()
+    await app.goOnline()
+    await app.click('The big revision')
+    await app.see('Re-attempt quiz')
+    expectReceived(app)
+  },
+
   async 'dragging words into a text'(app) {
     await openQuestion(app, 'ddwtos')
     await app.keyboard.activate(/^xylem/)

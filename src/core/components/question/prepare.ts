@@ -1,5 +1,4 @@
 import type { Component } from 'vue'
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { escapeHTML } from '@/core/text/markup'
 import { convertAnswersArrayToObject, type Answers } from './answers'
@@ -22,6 +21,9 @@ export interface PreparedQuestion {
   behaviourComponents: Component[]
 }
 
+/** Shown without its stored answers, a question would overwrite them at the next save. */
+export class StoredAnswersError extends Error {}
+
 /** The attempt whose stored answers are to be shown. */
 interface OfflineAttempt {
   component: string
@@ -30,7 +32,8 @@ interface OfflineAttempt {
 
 /**
  * Takes a copy of a question apart and loads its components. Resolves with nothing for an unsupported
- * type; rejects, perhaps with a text for the user, when the attempt cannot go on.
+ * type. Rejects with a `StoredAnswersError`, which concerns this question alone, or else, perhaps with
+ * a text for the user, when the attempt cannot go on.
  */
 export async function prepareQuestion(
   qx: Services,
@@ -73,8 +76,10 @@ async function readLocalAnswers(
   { component, attemptId }: OfflineAttempt,
   slot: number,
 ): Promise<Answers> {
-  const stored = await qx.$qxQuestion
-    .getQuestionAnswers(component, attemptId, slot)
-    .catch(ignore("read a question's stored answers"))
-  return convertAnswersArrayToObject(stored ?? [], true)
+  try {
+    const stored = await qx.$qxQuestion.getQuestionAnswers(component, attemptId, slot)
+    return convertAnswersArrayToObject(stored, true)
+  } catch (cause) {
+    throw new StoredAnswersError('The stored answers cannot be read.', { cause })
+  }
 }

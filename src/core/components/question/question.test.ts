@@ -77,6 +77,18 @@ describe('QxQuestion', () => {
     expect(form.answers).toMatchObject(answers)
   })
 
+  test('keeps a question out of the form while its stored answers cannot be read', async () => {
+    await qx.$qxQuestion.saveAnswers('qxaModQuiz', 1, 7, 3, { 'q7:1_answer': 'chlorophyll' })
+    vi.spyOn(qx.$qxQuestion, 'getQuestionAnswers').mockRejectedValueOnce(new Error('Disk error'))
+    const form = await new QuestionForm(qx, [bank.pigment], { offline: true }).show()
+    await expect.element(form.slot()).toHaveTextContent('could not be read')
+    expect(form.answers).toEqual({})
+    expect(form.abort).not.toHaveBeenCalled()
+
+    await page.getByRole('button', { name: 'Try again' }).click()
+    await expect.element(page.getByRole('textbox')).toHaveValue('chlorophyll')
+  })
+
   test("runs nothing of the site's markup", async () => {
     const attack = '<img src="x" onerror="window.wasAttacked = true"> {{ 1 + 1 }}'
     const choices = [{ text: attack }]
