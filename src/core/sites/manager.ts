@@ -357,8 +357,7 @@ export class SitesManager {
     const removed = this.#stored.remove(site.getId())
     // The files go even if the record cannot; that failure is reported last.
     await Promise.allSettled([removed])
-    // Retry once: a running download may add a file while the folder is being removed.
-    await site.deleteFolder().catch(() => site.deleteFolder())
+    await deleteFolder(site)
     await removed
   }
 
@@ -366,6 +365,13 @@ export class SitesManager {
     const record = { id: currentSiteKey, siteid: siteId }
     await this.qx.$qxApp.getDB().insert(qxCoreCurrentSiteStore, record)
   }
+}
+
+/** Retries: each download that is still running may add a file while the folder is being removed. */
+async function deleteFolder(site: Site, retries = 8): Promise<void> {
+  await site
+    .deleteFolder()
+    .catch((error) => (retries ? deleteFolder(site, retries - 1) : Promise.reject(error)))
 }
 
 async function readConfig(site: Site): Promise<SiteConfig | undefined> {

@@ -35,7 +35,7 @@ export function defineActivity(activity: ActivityDefinition): Module {
 
   function configure(qx: Services) {
     const isEnabled = (siteId?: string) =>
-      qx.$qxAddonManager.get<ModuleService>(serviceName)?.isPluginEnabled?.(siteId) ?? true
+      qx.$qxAddonManager.find<ModuleService>(serviceName)?.isPluginEnabled?.(siteId) ?? true
 
     qx.$qxSitesFactory.registerStores(stores)
     for (const [key, screen] of Object.entries(screens)) {
