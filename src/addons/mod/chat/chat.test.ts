@@ -84,6 +84,15 @@ describe('with a site', () => {
     expect(timers.size).toBe(0)
   })
 
+  test('a poll that fails after the user has left does not enter the room again', async () => {
+    const { room, tick } = await enterRoom()
+    await practiceSite.fault({ on: poll, refuse: { errorcode: 'notlogged', message: 'Gone' } })
+    const polling = tick()
+    room.pause()
+    await polling
+    expect(await practiceSite.requests('mod_chat_login_user')).toHaveLength(1)
+  })
+
   test('the typed text survives a failed send and a reconnect, and leaving ends the polling', async () => {
     const field = page.getByPlaceholder('Enter your message')
     await openRoom()

@@ -104,14 +104,20 @@ export class Room {
   async #poll(): Promise<boolean> {
     if (!this.qx.$qxApp.isOnline()) return false
     this.#runningPoll ??= this.#getMessages()
-      // The session may have expired.
-      .catch(() => this.#login().then(() => this.#getMessages()))
+      .catch(() => this.#renewSession())
       .then(
         () => true,
         (error) => this.#disconnect(error, pollFailure),
       )
       .finally(() => (this.#runningPoll = undefined))
     return this.#runningPoll
+  }
+
+  /** The session may have expired. Logging in announces the user, so not after they have left. */
+  async #renewSession(): Promise<void> {
+    if (this.#isPaused) return
+    await this.#login()
+    await this.#getMessages()
   }
 
   async #login(): Promise<void> {

@@ -37,6 +37,7 @@ describe('with a site', () => {
       await button('Launch the activity').click()
       await expect.poll(launches).toHaveLength(count)
       app.qx.$qxUtil.closeInAppBrowser()
+      await launch.mock.results[count - 1].value
     }
     await app.qx.$qxaModLti.launch(...launch.mock.calls[0])
     await expect
@@ -46,6 +47,14 @@ describe('with a site', () => {
     expect((await launches())[0].headers).not.toHaveProperty('referer')
     await expect(app.qx.$qxFS.getFile(launcherFile)).rejects.toBeDefined()
     await expect.poll(() => practiceSite.requests('mod_lti_view_lti')).toHaveLength(2)
+  })
+
+  test('a double tap launches once', async () => {
+    const { $qxaModLti: tools } = app.qx
+    const launch = vi.spyOn(tools, 'launch').mockResolvedValue()
+    const module = await app.findModule(toolId)
+    await Promise.all([1, 2].map(() => tools.launchModule(module, module.course)))
+    expect(launch).toHaveBeenCalledOnce()
   })
 
   test('an address that is not http is not launched', async () => {

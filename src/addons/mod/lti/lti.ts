@@ -21,6 +21,9 @@ export class Lti extends ActivityService<LtiRecord> {
   /** All launches share one file. */
   readonly #inTurn = limitTo(1)
 
+  /** The ids of the modules whose launch is under way. */
+  readonly #launching = new Set<number>()
+
   /** Of several records of one module the last counts. */
   async getLti(courseId: number, moduleId: number): Promise<LtiRecord> {
     const tools = await this.list(courseId)
@@ -39,12 +42,16 @@ export class Lti extends ActivityService<LtiRecord> {
 
   /** Launches a module's tool for the row or the screen, reports the view, and shows a failure. */
   async launchModule(module: CourseModule, courseId: number): Promise<void> {
+    // A double tap would share one answer of the site, and the tool would refuse its second use.
+    if (this.#launching.has(module.id)) return
+    this.#launching.add(module.id)
     await this.qx.$qxUtil.perform(async () => {
       const { id } = await this.getLti(courseId, module.id)
       const { endpoint, parameters } = await this.getLtiLaunchData(id)
       reportModuleView(this.qx, module, courseId, this.logView(id))
       await this.launch(endpoint, parameters)
     }, 'qxa.mod_lti.errorgetlti')
+    this.#launching.delete(module.id)
   }
 
   /** Without a file system the address opens without the parameters. */

@@ -68,6 +68,18 @@ test('a refresh shows the new text, also one that looks like JSON, and reports n
   expect(await practiceSite.requests('mod_page_view_page')).toHaveLength(1)
 })
 
+test('a page that was read is there after a restart without a connection, with its picture', async () => {
+  const picture = () =>
+    document.querySelector<HTMLImageElement>('.qx-panel img[src^="filesystem:"]')
+  await app.openActivity(mapsId)
+  await expect.element(page.getByText(/^Begin at the edges/)).toBeVisible()
+  app.goOffline()
+  await app.restart()
+  await app.openActivity(mapsId)
+  await expect.element(page.getByText(/^Begin at the edges/)).toBeVisible()
+  await expect.poll(() => picture()?.naturalWidth).toBeGreaterThan(0)
+})
+
 test.each([
   ['old%20map.jpg', /^Error downloading module files/, 1],
   ['index.html', 'The page could not be loaded.', 0],

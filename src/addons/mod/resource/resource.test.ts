@@ -1,11 +1,13 @@
 import { describe, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { h, render, withDirectives } from 'vue'
 import { startRow } from '@/core/components/course/module-row'
 import type { CourseModule } from '@/core/components/course/types'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText } from '@/testing/screens'
 import { shouldOpenInBrowser } from './display'
+import { vQxaModResourceHtmlLink } from './html-link'
 
 const [handbookId, imageId, videoId, siteId] = [103, 225, 226, 227]
 const cloudDocument = { isexternalfile: true, mimetype: 'application/vnd.google-apps.document' }
@@ -113,9 +115,18 @@ describe('with a site', () => {
     expect(openInBrowser).toHaveBeenCalledWith(expect.stringMatching(/\.pdf\?token=\w+$/))
   })
 
-  test('the markup of a page marks its links to the other pages', async () => {
+  test('in the markup of a page, a click on a link to another page becomes an event', async () => {
     const { contents } = await findWith(siteId, {})
-    const html = await app.qx.$qxaModResource.getResourceHtml(contents, siteId)
-    expect(html).toContain('qxa-mod-resource-html-link="1" data-href="animals/tadpole.html"')
+    const innerHTML = await app.qx.$qxaModResource.getResourceHtml(contents, siteId)
+    const host = document.createElement('div')
+    const Markup = () => withDirectives(h('div', { innerHTML }), [[vQxaModResourceHtmlLink]])
+    render(h(Markup), host)
+    const onClicked = vi.fn()
+    host.addEventListener('qxaModResourceHtmlLinkClicked', onClicked)
+
+    const click = new MouseEvent('click', { bubbles: true, cancelable: true })
+    host.querySelector('[data-href="animals/tadpole.html"]')?.dispatchEvent(click)
+    expect(click.defaultPrevented).toBe(true)
+    expect(onClicked.mock.calls).toMatchObject([[{ detail: 'animals/tadpole.html' }]])
   })
 })

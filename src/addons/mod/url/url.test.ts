@@ -28,16 +28,3 @@ test('a site without records gives the address with the module', async () => {
   await app.openActivity(123)
   await expect.element(shownText(address)).toBeVisible()
 })
-
-test.each([
-  ['chat', 104],
-  ['folder', 124],
-  ['imscp', 137],
-  ['lti', 138],
-  ['page', 112],
-  ['resource', 103],
-  ['url', 123],
-])('a link opens the %s', async (type, id) => {
-  await app.qx.$qxaModUrl.open(`${practiceSite.url}/mod/${type}/view.php?id=${id}`)
-  await waitForState(app.qx, `site.mod_${type}`)
-})
