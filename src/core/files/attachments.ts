@@ -17,7 +17,7 @@ export interface PickedAttachment extends FileEntry {
 /** A file in the folder of an offline item, waiting to be sent. */
 export interface StoredAttachment extends FileEntry {
   offline: true
-  /** Same as `name`. */
+  /** What the user and the site see; `name` is the name on disk. */
   filename: string
   type?: string
 }
@@ -33,6 +33,13 @@ export interface StoredFiles {
   offline: number
   /** Their names, in list order. Other files in the folder are leftovers of an earlier version. */
   names?: string[]
+  /** Pairs of the name on disk and the real name, for files stored beside the one that they replace. */
+  aliases?: [name: string, filename: string][]
+}
+
+/** The real name of a file in the item's folder. */
+export function filenameOf({ aliases }: StoredFiles, name: string): string {
+  return aliases?.find(([onDisk]) => onDisk === name)?.[1] ?? name
 }
 
 export function isOnlineAttachment(file: Attachment): file is OnlineAttachment {
@@ -45,6 +52,10 @@ export function isStoredAttachment(file: Attachment): file is StoredAttachment {
 
 export function isPickedAttachment(file: Attachment): file is PickedAttachment {
   return !!file.name && !isStoredAttachment(file)
+}
+
+export function filenameOfLocal(file: LocalAttachment): string {
+  return isStoredAttachment(file) ? file.filename : file.name
 }
 
 /** Unique within a list. Names are not: a new photo.jpg can replace a stored photo.jpg. */

@@ -1,10 +1,11 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { answerFileChooser } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
+import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 import { editState, listState, reviewState } from './constants'
 import {
   assignOnSite,
@@ -18,6 +19,7 @@ import {
   survey,
   wei,
 } from './testing'
+import type { AssignSettings } from './wire'
 
 const app = setUpActivityTests()
 
@@ -213,6 +215,74 @@ test('under blind marking no name shows, and a waiting grade is found', async ()
   expect(await app.qx.$qxaModAssignOffline.grades.list()).toMatchObject([
     { userid: oliver, grade: 8 },
   ])
+})
+
+async function changeSettings(cmid: number, change: (settings: AssignSettings) => void) {
+  const { assignments } = await practiceSite.state()
+  for (const each of assignments) if (each.cmid === cmid) change(each.settings)
+  await practiceSite.change({ assignments })
+}
+
+test('an unsupported plug-in is named in place of the edit button', async () => {
+  await changeSettings(maps, ({ configs }) =>
+    configs.push({ plugin: 'sketch', subtype: 'assignsubmission', name: 'enabled', value: '1' }),
+  )
+  await app.openActivity(maps)
+  await see(/some plugins aren't supported for editing:\s*sketch/)
+  expect(button('Add submission').elements()).toEqual([])
+})
+
+test.each([
+  [essay, /You cannot add or edit .* submission statement/, 'Add submission'],
+  [drawing, /You cannot submit for grading .* submission statement/, 'Submit assignment'],
+])('without the text of its statement, module %i warns', async (cmid, warning, action) => {
+  await changeSettings(cmid, (settings) => delete settings.submissionstatement)
+  await app.openActivity(cmid)
+  await see(warning)
+  expect(button(action).elements()).toEqual([])
+})
+
+test('without the rich text editor, line breaks are kept', async () => {
+  await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)
+  onTestFinished(async () => void (await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, true)))
+  await app.openActivity(maps)
+  await click('Add submission')
+  await field('Online text submissions').fill('One\nTwo')
+  await click('Save')
+  await expect.poll(() => attemptOnSite(maps)).toMatchObject({ text: '<p>One<br>Two</p>' })
+})
+
+test('a grader allows another attempt', async () => {
+  await signInAsTeacher()
+  await openGradeTab(report, oliver)
+  await page.getByRole('checkbox', { name: 'Allow another attempt' }).click()
+  await click('Done')
+  await expect
+    .poll(() => attemptOnSite(report, oliver))
+    .toMatchObject({ attemptnumber: 1, status: 'reopened' })
+})
+
+test('a scale and an outcome chosen offline show again, and arrive', async () => {
+  const choice = (name: string) => page.getByRole('combobox', { name })
+  await signInAsTeacher()
+  await download(survey)
+  app.goOffline()
+  await openGradeTab(survey, wei)
+  await choice('Grade').selectOptions('Good')
+  await choice('Keeping records').selectOptions('With help')
+  await click('Done')
+  await waitForState(app.qx, 'site.myoverview')
+  await openGradeTab(survey, wei)
+  await expect.element(choice('Grade')).toHaveDisplayValue('Good')
+  await expect.element(choice('Keeping records')).toHaveDisplayValue('With help')
+  await click('Done')
+  await waitForState(app.qx, 'site.myoverview')
+  app.goOnline()
+  await expect
+    .poll(() => app.qx.$qxaModAssignSync.syncAll().then(() => listWaiting(app.qx)))
+    .toEqual([])
+  const given = { grade: 3, outcomes: { 1000: 0, 1001: 2 } }
+  expect((await assignOnSite(survey)).gradebook).toMatchObject({ [wei]: given })
 })
 
 async function disableFunction(name: string) {

@@ -43,6 +43,11 @@ export interface WaitingSubmission extends Key {
   onlinetimemodified: number
   /** Fingerprints of saves whose answer never came. One of them on the site is our change, not a conflict. */
   unconfirmed?: string[]
+  /**
+   * The site has accepted `plugindata`, but its new status could not be read. Until it can, the record
+   * stands in for the stale cache, so that the next edit starts from this work.
+   */
+  isSaved?: boolean
 }
 
 export interface GradingValues extends Key {

@@ -25,8 +25,10 @@ export class WaitingSender {
     const { assign, siteId } = this
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const current = await this.#readSubmission(waiting.userid)
-    // Only the submit step waits, and the site has it: its answer was lost.
-    if (!hasPluginData(waiting) && isSubmitted(current)) return
+    const saves = hasPluginData(waiting) && !waiting.isSaved
+    const submits = !!assign.submissiondrafts && waiting.submitted
+    // The site has it all: only an answer was lost.
+    if (!saves && (!submits || isSubmitted(current))) return
 
     const { onlinetimemodified, unconfirmed = [] } = waiting
     const isModified = (current.timemodified ?? 0) !== onlinetimemodified
@@ -34,12 +36,12 @@ export class WaitingSender {
       return this.#conflict('qxa.mod_assign.warningsubmissionmodified')
     }
 
-    const submits = !!assign.submissiondrafts && waiting.submitted
-    if (hasPluginData(waiting)) {
+    if (saves) {
       const data = await plugins.preparePluginSyncData(assign, current, waiting, siteId)
       const fingerprint = plugins.getFingerprint(current, waiting.plugindata)
       await saveProgress({ unconfirmed: uniqueArray([...unconfirmed, fingerprint]) })
       await assigns.saveSubmissionOnline(assign.id, data, siteId)
+      await saveProgress({ isSaved: true })
       if (submits) {
         const { timemodified = 0 } = await this.#readSubmission(waiting.userid)
         await saveProgress({ plugindata: {}, unconfirmed: [], onlinetimemodified: timemodified })
@@ -47,7 +49,8 @@ export class WaitingSender {
     }
     if (submits)
       await assigns.submitForGradingOnline(assign.id, !!waiting.submissionstatement, siteId)
-    await this.#refreshCache(waiting.userid)
+    // A failure keeps the record: an edit based on the stale cache would count as a conflict.
+    await this.#readStatus(waiting.userid)
   }
 
   async sendGrade(waiting: WaitingGrade): Promise<void> {

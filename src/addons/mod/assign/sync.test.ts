@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -8,7 +8,7 @@ import { qxaModAssignComponent } from './constants'
 import { getSubmissionPluginAttachments } from './plugins'
 import { readSubmission } from './read-submission'
 import type { OwnWork } from './sync'
-import { assignOnSite, attemptOnSite, drawing, listWaiting, maps, oliver } from './testing'
+import { assignOnSite, attemptOnSite, drawing, listWaiting, maps, oliver, report } from './testing'
 
 const app = setUpActivityTests()
 
@@ -89,6 +89,71 @@ test('an edit after a lost answer is no conflict with the own earlier save', asy
   await write(work, '<p>Better</p>')
   await sync().submitForGrading(work, true)
   await expectSubmitted('<p>Better</p>')
+})
+
+const status = 'mod_assign_get_submission_status'
+
+/** The connection drops as soon as the site has accepted a save. */
+function dropAfterSave() {
+  const { $qxaModAssign: assigns } = app.qx
+  const saveOnline = assigns.saveSubmissionOnline.bind(assigns)
+  vi.spyOn(assigns, 'saveSubmissionOnline').mockImplementationOnce(async (...args) => {
+    await saveOnline(...args)
+    await practiceSite.fault({ on: status, status: 502, times: 1 })
+  })
+}
+
+test.each(['screen', 'background'])(
+  'an edit after a save on the %s whose status was never read starts from that save',
+  async (where) => {
+    const work = await open()
+    dropAfterSave()
+    if (where === 'background') app.goOffline()
+    await write(work, '<p>Borders</p>', ['first.txt'])
+    app.goOnline()
+    if (where === 'background') await expect(sync().sync(item)).rejects.toBeDefined()
+    app.goOffline()
+    const stale = await open()
+    const { $qxaModAssignSubmissionFileHandler: files } = app.qx
+    expect(await files.listFiles(stale.assign, stale.submission, { type: 'file' })).toMatchObject([
+      { filename: 'first.txt' },
+    ])
+    await write(stale, '<p>Better</p>')
+    await sync().submitForGrading(stale, true)
+    app.goOnline()
+    await expectSubmitted('<p>Better</p>')
+  },
+)
+
+test('an edit after a copy whose status was never read is no conflict', async () => {
+  const assign = await app.qx.$qxaModAssign.getAssignment(2, report)
+  const work = await readSubmission(app.qx, { assign, courseId: 2 })
+  dropAfterSave()
+  await sync().copyPreviousAttempt(work, work.previous?.plugins ?? [])
+  app.goOffline()
+  await write(work, '<p>Osmosis</p>')
+  app.goOnline()
+  expect(await sync().sync({ instance: assign.id, courseid: 2 })).toMatchObject({ warnings: [] })
+  expect(await attemptOnSite(report)).toMatchObject({ attemptnumber: 1, text: '<p>Osmosis</p>' })
+})
+
+test('an accepted save is not repeated when only its status was missed', async () => {
+  const work = await open()
+  dropAfterSave()
+  await write(work)
+  await sync().submitForGrading(work, true)
+  await expectSubmitted()
+  expect(await practiceSite.requests(save)).toHaveLength(1)
+})
+
+test('a file that replaces a waiting one of the same name keeps that name', async () => {
+  const work = await open()
+  app.goOffline()
+  await write(work)
+  await write(work)
+  await sync().submitForGrading(work, true)
+  app.goOnline()
+  await expectSubmitted()
 })
 
 test('a change on the site is reported, also after a save that never arrived', async () => {

@@ -17,7 +17,7 @@ import {
 } from './offline'
 import type { InputData, ShownSubmission } from './plugins'
 import { WaitingSender } from './send-waiting'
-import type { Assignment } from './wire'
+import type { Assignment, Plugin } from './wire'
 
 export interface AssignItem {
   instance: number
@@ -50,6 +50,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const key = { assignmentid: assign.id, userid: blank.userid }
     const store = this.#offline.submissions
     let mayHaveArrived = false
+    let isSaved = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
       replaces: key,
@@ -57,7 +58,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
       async send() {
         const data = await plugins.prepareSubmissionPluginData(assign, submission, input, false)
         mayHaveArrived = true
-        if (Object.keys(data).length) await assigns.saveSubmissionOnline(assign.id, data, siteId)
+        if (!Object.keys(data).length) return
+        await assigns.saveSubmissionOnline(assign.id, data, siteId)
+        isSaved = true
+        // Rejects with nothing: even a refusal of this read is no refusal of the work.
+        await assigns
+          .getSubmissionStatus(assign.id, key.userid, { siteId, cache: 'never' })
+          .catch(() => Promise.reject())
       },
       async keep(keepFiles) {
         const plugindata = await plugins.prepareSubmissionPluginData(
@@ -69,10 +76,28 @@ export class AssignSync extends ActivitySync<AssignItem> {
         const earlier = (await store.find(key, siteId))?.unconfirmed ?? []
         const own = mayHaveArrived ? [plugins.getFingerprint(submission, plugindata)] : []
         const unconfirmed = uniqueArray([...earlier, ...own])
-        return { ...blank, plugindata, submitted: !assign.submissiondrafts, unconfirmed }
+        return { ...blank, plugindata, submitted: !assign.submissiondrafts, unconfirmed, isSaved }
       },
     })
     return sent
+  }
+
+  /** Saves an earlier attempt as the current one. It needs a connection. */
+  async copyPreviousAttempt(work: OwnWork, previous: Plugin[]): Promise<void> {
+    const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
+    const { assign } = work
+    const siteId = this.qx.$qxSite.getId()
+    const blank = this.#blankRecord(work)
+    const data = await plugins.copyPluginSubmissionData(assign, previous)
+    if (!Object.keys(data).length) return
+    await assigns.saveSubmissionOnline(assign.id, data, siteId)
+    try {
+      await assigns.getSubmissionStatus(assign.id, blank.userid, { siteId, cache: 'never' })
+    } catch {
+      // The next edit starts from the stale cache, and must not conflict with this copy.
+      const unconfirmed = [plugins.getFingerprint({ plugins: previous })]
+      await this.#offline.submissions.put({ ...blank, unconfirmed }, siteId)
+    }
   }
 
   /** Behind waiting data the step waits too, and goes after it. */

@@ -40,11 +40,10 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     if (!previous?.plugins) return goToEdit(details)
     const copied = previous.plugins
     if (!(await confirmUpload(qx, plugins.getSubmissionSizeForCopy(assign, copied), false))) return
-    const copyPreviousAttempt = async () => {
-      const data = await plugins.copyPluginSubmissionData(assign, copied)
-      if (Object.keys(data).length) await qx.$qxaModAssign.saveSubmissionOnline(assign.id, data)
-    }
-    const copy = () => copyPreviousAttempt().catch((error) => Promise.reject(textOfFailure(error)))
+    const copy = () =>
+      qx.$qxaModAssignSync
+        .copyPreviousAttempt(details, copied)
+        .catch((error) => Promise.reject(textOfFailure(error)))
     if (!(await editing.save(copy, failure))) return
     reload()
     if (!assign.submissiondrafts) announceSubmitted(details)

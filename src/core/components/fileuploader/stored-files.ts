@@ -1,6 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
+  filenameOf,
+  filenameOfLocal,
   isOnlineAttachment,
   type Attachment,
   type StoredAttachment,
@@ -28,7 +30,16 @@ export async function storeFiles(
   const local = files.filter((file) => !isOnlineAttachment(file))
   if (local.some(({ name }) => !name)) return Promise.reject()
   const names = local.length ? await copyInto(qx, folder, local) : []
-  return { online, offline: names.length, names }
+  const aliases = findAliases(names, local.map(filenameOfLocal))
+  return { online, offline: names.length, names, ...(aliases.length && { aliases }) }
+}
+
+/** A name that the list has twice gets no alias, because the site would refuse the second file. */
+function findAliases(names: string[], filenames: string[]): [string, string][] {
+  const isUnique = (name: string) => filenames.indexOf(name) === filenames.lastIndexOf(name)
+  return names
+    .map((name, index): [string, string] => [name, filenames[index]])
+    .filter(([name, filename]) => name !== filename && isUnique(filename))
 }
 
 /** Resolves with the names in the folder. A failure rolls back the copies made so far. */
@@ -67,9 +78,11 @@ export async function listStoredFiles(qx: Services, folder: string): Promise<Sto
 export async function restoreAttachments(
   qx: Services,
   folder: string,
-  { online, offline, names }: StoredFiles,
+  stored: StoredFiles,
 ): Promise<Attachment[]> {
+  const { online, offline, names } = stored
   const found = (offline && (await listStoredFiles(qx, folder).catch(ignoreMissing))) || []
+  for (const file of found) file.filename = filenameOf(stored, file.name)
   const listed = names?.flatMap((name) => found.filter((file) => file.name === name))
   return [...online, ...(listed ?? found)]
 }

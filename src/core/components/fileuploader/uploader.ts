@@ -3,6 +3,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ComponentId } from '@/core/filepool'
 import {
+  filenameOfLocal,
   isOnlineAttachment,
   type Attachment,
   type OnlineAttachment,
@@ -86,7 +87,7 @@ export class FileUploader {
       const id = (await this.qx.$qxSitesManager.getSite(siteId)).getId()
       const { uri, ...described } = isOnlineAttachment(file)
         ? { uri: await this.#download(file, id, component, componentId), fileName: file.filename }
-        : { uri: file.toURL(), fileName: file.name, mimeType: file.type }
+        : { uri: file.toURL(), fileName: filenameOfLocal(file), mimeType: file.type }
       const upload = this.uploadFile(uri, { ...described, fileArea: 'draft', itemId }, id)
       return (await follow(upload, report, signal)).itemid
     })

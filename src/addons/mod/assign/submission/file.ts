@@ -1,6 +1,11 @@
 import type { Services } from '@/kernel/services'
 import type { KeepFiles } from '@/core/components/course/activity/save'
-import { isPickedAttachment, type Attachment, type StoredFiles } from '@/core/files/attachments'
+import {
+  filenameOf,
+  isPickedAttachment,
+  type Attachment,
+  type StoredFiles,
+} from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import { getSubmissionFolder, type WaitingSubmission } from '../offline'
 import {
@@ -117,9 +122,10 @@ export class FileHandler implements SubmissionHandler {
   }
 
   getFingerprint(plugin: Plugin, waiting?: PluginData): string[] {
-    const { online = getSubmissionPluginAttachments(plugin), names = [] } =
-      storedFilesOf(waiting) ?? {}
-    return [...new Set([...online.map(({ filename }) => filename), ...names])].sort()
+    const stored = storedFilesOf(waiting)
+    const online = stored?.online ?? getSubmissionPluginAttachments(plugin)
+    const local = stored?.names?.map((name) => filenameOf(stored, name)) ?? []
+    return [...new Set([...online.map(({ filename }) => filename), ...local])].sort()
   }
 
   getSizeForCopy(_assign: Assignment, plugin: Plugin): Promise<number> {
