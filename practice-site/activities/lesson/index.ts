@@ -1,6 +1,6 @@
 import type { Activity } from '../activity.ts'
 import { findLesson, retakesOf } from './access.ts'
-import { seedLessons } from './content.ts'
+import { seedLessons } from './seed.ts'
 import { lessonFunctions } from './functions.ts'
 import { reportFunctions } from './reports.ts'
 

@@ -1,5 +1,6 @@
 import { ignore, type Logger } from '@/kernel/log'
 import type { Params } from '@/kernel/navigation/states'
+import { withoutPasswords } from '@/kernel/passwords'
 
 const keys = {
   siteid: 'qxCoreRedirectSiteId',
@@ -17,11 +18,15 @@ export interface Redirect {
   timemodified?: string | null
 }
 
+function dropPasswords(_key: string, value: unknown) {
+  return typeof value === 'string' ? withoutPasswords(value) : value
+}
+
 export function storeRedirect(siteId: string, state: string, params: Params | '') {
   try {
     localStorage.setItem(keys.siteid, siteId)
     localStorage.setItem(keys.state, state)
-    localStorage.setItem(keys.params, JSON.stringify(params))
+    localStorage.setItem(keys.params, JSON.stringify(params, dropPasswords))
     localStorage.setItem(keys.timemodified, String(Date.now()))
   } catch (error) {
     ignore('store the redirect')(error)

@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import { withoutPasswords } from '../passwords'
 
 export type Params = Record<string, unknown>
 
@@ -48,7 +49,7 @@ export class States {
     return [...(state ? [state] : []), ...this.ancestors(parent)]
   }
 
-  /** The URL hash of a state. Objects, long strings and default values are left out. */
+  /** The URL hash of a state. Objects, long strings, default values and passwords in links are left out. */
   address(name: string, params: Params = {}): string {
     const own = this.#states.get(name)
     const path = [...(own ? [own] : []), ...this.ancestors(name)].reduceRight(
@@ -58,7 +59,9 @@ export class States {
     const simple = Object.entries(params).filter(
       ([key, value]) => isSimple(value) && value !== own?.params?.[key],
     )
-    const query = new URLSearchParams(simple.map(([key, value]) => [key, String(value)]))
+    const query = new URLSearchParams(
+      simple.map(([key, value]) => [key, withoutPasswords(String(value))]),
+    )
     return `#${path}${simple.length ? `?${query}` : ''}`
   }
 

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import { qxCoreOutdated } from '@/core/constants'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
 import { downloadLesson, geneLesson, passSeconds, retakesOnSite, timedLesson } from './testing'
 
 const app = setUpActivityTests()
@@ -41,7 +43,7 @@ test('a wrong password keeps the form, and a link supplies the right one', async
   await see('That password is not right. Please try again.')
   await click('OK')
   await app.qx.$qxContentLinksHelper.handleLink(
-    `${practiceSite.url}/mod/lesson/view.php?id=186&userpassword=lens%26light`,
+    `${practiceSite.url}/mod/lesson/view.php?id=186&userpassword=lens%26light#top`,
   )
   await see('Start lesson')
 })
@@ -104,4 +106,100 @@ test.each([
   )
   await waitForState(app.qx, state)
   expect(app.qx.$qxNavigation.visits.at(-1)?.params).toMatchObject({ courseid: 2, ...params })
+})
+
+test('the password of a link is neither shown nor stored on its way to the lesson', async () => {
+  const plain = `${practiceSite.url}/mod/lesson/view.php?id=186`
+  const url = `${plain}&userpassword=lens%26light`
+  app.qx.$qxApp.storeRedirect('', 'qx_login.credentials', { urltoopen: url })
+  const stored = app.qx.$qxApp.getRedirect().params
+  app.qx.$qxApp.storeRedirect('', '', '')
+  expect(stored).toEqual({ urltoopen: plain })
+
+  await app.qx.$qxContentLinksHelper.goToChooseSite(url)
+  await see(plain)
+  await page.getByText(/Maya/).visible().click()
+  await see('Start lesson')
+})
+
+test('a retake left online continues at the page that is due', async () => {
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson', 'Begin')
+  await field('In the nucleus').click()
+  await click('Submit', 'Continue')
+  await see('Which of these bases occur in RNA?')
+  await button('Back').last().click()
+  await see(/You have begun this lesson already/)
+  await click('Continue')
+  await see('Which of these bases occur in RNA?')
+  expect(await retakesOnSite(1)).toHaveLength(1)
+})
+
+test('an outdated download opens offline', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const siteId = String(app.qx.$qxSite.getId())
+  await app.qx.$qxFilepool.storePackageStatus(siteId, 'qxaModLesson', 121, qxCoreOutdated)
+  await app.qx.$qxaModLesson.invalidateLesson(geneLesson.lessonid)
+  app.goOffline()
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson', 'Begin')
+  await expect.element(field('In the nucleus')).toBeVisible()
+})
+
+test('a retake that a synchronisation finished can be reviewed from the index', async () => {
+  await startTimedLesson()
+  app.goOffline()
+  await field('True').click()
+  await click('Submit', 'Continue')
+  await field('Your answer').fill('40')
+  await click('Submit', 'Continue')
+  await see('Your grade is 5 out of 10.')
+  app.goOnline()
+  await button('Back').last().click()
+  await click('Review')
+  await expect.element(field('True')).toBeChecked()
+  await click('Next page', 'Finish')
+  await see('Your grade is 5 out of 10.')
+  expect(await retakesOnSite(2)).toHaveLength(1)
+})
+
+test('a teacher plays without password or countdown', async () => {
+  await signIn(app.qx, 'teacher')
+  await app.openActivity(timedLesson.moduleId)
+  await click('Start lesson', 'I am ready')
+  await field('True').click()
+  expect(document.querySelector('.qx-timer')).toBeNull()
+  await click('Submit', 'Continue')
+  await field('Your answer').fill('400')
+  await click('Submit', 'Continue')
+  await see('Students see their grade here.')
+})
+
+test("with a teacher's download the grade link shows a student's retake offline", async () => {
+  await signIn(app.qx, 'teacher')
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  app.goOffline()
+  await app.qx.$qxContentLinksHelper.handleLink(
+    `${practiceSite.url}/mod/lesson/grade.php?id=121&userid=5`,
+  )
+  await see('Raw grade')
+})
+
+test("a student's link to the grade of another opens the lesson", async () => {
+  await app.qx.$qxContentLinksHelper.handleLink(
+    `${practiceSite.url}/mod/lesson/grade.php?id=121&userid=5`,
+  )
+  await see('Start lesson')
+})
+
+test('a double tap on "Start lesson" opens one player', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  await app.openActivity(geneLesson.moduleId)
+  await expect.element(button('Start lesson')).toBeEnabled()
+  const start = button('Start lesson').element() as HTMLElement
+  start.click()
+  start.click()
+  await click('Begin')
+  await button('Back').last().click()
+  await waitForState(app.qx, 'site.mod_lesson')
 })

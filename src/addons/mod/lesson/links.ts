@@ -28,7 +28,8 @@ async function openLesson(qx: Services, link: Link) {
       ? undefined
       : await findModule(qx, link).catch(ignore('find the lesson'))
   if (module) {
-    const password = safeDecodeURIComponent(userpassword.replaceAll('+', ' '))
+    const [encoded] = userpassword.split('#')
+    const password = safeDecodeURIComponent(encoded.replaceAll('+', ' '))
     await qx.$qxaModLesson
       .storePassword(Number(module.instance), password, link.site.getId())
       .catch(ignore('store the password'))
