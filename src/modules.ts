@@ -25,6 +25,7 @@ import { label } from '@/addons/mod/label'
 import { lti } from '@/addons/mod/lti'
 import { lesson } from '@/addons/mod/lesson'
 import { page } from '@/addons/mod/page'
+import { quiz } from '@/addons/mod/quiz'
 import { resource } from '@/addons/mod/resource'
 import { scorm } from '@/addons/mod/scorm'
 import { survey } from '@/addons/mod/survey'
@@ -96,6 +97,7 @@ export const modules: Module[] = [
   lti,
   lesson,
   page,
+  quiz,
   resource,
   scorm,
   survey,

@@ -12,6 +12,7 @@ import { label } from './label/index.ts'
 import { lti } from './lti/index.ts'
 import { lesson } from './lesson/index.ts'
 import { page } from './page/index.ts'
+import { quiz } from './quiz/index.ts'
 import { resource } from './resource/index.ts'
 import { scorm } from './scorm/index.ts'
 import { survey } from './survey/index.ts'
@@ -32,6 +33,7 @@ export const activities: Activity[] = [
   lti,
   lesson,
   page,
+  quiz,
   resource,
   scorm,
   survey,

@@ -9,11 +9,6 @@ function activity(id: number, section: number, type: string, name: string, detai
 }
 
 export const makeBiology = (): CourseModule[] => [
-  activity(113, 11, 'quiz', 'Parts of a cell', {
-    intro: '<p>Ten questions, two attempts.</p>',
-    completion: 'automatic',
-    maxgrade: 10,
-  }),
   activity(114, 11, 'glossary', 'Words of the cell', {
     intro: '<p>Every new word gets its own entry.</p>',
   }),

@@ -18,7 +18,6 @@ import { makeGradebook } from './grades.ts'
 import { makeNotifications } from './notifications.ts'
 import { makeMessaging } from './messages.ts'
 import { makeNotes } from './notes.ts'
-import { makeOthers } from './others.ts'
 import { makePeople, makePictures } from './people.ts'
 import { makePrivateFiles } from './private-files.ts'
 import { academySettings, collegeSettings } from './settings.ts'
@@ -40,7 +39,7 @@ function makeCollege(url: string, settings = collegeSettings(url)): BareState {
     users,
     categories: [...makeCategories(), ...makeCatalogueCategories()],
     courses: [...makeCourses(settings.sitename), ...makeCatalogue()],
-    modules: [...makeBiology(), ...makeOthers(), ...makeCatalogueModules()],
+    modules: [...makeBiology(), ...makeCatalogueModules()],
     groups: makeGroups(),
     ...makeGradebook(),
     ...makeCompetencies(),

@@ -1,11 +1,6 @@
 import { GRADEHIGHEST, type AttemptRecord } from '../../../src/addons/mod/quiz/wire.ts'
 import { day } from '../../content/dates.ts'
-import {
-  bank,
-  filesOfQuestions,
-  type BankQuestion,
-  type Usage,
-} from '../../questions/index.ts'
+import { bank, filesOfQuestions, type BankQuestion, type Usage } from '../../questions/index.ts'
 import type { CourseModule, SiteState } from '../../state.ts'
 import { addFiles, addModule } from '../seed.ts'
 
@@ -128,7 +123,8 @@ export function seedQuizzes(state: SiteState) {
       section: 21,
       instance: 2,
       name: 'Dates and names',
-      intro: '<p>One page after the other, with no way back. It works without a connection too.</p>',
+      intro:
+        '<p>One page after the other, with no way back. It works without a connection too.</p>',
       maxgrade: 20,
     },
     { allowofflineattempts: 1, navmethod: 'sequential', timeclose: day(24) + 12 * 3600 },
@@ -138,8 +134,8 @@ export function seedQuizzes(state: SiteState) {
   const everyType: BankQuestion[] = Object.values(bank)
   addQuiz(
     {
-      id: 171,
-      section: 11,
+      id: 1131,
+      section: 12,
       instance: 3,
       name: 'The big revision',
       intro: '<p>Questions of every kind. Download them, and practise on the bus.</p>',
@@ -149,8 +145,8 @@ export function seedQuizzes(state: SiteState) {
   )
   addQuiz(
     {
-      id: 172,
-      section: 11,
+      id: 1132,
+      section: 12,
       instance: 4,
       name: 'Check as you go',
       intro: '<p>Check each answer at once. A wrong one earns you a hint and another try.</p>',
@@ -160,8 +156,8 @@ export function seedQuizzes(state: SiteState) {
   )
   addQuiz(
     {
-      id: 173,
-      section: 11,
+      id: 1133,
+      section: 12,
       instance: 5,
       name: 'Five-minute test',
       intro: '<p>The password is <b>membrane</b>.</p>',
@@ -171,8 +167,8 @@ export function seedQuizzes(state: SiteState) {
   )
   addQuiz(
     {
-      id: 174,
-      section: 11,
+      id: 1134,
+      section: 12,
       instance: 6,
       name: 'Supervised test',
       intro: '<p>Taken at the computers in room 204.</p>',

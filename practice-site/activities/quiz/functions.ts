@@ -61,7 +61,11 @@ function findAttempt(call: Call, id: number) {
 /** Refuses unless the caller may go on with the attempt, and open the page if one is given. */
 function resume(
   call: Call,
-  { attemptid, preflightdata, page }: { attemptid: number; preflightdata: FormFields; page?: number },
+  {
+    attemptid,
+    preflightdata,
+    page,
+  }: { attemptid: number; preflightdata: FormFields; page?: number },
 ) {
   const { attempt, opened } = findAttempt(call, attemptid)
   if (!isOpen(attempt)) throw new Refusal('attemptalreadyclosed', 'This attempt is finished.')
@@ -161,7 +165,9 @@ const overviewFunctions: Functions = {
 
   mod_quiz_get_combined_review_options: define(ofUser, (call, { quizid }) => {
     const { forbidsReview } = new OpenQuiz(call, quizid).quiz
-    const marks = forbidsReview ? wire.QUESTION_OPTIONS_MAX_ONLY : wire.QUESTION_OPTIONS_MARK_AND_MAX
+    const marks = forbidsReview
+      ? wire.QUESTION_OPTIONS_MAX_ONLY
+      : wire.QUESTION_OPTIONS_MARK_AND_MAX
     const options = [
       { name: 'marks', value: marks },
       { name: 'overallfeedback', value: Number(!forbidsReview) },

@@ -94,7 +94,8 @@ export class QuizHelper {
       readableState: this.getAttemptReadableState(quiz, attempt),
       readableMark: format(attempt.sumgrades, columns.showMarkColumn),
       readableGrade,
-      highlightGrade: counts && best !== undefined && readableGrade === this.formatGrade(best, quiz),
+      highlightGrade:
+        counts && best !== undefined && readableGrade === this.formatGrade(best, quiz),
     }
   }
 

@@ -29,7 +29,7 @@ export class Preflight {
    * Shows the forms that the rules require, and resolves to whether there were any. When the user
    * closes the modal it rejects with a failure that is not shown.
    */
-  async ask(request: PreflightRequest): Promise<boolean> {
+  async ask(request: PreflightRequest, onOpen?: () => void): Promise<boolean> {
     const handlers = await this.#rules.findRequiringCheck(request.rules, request)
     if (!handlers.length) return false
     const unsupported = this.qx.$qxaModQuiz.getUnsupportedRules(request.rules)
@@ -37,6 +37,7 @@ export class Preflight {
       const message = this.qx.$qxLang.instant('qxa.mod_quiz.errorrulesnotsupported')
       return Promise.reject(`${message} ${JSON.stringify(unsupported)}`)
     }
+    onOpen?.()
     await this.#showModal(handlers, request)
     return true
   }
@@ -55,7 +56,8 @@ export class Preflight {
       await this.#rules.notifyPreflightCheckPassed(rules, request, this.data)
       return attempt
     } catch (failure) {
-      if (isRefusal(failure)) await this.#rules.notifyPreflightCheckFailed(rules, request, this.data)
+      if (isRefusal(failure))
+        await this.#rules.notifyPreflightCheckFailed(rules, request, this.data)
       throw failure
     }
   }

@@ -103,7 +103,7 @@ function describeGrade(
   { $qxaModQuizHelper: helper }: Services,
   quiz: QuizRecord,
   { attempt, grade }: AttemptReview,
-) {
+): Record<string, string | false> {
   if (grade === null || grade === undefined) return { grade: helper.text('notyetgraded') }
   const outOf = (own: Grade, maximum: Grade) => ({
     grade: helper.formatGrade(own, quiz),

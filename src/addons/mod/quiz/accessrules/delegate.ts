@@ -40,7 +40,8 @@ export interface AccessRuleHandler extends Handler {
   shouldShowTimeLeft?(attempt: Attempt, endTime: number, timeNow: number): boolean
 }
 
-type HookName = 'getFixedPreflightData' | 'notifyPreflightCheckPassed' | 'notifyPreflightCheckFailed'
+type HookName =
+  'getFixedPreflightData' | 'notifyPreflightCheckPassed' | 'notifyPreflightCheckFailed'
 
 /** The access rules by their names on the site. Operations skip the rules that have no handler. */
 export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {

@@ -2,6 +2,7 @@ import { shallowReactive } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { qxCoreDontShowError } from '@/core/constants'
+import { textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import { hasOnlySummary, isAttemptTimeNearlyOver, isNavigationSequential } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
@@ -148,7 +149,8 @@ export class Player {
       let start = await readStart(this.qx, this.params)
       if (this.#isClosed) return false
       state.quiz = start.quiz
-      const wasAsked = await this.#preflight.ask(start)
+      const wasAsked = await this.#preflight.ask(start, () => (state.dataLoaded = true))
+      state.dataLoaded = false
       // The modal may have been open for long.
       if (wasAsked) start = await readStart(this.qx, this.params)
       failure = 'qx.core.error'
@@ -162,11 +164,18 @@ export class Player {
     } catch (error) {
       if (this.#isClosed || error === qxCoreDontShowError) return false
       state.dataLoaded = true
-      await this.qx.$qxUtil.showErrorModalDefault(error, failure)
+      if (mayRetry) await this.#showErrorUntilClosed(error)
+      else this.qx.$qxUtil.showErrorModalDefault(error, failure)
       return mayRetry
     } finally {
       state.dataLoaded = true
     }
+  }
+
+  /** The modal comes back only afterwards, or it would cover the error. */
+  async #showErrorUntilClosed(error: unknown) {
+    const title = this.qx.$qxLang.instant('qx.core.error')
+    await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
   }
 
   async #show(session: AttemptSession, page: number) {

@@ -37,14 +37,13 @@ export class AttemptSession {
     this.attempt = { ...answer.attempt, currentpage: page }
     this.#submitted = []
     await this.#logView(page).catch(ignore('store the current page'))
-    return answer
+    return fromDownload ? { ...answer, questions: await this.#withLocalStates(answer) } : answer
   }
 
   /** Every question of the attempt; offline with the states that the device has worked out. */
   async readSummary(): Promise<QuizQuestion[]> {
     const questions = await this.#readSummary()
-    if (!this.offline) return questions
-    return this.#device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
+    return this.offline ? this.#withLocalStates({ questions }) : questions
   }
 
   async openSummary(): Promise<QuizQuestion[]> {
@@ -140,6 +139,10 @@ export class AttemptSession {
   async #isFinishedOnSite(): Promise<boolean> {
     const attempts = await this.#quizzes.getUserAttempts(this.quiz.id, this.#reading(false))
     return attempts.find(({ id }) => id === this.attempt.id)?.state === ATTEMPT_FINISHED
+  }
+
+  #withLocalStates({ questions }: Pick<AttemptPage, 'questions'>) {
+    return this.#device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
   }
 
   #readPage(page: number, fromDownload: boolean) {

@@ -1,0 +1,39 @@
+import { compareFigures, type Benchmarks } from '#bench'
+
+export default {
+  'a quiz page of 50 questions': {
+    limit: 10,
+    unit: 'times a page of 5',
+    async measure(bench) {
+      const app = await bench.openApp(400)
+      const [small, large] = [1, 6].map((id) => app.site.state.quizzes[id - 1])
+      const five = small.pages.flat().slice(0, 5)
+      small.pages = [five]
+      large.pages = [Array.from({ length: 10 }, () => five).flat()]
+
+      /** Milliseconds from the change of address to the frame after the one that has every question. */
+      async function open({ id, pages }: typeof small): Promise<number> {
+        const time = await app.page.evaluate<number>(`(async () => {
+          const frame = () => new Promise(requestAnimationFrame)
+          const count = () => document.querySelectorAll('.qx-question-container:has(input)').length
+          const start = performance.now()
+          location.hash = '/site/mod_quiz-player?courseid=2&quizid=${id}'
+          while (count() < ${pages[0].length}) await frame()
+          await frame()
+          return performance.now() - start
+        })()`)
+        await app.back()
+        await app.page.locator('.qxa-quiz-card').first().waitFor({ state: 'detached' })
+        return time
+      }
+
+      await app.signIn()
+      await open(small)
+      await open(large)
+      return compareFigures(
+        () => open(large),
+        () => open(small),
+      )
+    },
+  },
+} satisfies Benchmarks
