@@ -150,7 +150,9 @@ export class RemoteStyles {
   /** Caches the style sheet and resolves to its local URL. */
   async #cacheSheet(siteId: string, url: string): Promise<string> {
     const { $qxFilepool: pool } = this.qx
-    const state = await pool.getFileStateByUrl(siteId, url).catch(() => undefined)
+    const state = await pool
+      .getFileStateByUrl(siteId, url)
+      .catch(ignore('read the state of the sheet'))
     if (state === qxCoreNotDownloaded) {
       // Remove the copy from a previous URL.
       await pool

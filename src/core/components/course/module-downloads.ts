@@ -160,7 +160,7 @@ export class ModuleDownloads {
     const { $qxFilepool: pool, $qxSite: site } = this.qx
     const stored = await pool
       .getPackageData(site.getId() ?? '', component, module.id)
-      .catch(() => undefined)
+      .catch(ignore('read the package'))
     const isOnDisk = stored?.status === qxCoreDownloaded || stored?.status === qxCoreOutdated
     return (isOnDisk && stored.downloadtime) || 0
   }

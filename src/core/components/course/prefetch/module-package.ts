@@ -87,7 +87,9 @@ export class ModulePackage {
   async getDownloadTime(): Promise<number | undefined> {
     if (!(await this.isDownloadable())) return undefined
     if ((this.cache.fresh('status') ?? qxCoreDownloaded) !== qxCoreDownloaded) return undefined
-    const stored = await this.qx.$qxFilepool.getPackageData(...this.#key).catch(() => undefined)
+    const stored = await this.qx.$qxFilepool
+      .getPackageData(...this.#key)
+      .catch(ignore('read the package'))
     if (stored?.status !== qxCoreDownloaded) return undefined
     return stored.downloadtime ?? stored.timemodified ?? 0
   }
