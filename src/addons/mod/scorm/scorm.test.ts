@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { AttemptStore } from './offline'
 import { TrackSaver } from './track-saver'
 
 const app = setUpActivityTests()
@@ -57,4 +58,17 @@ test('a damaged package leaves the old one whole, and the next try succeeds', as
   expect(await handler.getDownloadedSize(place)).toBe(size)
   await handler.download(place)
   expect(await handler.getDownloadedSize(place)).toBe(size)
+})
+
+test('tracks that neither the site nor the device took are kept for the next try', async () => {
+  const saver = await startSaver()
+  await practiceSite.fault({ on: 'insert_scorm_tracks', status: 500, body: 'down', times: 1 })
+  const create = vi.spyOn(AttemptStore.prototype, 'createNewAttempt')
+  onTestFinished(() => create.mockRestore())
+  create.mockRejectedValueOnce(new Error('The disk is full.'))
+  saver.add(2, at('kept'))
+  await vi.waitFor(() => expect(saver.hasFailed).toBe(true))
+  expect(saver.add(2, [])).toBe(false)
+  expect(await saver.flush()).toBe(true)
+  expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'kept' } } })
 })

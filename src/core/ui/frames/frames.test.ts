@@ -24,7 +24,8 @@ const report = `addEventListener('load', () => {
     getComputedStyle(document.body).backgroundColor,
     document.images[0]?.naturalWidth,
     attempt('parent', () => parent.document.body),
-    attempt('storage', () => localStorage.length),
+    attempt('secret', () => localStorage.getItem('frame-secret').length),
+    attempt('database', () => indexedDB.open('frame-probe')),
   ], '*')
 })`
 
@@ -84,8 +85,17 @@ const addressOf = async (path: string) => (await qx.$qxFS.getFile(path)).toURL()
 const bytesOf = (text: string) => Uint8Array.from(text, (letter) => letter.charCodeAt(0))
 
 test('a downloaded page comes with its files and reaches nothing of the application', async () => {
+  localStorage.setItem('frame-secret', 'token')
+  onTestFinished(() => localStorage.removeItem('frame-secret'))
   const { next } = show(await addressOf(`${folder}/index.html`))
-  expect(await next()).toEqual(['First', 'rgb(1, 2, 3)', 7, 'no parent', 'no storage'])
+  expect(await next()).toEqual([
+    'First',
+    'rgb(1, 2, 3)',
+    7,
+    'no parent',
+    'no secret',
+    'no database',
+  ])
 })
 
 test('a downloaded page needs nothing from the server, which may be out of reach', async () => {
