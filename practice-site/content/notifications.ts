@@ -50,7 +50,7 @@ const unreadOfMaya: Sample[] = [
     oliver,
     'Oliver Grant posted in Introduction to Biology: Field notes',
     biologyId,
-    '/mod/forum/view.php?id=131',
+    '/mod/forum/discuss.php?d=1',
   ],
 ]
 

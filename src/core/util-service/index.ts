@@ -79,6 +79,7 @@ export class Utilities {
   readonly getDocsUrl = (release?: string, page?: string) => getDocsUrl(this.qx, release, page)
   readonly hasRepeatedFilenames = (files: ListedFile[]) => hasRepeatedFilenames(this.qx, files)
   readonly isRichTextEditorEnabled = () => input.isRichTextEditorEnabled(this.qx)
+  readonly reportRichTextEditorFailure = () => input.reportRichTextEditorFailure(this.qx)
   readonly isRichTextEditorSupported = input.isRichTextEditorSupported
   readonly readJSONFile = async (url: string) => (await this.qx.$qxHttp.get(url)).data
   readonly resolveObject = (target: unknown, instantiate?: boolean) =>

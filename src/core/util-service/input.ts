@@ -38,6 +38,15 @@ export function isRichTextEditorSupported(): boolean {
   return !version || parseFloat(version[1]) >= 4.4
 }
 
+/** The application instances whose editor failed to load. A failed `import()` stays failed. */
+const withoutEditor = new WeakSet<Services>()
+
+/** From now on the editor counts as switched off, so that forms turn typed lines into HTML. */
+export function reportRichTextEditorFailure(qx: Services): void {
+  withoutEditor.add(qx)
+}
+
 export async function isRichTextEditorEnabled(qx: Services): Promise<boolean> {
+  if (withoutEditor.has(qx)) return false
   return isRichTextEditorSupported() && qx.$qxConfig.get(qxCoreSettingsRichTextEditor, true)
 }

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 import { setUpActivityTests } from '@/testing/activity'
 import { answerFileChooser } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -96,6 +97,28 @@ test('another order keeps the open reply, which moves with its text to another p
   expect(await postsOnSite('Day one')).toMatchObject([
     { subject: 'Snail diary', parent: amaras.id, files: ['day1.txt'] },
   ])
+})
+
+test.each([
+  ['is switched off', () => app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)],
+  [
+    'fails to load',
+    () => vi.spyOn(app.qx.$qxUtil, 'isRichTextEditorEnabled').mockRejectedValueOnce('Failed'),
+  ],
+])('typed line breaks arrive when the rich editor %s', async (_, loseEditor) => {
+  await loseEditor()
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  await post({ message: 'Monday: ice\nTuesday: none' })
+  await expect
+    .poll(() => postsOnSite('Monday: ice'))
+    .toMatchObject([{ message: '<p>Monday: ice<br>Tuesday: none</p>' }])
+})
+
+test("an author's name opens their profile", async () => {
+  await openDiscussion(eggs)
+  await shownText('Oliver Grant').first().click()
+  await waitForState(app.qx, 'site.qx_user-profile')
 })
 
 test('a discussion opens with the posts that were added since it was last read', async () => {

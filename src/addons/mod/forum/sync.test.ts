@@ -94,6 +94,17 @@ test('after a lost answer a changed reply is sent, and the same words may be pos
   expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
 })
 
+test('a refused edit does not make a reply whose answer was lost arrive twice', async () => {
+  await breaks['the answer']()
+  expect(await saves.reply([])).toBe(false)
+  const refuse = { errorcode: 'couldnotadd', message: 'Too long' }
+  await practiceSite.fault({ on: add, refuse, times: 1 })
+  await expect(sync().replyPost({ ...reply, message: 'Edited' }, [])).rejects.toMatch('Too long')
+  await sync().syncAll()
+  expect(await waiting()).toEqual([])
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
 test('two accounts on two sites are synchronised while nobody is signed in', async () => {
   const other = await openPracticeSite()
   const here = app.qx.$qxSite.getId()

@@ -1,10 +1,5 @@
 import { nextTick, shallowReactive, type InjectionKey } from 'vue'
 
-/** Enough rows to fill a tall window. */
-const firstRows = 24
-/** Few enough rows to render between two frames without delaying input. */
-const rowsPerFrame = 12
-
 const busyQueues = shallowReactive(new Set<RowQueue>())
 
 /** Whether any long list has rows left to render. Reactive. */
@@ -12,7 +7,7 @@ export const isRenderingRows = () => busyQueues.size > 0
 
 /** Spreads the rendering of a list's rows, nested ones included, over frames, in document order. */
 export class RowQueue {
-  #budget = firstRows
+  #budget: number
   #isScheduled = false
   /** The rows that were mounted since the last one was released: its children, so they come next. */
   #arrived: (() => void)[] = []
@@ -20,7 +15,13 @@ export class RowQueue {
   /** The rows of both lists that have not been cancelled. */
   readonly #live = new Set<() => void>()
 
-  constructor(private readonly onDrained: () => void) {}
+  /** `screenful` rows render at once, then half as many per frame, so that input is not delayed. */
+  constructor(
+    private readonly onDrained: () => void,
+    private readonly screenful = 24,
+  ) {
+    this.#budget = screenful
+  }
 
   /** Calls `render` now or in a later frame. Returns a function that cancels the call. */
   add(render: () => void): () => void {
@@ -44,7 +45,7 @@ export class RowQueue {
   }
 
   async #renderBatch() {
-    this.#budget = rowsPerFrame
+    this.#budget = Math.ceil(this.screenful / 2)
     while (this.#budget > 0 && this.#live.size) {
       this.#waiting.unshift(...this.#arrived.splice(0))
       const render = this.#waiting.shift()
@@ -55,7 +56,7 @@ export class RowQueue {
     }
     this.#isScheduled = false
     if (this.#live.size) return this.#schedule()
-    this.#budget = firstRows
+    this.#budget = this.screenful
     this.#arrived = []
     this.#waiting = []
     busyQueues.delete(this)

@@ -46,7 +46,8 @@ export async function sendOnce<A>(
     await forget()
     return answer
   } catch (failure) {
-    if (isRefusal(failure)) await forget()
+    // A refused edit says nothing about the earlier attempt, whose record may still wait.
+    if (isRefusal(failure) && !earlier) await forget()
     throw failure
   }
 }
