@@ -128,6 +128,7 @@ export default {
     await answerRevision(app, 'offline')
     const states = await app.page.locator('ion-note:visible').allTextContents()
     assert.deepEqual(states, [
+      'Status',
       ...Array(6).fill('Answer saved'),
       ...Array(3).fill('Cannot determine status'),
       ...Array(7).fill('Incomplete answer'),
