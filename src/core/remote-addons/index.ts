@@ -141,7 +141,8 @@ export class AddonManager {
   restart() {
     // Avoids a flash without the site's styles before the reload.
     document.body.style.display = 'none'
-    location.replace(location.pathname)
+    // A history traversal would cancel the reload, and leave the page hidden.
+    void this.qx.$qxNavigation.detachHistory().then(() => location.replace(location.pathname))
   }
 
   #currentSite(): string {

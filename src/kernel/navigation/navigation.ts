@@ -67,6 +67,13 @@ export class Navigation {
     return this.#history?.settled() ?? Promise.resolve()
   }
 
+  /** Stops writing to the browser history, and resolves when what was queued is done. */
+  async detachHistory(): Promise<void> {
+    const settled = this.settled()
+    this.#history = undefined
+    await settled
+  }
+
   /** The visible screen; in a two-pane split view, the detail. */
   get current(): Visit | undefined {
     const top = this.visits.at(-1)
