@@ -9,7 +9,7 @@ type Command = (site: PracticeSite, sent: unknown) => unknown
 const commands: Record<string, Command> = {
   reset: (site) => site.reset(),
   fault: ({ faults }, fault) => void faults.push(fault as (typeof faults)[number]),
-  'clear-faults': (site) => void (site.faults = []),
+  'clear-faults': (site) => site.clearFaults(),
   'expire-tokens': (site) => site.expireTokens(),
   requests: ({ requests }) => requests,
   state: ({ state }) => state,

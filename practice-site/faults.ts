@@ -6,6 +6,8 @@ export interface Fault {
   times?: number
   /** Milliseconds before the answer. */
   delay?: number
+  /** The request waits, unhandled, until the faults are cleared. */
+  hold?: boolean
   /** An error in the endpoint's own format. */
   refuse?: { errorcode: string; message?: string }
   /** An HTTP status in place of the answer, such as 404 or 429. */

@@ -18,6 +18,7 @@ export class PracticeSite {
   state: SiteState
   faults: Fault[] = []
   requests: LoggedRequest[] = []
+  #held: (() => void)[] = []
 
   constructor(
     /** Without a slash at its end. */
@@ -33,10 +34,20 @@ export class PracticeSite {
     this.state.sessions = {}
   }
 
+  /** Removes all faults, and lets the requests that they hold go on. */
+  clearFaults() {
+    this.faults = []
+    for (const release of this.#held.splice(0)) release()
+  }
+
+  faultsCleared(): Promise<void> {
+    return new Promise((resolve) => this.#held.push(resolve))
+  }
+
   /** Restores the initial state. The initial tokens stay valid. */
   reset() {
     this.state = this.makeState(this.url)
-    this.faults = []
+    this.clearFaults()
     this.requests = []
   }
 }

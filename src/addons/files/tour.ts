@@ -35,10 +35,11 @@ export default {
     await app.pickFile('Marking scheme.txt')
     await app.find('Retry')
     await app.stop('retry')
-    app.site.faults.push({ on: 'upload.php', delay: 4000, times: 1 })
+    app.site.faults.push({ on: 'upload.php', hold: true })
     await app.click('Retry')
     await app.see(/^Uploading: /)
     await app.stop('progress', { loading: true })
+    app.site.clearFaults()
     await app.click('OK')
     await app.see('Marking scheme.txt')
   },

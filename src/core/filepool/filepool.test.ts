@@ -92,27 +92,45 @@ test('the pool and the queue survive a change of token', async () => {
   ])
 })
 
+async function signInAgain() {
+  const { token } = await student.practice.signIn()
+  await qx.$qxSitesManager.updateSiteTokenBySiteId(siteId, token)
+}
+
 test('a download is retried when the token is renewed during it', async () => {
-  const { fileurl } = student.file('pond.jpg')
-  const signInAgain = async () => {
-    const { token } = await student.practice.signIn()
-    await qx.$qxSitesManager.updateSiteTokenBySiteId(siteId, token)
-  }
-  await student.practice.fault({ on: 'pond.jpg', delay: 1000, times: 1 })
-  const arrived = pool.downloadUrl(siteId, fileurl)
+  await student.practice.fault({ on: 'pond.jpg', hold: true })
+  const arrived = pool.downloadUrl(siteId, student.file('pond.jpg').fileurl)
   await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
   await student.practice.expireTokens()
   await signInAgain()
+  await student.practice.clearFaults()
   await arrived
+})
 
+test('a queued file survives a login during the check of its expired token', async () => {
+  const checks = async () => (await student.practice.requests('core_site_get_info')).length
+  const before = await checks()
   await student.practice.expireTokens()
+  await student.practice.fault({ on: 'core_site_get_info', hold: true })
+  const arrived = pool.addToQueueByUrl(siteId, student.file('cells.jpg').fileurl)
+  await expect.poll(checks).toBe(before + 1)
+  await signInAgain()
+  await student.practice.clearFaults()
+  await arrived
+})
+
+test('an expired token pauses the queue until the next login; a refused file just fails', async () => {
+  await student.practice.expireTokens()
+  const paused = queueIsEmpty()
   const waiting = ['cells.jpg', 'pond.mp3'].map((name) =>
     pool.addToQueueByUrl(siteId, student.file(name).fileurl),
   )
-  await vi.waitFor(async () => expect(await student.downloadsOf('cells.jpg')).toBe(1))
+  await paused
+  expect(await student.downloadsOf('pond.mp3')).toBe(0)
   await signInAgain()
   await qx.$qxSitesManager.updateSiteInfo(siteId)
   await Promise.all(waiting)
+
   await student.practice.fault({ on: 'Checklist.pdf', status: 403 })
   const refused = pool.addToQueueByUrl(siteId, student.file('Checklist.pdf').fileurl)
   await expect(refused).rejects.toBeUndefined()
@@ -283,12 +301,20 @@ test('the queue downloads by priority and continues after a failure', async () =
 test('an urgent file comes next also while the queue works', async () => {
   const add = (name: string, priority = 0) =>
     pool.addToQueueByUrl(siteId, student.file(name).fileurl, component, 1, 0, '', priority)
-  await student.practice.fault({ on: 'Checklist.pdf', delay: 300 })
+  await student.practice.fault({ on: 'Checklist.pdf', hold: true })
   const waiting = ['Checklist.pdf', 'pond.mp3', 'pond.jpg'].map((name) => add(name))
   await vi.waitFor(async () => expect(await student.downloadsOf('Checklist.pdf')).toBe(1))
-  await add('cells.jpg', 1)
-  expect(await student.downloadsOf('pond.jpg')).toBe(0)
-  await Promise.all(waiting)
+  const urgent = add('cells.jpg', 1)
+  await expect
+    .poll(() => pool.getFileStateByUrl(siteId, student.file('cells.jpg').fileurl))
+    .toBe('downloading')
+  await student.practice.clearFaults()
+  await Promise.all([urgent, ...waiting])
+  const requests = await student.practice.requests('pluginfile')
+  const names = requests
+    .filter(({ method }) => method === 'GET')
+    .map(({ address }) => address.match(/([^/]+)\?/)?.[1])
+  expect(names).toEqual(['Checklist.pdf', 'cells.jpg', 'pond.mp3', 'pond.jpg'])
 })
 
 test('an aborted download waits for the next start of the queue', async () => {
@@ -485,10 +511,11 @@ test('files of older versions are migrated', async () => {
 })
 
 test('a download that outlasts its account leaves nothing behind', async () => {
-  await student.practice.fault({ on: 'pond.jpg', delay: 300 })
+  await student.practice.fault({ on: 'pond.jpg', hold: true })
   const arrived = pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
   await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
   await qx.$qxSitesManager.deleteSite(siteId)
+  await student.practice.clearFaults()
   await expect(arrived).rejects.toBeUndefined()
   await expect(files.getDir(files.getSiteFolder(siteId))).rejects.toMatchObject({ code: 1 })
 })

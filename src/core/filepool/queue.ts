@@ -129,13 +129,24 @@ export class DownloadQueue {
 
   /** Processes one item. Resolves to whether the queue can continue. */
   async #process(item: QueueItem): Promise<boolean> {
+    const site = await this.qx.$qxSitesManager.getSite(item.siteId).catch(ignore('find the site'))
+    const token = site?.getToken()
     try {
       await this.#download(item)
     } catch (error) {
       // The connection is gone, so the item stays queued.
       if (!this.#canWork()) return false
       const { code, http_status } = (error ?? {}) as Partial<TransferError>
-      if (http_status === httpForbidden && (await this.#needsSignIn(item.siteId))) return true
+      if (http_status === httpForbidden && site) {
+        // With an expired token, this call also triggers the login prompt.
+        const isTokenValid = await promiseWorks(site.fetchSiteInfo())
+        // A login meanwhile has renewed the token, so the item gets another try.
+        if (site.getToken() !== token) return true
+        if (!isTokenValid) {
+          this.#pauseUntilLogin(item.siteId)
+          return true
+        }
+      }
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, false)
       this.#announce(item, false)
       return false
@@ -143,22 +154,14 @@ export class DownloadQueue {
     return this.#finish(item, true)
   }
 
-  /**
-   * Whether the site rejects the token rather than one file. If so, pauses it until the next login.
-   */
-  async #needsSignIn(siteId: string): Promise<boolean> {
-    const { $qxEvents: events, $qxSitesManager: sites } = this.qx
-    const site = await sites.getSite(siteId).catch(ignore('find the site'))
-    // With an expired token, this call also triggers the login prompt.
-    if (!site || (await promiseWorks(site.fetchSiteInfo()))) return false
+  #pauseUntilLogin(siteId: string) {
     this.#pausedSites.add(siteId)
-    const observer = events.on(qxCoreEventSiteUpdated, (updated) => {
+    const observer = this.qx.$qxEvents.on(qxCoreEventSiteUpdated, (updated) => {
       if (updated !== siteId) return
       observer.off()
       this.#pausedSites.delete(siteId)
       this.start()
     })
-    return true
   }
 
   /** Downloads the file unless a current copy exists. */

@@ -29,7 +29,7 @@ test('queued downloads resume in order after a reload', async () => {
   const window = openWindow()
   let qx = await servicesOf(window)
   const { practice, siteId, file, downloadsOf } = await signInStudent(qx)
-  await practice.fault({ on: 'pluginfile', delay: 300 })
+  await practice.fault({ on: 'pond.mp3', hold: true })
   for (const name of ['Checklist.pdf', 'pond.mp3', 'cells.jpg']) {
     void qx.$qxFilepool.addToQueueByUrl(siteId, file(name).fileurl, 'qxaModPage', 1)
   }
@@ -40,10 +40,11 @@ test('queued downloads resume in order after a reload', async () => {
   qx = await servicesOf(window)
   const areThere = (count: number) => async () =>
     expect(await qx.$qxFilepool.getFilesByComponent(siteId, 'qxaModPage', 1)).toHaveLength(count)
-  await vi.waitFor(async () => expect(await downloadsOf('pond.mp3')).toBe(2), 5000)
+  await vi.waitFor(async () => expect(await downloadsOf('pond.mp3')).toBe(2))
   await areThere(1)()
   expect(await downloadsOf('cells.jpg')).toBe(0)
-  await vi.waitFor(areThere(3), 5000)
+  await practice.clearFaults()
+  await vi.waitFor(areThere(3))
 })
 
 test('two windows share the queue, and the requests of both settle', async () => {

@@ -203,7 +203,7 @@ test('an add-on does not run once its user has left', async () => {
 
 test('a late download does not load into another site', async () => {
   await offer({ late: {} })
-  await site.fault({ on: 'test-late.zip', delay: 500 })
+  await site.fault({ on: 'test-late.zip', hold: true })
   const qx = start()
   await qx.$qxApp.ready()
   const account = await signIn(qx, 'student', site)
@@ -212,6 +212,7 @@ test('a late download does not load into another site', async () => {
   await vi.waitFor(async () => expect(await site.requests('test-late.zip')).toHaveLength(1))
   await qx.$qxSitesManager.logout()
   await signInAndLoad(qx, await openPracticeSite())
+  await site.clearFaults()
   expect((await coming).size).toBe(0)
   expect(ran).toEqual([])
   expect(restart).not.toHaveBeenCalled()

@@ -102,11 +102,12 @@ test('work that began before a second sign-in goes on with the new token', async
 test('a refresh that began before a second sign-in does not bring the first token back', async () => {
   const { id } = await signIn()
   const configCalls = () => practiceSite.requests('tool_mobile_get_config')
-  await practiceSite.fault({ on: 'tool_mobile_get_config', delay: 500, times: 1 })
+  await practiceSite.fault({ on: 'tool_mobile_get_config', hold: true, times: 1 })
   const refresh = qx.$qxSitesManager.updateSiteInfo(id)
   await vi.waitFor(async () => expect(await configCalls()).toHaveLength(2))
   await practiceSite.expireTokens()
   const { token } = await signIn()
+  await practiceSite.clearFaults()
   await refresh
   await start()
   expect(qx.$qxSitesManager.getCurrentSite()?.getToken()).toBe(token)

@@ -46,7 +46,7 @@ export default {
     await row.getByLabel('Download').click()
     await app.see(/^[1-9] \/ \d$/)
     await app.stop('downloading', { loading: true })
-    app.site.faults.length = 0
+    app.site.clearFaults()
     await row.getByLabel('Download').waitFor({ state: 'detached' })
 
     await app.goOffline()

@@ -52,7 +52,7 @@ test('a download shows its progress in every row of the file, and then that it i
   await button('Download: pond.mp3').first().click()
   await vi.waitFor(() => expect(document.querySelectorAll('progress')).toHaveLength(2))
   await student.practice.clearFaults()
-  await vi.waitFor(() => expect(document.body.innerText.match(/Downloaded/g)).toHaveLength(2), 9000)
+  await vi.waitFor(() => expect(document.body.innerText.match(/Downloaded/g)).toHaveLength(2))
   expect(await pool.getFilesByComponent(student.siteId, 'qxaModFolder', 7)).toHaveLength(1)
 })
 

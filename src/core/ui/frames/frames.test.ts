@@ -152,14 +152,16 @@ test.each([
 test('a page of the web shows once it is there, or when the user has waited long enough', async () => {
   const spinner = () => document.querySelector('.qx-frame ion-spinner')
   const address = `${practiceSite.url}/info/library.html`
-  await practiceSite.fault({ on: 'library.html', delay: 300, times: 1 })
+  await practiceSite.fault({ on: 'library.html', hold: true })
   show(address)
   await vi.waitFor(() => expect(document.querySelector('iframe')?.src).toBe(address))
   expect(spinner()).not.toBeNull()
+  await practiceSite.clearFaults()
   await vi.waitFor(() => expect(spinner()).toBeNull())
   document.body.replaceChildren()
 
-  await practiceSite.fault({ on: 'library.html', delay: 5000 })
+  await practiceSite.fault({ on: 'library.html', hold: true })
+  onTestFinished(() => practiceSite.clearFaults())
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   show(address.replace('http:', 'HTTP:'))

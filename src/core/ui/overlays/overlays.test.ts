@@ -178,7 +178,7 @@ test.each(['Arts & Crafts', '<img src="data:,">'])(
 test('controls in the text of a question neither answer it nor keep the user from answering', async () => {
   const answer = outcome(qx.$qxUtil.showConfirm('Delete <button>No, keep it</button>?'))
   await page.getByRole('button', { name: 'No, keep it' }).click()
-  await page.getByRole('button', { name: 'Cancel' }).click({ timeout: 2000 })
+  await page.getByRole('button', { name: 'Cancel' }).click()
   expect(await answer).toEqual(['rejected', undefined])
 
   const message = qx.$qxUtil.showModal('', 'Hello <input required>')

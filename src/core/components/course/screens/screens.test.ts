@@ -97,7 +97,7 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
   expect(await checks()).toBe(before + 1)
 
   // The new download has to begin after the edit.
-  await expect.poll(timestamp, { timeout: 5000 }).toBeGreaterThan(timestamp())
+  await expect.poll(timestamp).toBeGreaterThan(timestamp())
   await sectionButton('Reading sources', 'Refresh').click()
   await expectDownloaded('Reading sources')
   await button('Reading sources').click()
