@@ -1,3 +1,4 @@
+import { now } from './content/dates.ts'
 import type { Grade } from './content/grades.ts'
 import type { Course, CourseModule, SiteState } from './state.ts'
 
@@ -34,7 +35,7 @@ export function setGrade(
   given: Omit<Grade, 'time'> & Partial<Grade>,
 ) {
   grades[cmid] ??= {}
-  grades[cmid][userid] = { time: Math.round(Date.now() / 1000), ...given }
+  grades[cmid][userid] = { time: now(), ...given }
 }
 
 /** The points that a user has in some items, out of those that were graded so far. */

@@ -1,10 +1,9 @@
+import { now } from './content/dates.ts'
 import type { Message, Relation } from './content/messages.ts'
 import { define, type Call } from './functions/define.ts'
 import type { Shape, Values } from './parameters.ts'
 import { Refusal } from './refusal.ts'
 import type { SiteState } from './state.ts'
-
-export const now = () => Math.floor(Date.now() / 1000)
 
 /**
  * A messaging function: refused while messaging is off, and run after the answers that are due.

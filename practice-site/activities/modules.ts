@@ -1,5 +1,6 @@
 import type { ModuleContent } from '../../src/core/components/course/wire.ts'
 import { areaOf, introArea } from '../areas.ts'
+import { now } from '../content/dates.ts'
 import { describeFile, filesIn } from '../files.ts'
 import { define, type Call } from '../functions/define.ts'
 import { int, list, optional } from '../parameters.ts'
@@ -75,7 +76,7 @@ export function reportView(call: Call, module: CourseModule) {
 /** Meets a module's automatic completion, as after a submission or a grade. */
 export function complete(module: CourseModule, userid: number) {
   if (module.completion !== 'automatic') return
-  module.completed = { [userid]: Math.round(Date.now() / 1000), ...module.completed }
+  module.completed = { [userid]: now(), ...module.completed }
 }
 
 /** The files of one of a module's areas as entries of its `contents`. */

@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto'
 import { browserUser, checkIsOpen, findLogin } from '../accounts.ts'
 import { json, type Answer } from '../answer.ts'
 import { contextOf } from '../areas.ts'
+import { now } from '../content/dates.ts'
 import { addFiles, addPrivateFiles, draftArea } from '../drafts.ts'
 import { checkMayRead, findFile } from '../files.ts'
 import { mimeType } from '../mime-types.ts'
@@ -74,7 +75,7 @@ export const upload: Handler = async (site, { headers, body }) => {
       path: '/',
       name: file.name.replaceAll('/', '_'),
       source: { base64: Buffer.from(await file.arrayBuffer()).toString('base64') },
-      timemodified: Math.round(Date.now() / 1000),
+      timemodified: now(),
       author: `${user.firstname} ${user.lastname}`,
     })),
   )

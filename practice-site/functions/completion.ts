@@ -1,3 +1,4 @@
+import { now } from '../content/dates.ts'
 import { flag, int } from '../parameters.ts'
 import { findModule } from '../records.ts'
 import { Refusal } from '../refusal.ts'
@@ -29,7 +30,7 @@ export const completionFunctions: Functions = {
         throw new Refusal('cannotmanualctrack', 'This activity cannot be completed by hand.')
       }
       module.completed ??= {}
-      if (completed) module.completed[user.id] = Math.round(Date.now() / 1000)
+      if (completed) module.completed[user.id] = now()
       else delete module.completed[user.id]
       return { status: true, warnings: [] }
     },

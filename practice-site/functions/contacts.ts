@@ -1,6 +1,7 @@
+import { now } from '../content/dates.ts'
 import type { Relation } from '../content/messages.ts'
 import { pictureOf } from '../files.ts'
-import { checkSelf, defineMessaging, historyOf, now, relate, relationOf } from '../messaging.ts'
+import { checkSelf, defineMessaging, historyOf, relate, relationOf } from '../messaging.ts'
 import { flag, int, list, optional, text } from '../parameters.ts'
 import { findUser, fullName } from '../records.ts'
 import type { User } from '../state.ts'

@@ -1,4 +1,5 @@
 import type { CompletionCriterion, CompletionRule } from '../content/course-completion.ts'
+import { now } from '../content/dates.ts'
 import { formatGrade, gradeItemsOf, gradeOf } from '../gradebook.ts'
 import { int } from '../parameters.ts'
 import { checkMaySeeProgress, findCourse, findModule } from '../records.ts'
@@ -82,7 +83,7 @@ export const courseCompletionFunctions: Functions = {
       if (own.completed[user.id]) {
         throw new Refusal('useralreadymarkedcomplete', 'You have marked this course already.')
       }
-      own.completed[user.id] = Math.round(Date.now() / 1000)
+      own.completed[user.id] = now()
       return { status: true, warnings: [] }
     },
   ),

@@ -1,3 +1,4 @@
+import { now } from '../content/dates.ts'
 import type { Message } from '../content/messages.ts'
 import { firstNotificationId } from '../content/notifications.ts'
 import { pictureOf } from '../files.ts'
@@ -8,7 +9,6 @@ import {
   expectAnswer,
   findObstacle,
   historyOf,
-  now,
 } from '../messaging.ts'
 import { describePreferences, type Provider } from '../output-preferences.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'

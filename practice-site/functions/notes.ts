@@ -1,3 +1,4 @@
+import { now } from '../content/dates.ts'
 import type { Note } from '../content/notes.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
 import { findCourse, isMember, isTeacher } from '../records.ts'
@@ -34,7 +35,7 @@ function createNote(
     return { noteid: -1, errormessage: 'The user is not enrolled in this course.' }
   }
   const id = Math.max(0, ...state.notes.map((note) => note.id)) + 1
-  const created = Math.round(Date.now() / 1000)
+  const created = now()
   state.notes.push({ id, courseid, userid, authorid: user.id, publishstate, content, created })
   return { noteid: id }
 }

@@ -1,5 +1,6 @@
 import type { AssignSettings, PluginSubtype } from '../../../src/addons/mod/assign/wire.ts'
 import { areaOf } from '../../areas.ts'
+import { now } from '../../content/dates.ts'
 import { findCourse } from '../../records.ts'
 import { need } from '../../refusal.ts'
 import type { CourseModule, SiteState } from '../../state.ts'
@@ -41,8 +42,6 @@ declare module '../../state.ts' {
     assignments: Assign[]
   }
 }
-
-export const now = () => Math.round(Date.now() / 1000)
 
 export const fileAreas = {
   file: ({ cmid }: Assign, { id }: Attempt) =>

@@ -1,3 +1,4 @@
+import { now } from '../../content/dates.ts'
 import { saveDraft } from '../../drafts.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { gradeOf, setGrade } from '../../gradebook.ts'
@@ -5,7 +6,7 @@ import { flag, int, optional, record, text, type Values } from '../../parameters
 import { Refusal } from '../../refusal.ts'
 import { complete } from '../modules.ts'
 import { openAsGrader, openAssign } from './access.ts'
-import { fileAreas, limitOf, now, type Attempt, type Work } from './records.ts'
+import { fileAreas, limitOf, type Attempt, type Work } from './records.ts'
 
 const editor = optional(record({ text, format: int, itemid: optional(int, 0) }))
 const saveShape = {

@@ -1,3 +1,4 @@
+import { now } from '../../content/dates.ts'
 import { pictureOf } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, optional, text } from '../../parameters.ts'
@@ -9,8 +10,6 @@ import type { Chat } from './content.ts'
 /** Seconds without a poll after which a user has left. */
 const sessionLifetime = 35
 const historyLength = 20
-
-const now = () => Math.floor(Date.now() / 1000)
 
 function findChat({ state }: Call, id: number): Chat {
   return need(

@@ -3,6 +3,7 @@ import {
   qxaModChoiceResultsAfterClose,
   qxaModChoiceResultsAlways,
 } from '../../../src/addons/mod/choice/wire.ts'
+import { now } from '../../content/dates.ts'
 import { pictureOf } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, optional } from '../../parameters.ts'
@@ -19,8 +20,6 @@ import {
 import type { Choice } from './content.ts'
 
 type Option = Choice['options'][number]
-
-const now = () => Math.round(Date.now() / 1000)
 
 export function findChoice({ choices }: SiteState, id: number): Choice {
   return need(

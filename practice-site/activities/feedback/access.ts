@@ -1,12 +1,11 @@
 import type { FeedbackAccess } from '../../../src/addons/mod/feedback/wire.ts'
+import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
 import { findCourse, isMember, isTeacher } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { SiteState } from '../../state.ts'
 import { openInstance } from '../modules.ts'
 import type { Feedback } from './content.ts'
-
-export const now = () => Math.round(Date.now() / 1000)
 
 export function findFeedback({ feedbacks }: SiteState, id: number): Feedback {
   return need(

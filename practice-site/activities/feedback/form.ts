@@ -1,10 +1,11 @@
 import { currentTimestamp, type PageResult } from '../../../src/addons/mod/feedback/wire.ts'
+import { now } from '../../content/dates.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { makeCaptcha } from '../../functions/sign-up.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
 import { need } from '../../refusal.ts'
 import { complete, defineByCourses, describeInstance, reportView } from '../modules.ts'
-import { findFeedback, now, openFeedback, openForAnswering, type Opened } from './access.ts'
+import { findFeedback, openFeedback, openForAnswering, type Opened } from './access.ts'
 import type { Answers, Item } from './content.ts'
 import { describeItem, hasChoices, hasValue, isValid, shownPages } from './items.ts'
 

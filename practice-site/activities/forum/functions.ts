@@ -1,4 +1,5 @@
 import { allParticipants } from '../../../src/addons/mod/forum/wire.ts'
+import { now } from '../../content/dates.ts'
 import { saveDraft } from '../../drafts.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
@@ -16,8 +17,6 @@ import {
 } from './access.ts'
 import { nextDiscussionId, nextPostId, type Post } from './content.ts'
 import { attachmentArea, describeDiscussion, describeForum, describePost } from './describe.ts'
-
-const now = () => Math.round(Date.now() / 1000)
 
 const postShape = {
   subject: text,

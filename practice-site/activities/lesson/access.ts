@@ -1,12 +1,11 @@
 import { areaOf } from '../../areas.ts'
+import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
 import { findCourse, isTeacher } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { SiteState } from '../../state.ts'
 import { openInstance } from '../modules.ts'
 import type { Lesson, Retake } from './records.ts'
-
-export const now = () => Math.round(Date.now() / 1000)
 
 export function findLesson({ lessons }: SiteState, id: number): Lesson {
   return need(

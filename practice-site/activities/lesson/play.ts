@@ -7,10 +7,11 @@ import {
   LESSON_THISPAGE,
 } from '../../../src/addons/mod/lesson/constants.ts'
 import type { EndEntry, ProcessResult } from '../../../src/addons/mod/lesson/wire.ts'
+import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
 import { setGrade } from '../../gradebook.ts'
 import { complete } from '../modules.ts'
-import { now, retakesOf, type Visit } from './access.ts'
+import { retakesOf, type Visit } from './access.ts'
 import { follow, isQuestion, judge, progressOf, readGiven, scoreOf } from './judge.ts'
 import type { Answer, Lesson, Page, Retake } from './records.ts'
 import { renderGiven } from './render.ts'

@@ -1,3 +1,4 @@
+import { now } from '../../content/dates.ts'
 import { define, type Call } from '../../functions/define.ts'
 import { int } from '../../parameters.ts'
 import { fullName } from '../../records.ts'
@@ -15,7 +16,7 @@ import { seedTools } from './content.ts'
 
 function signLaunch({ site, state, user }: Call, module: CourseModule) {
   const [nonce, signature] = [crypto.randomUUID(), crypto.randomUUID()]
-  const time = Math.round(Date.now() / 1000)
+  const time = now()
   state.toolLaunches.push({ nonce, signature, time, isUsed: false })
   const fields = {
     resource_link_title: module.name,

@@ -1,4 +1,5 @@
 import * as wire from '../../../src/addons/mod/quiz/wire.ts'
+import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
 import { setGrade } from '../../gradebook.ts'
 import { finishUsage, maxTotalMark, startUsage, totalMark } from '../../questions/index.ts'
@@ -6,8 +7,6 @@ import { findCourse, isTeacher } from '../../records.ts'
 import { need } from '../../refusal.ts'
 import { complete, openInstance } from '../modules.ts'
 import type { Quiz, QuizAttempt } from './content.ts'
-
-export const now = () => Math.round(Date.now() / 1000)
 
 export function findQuiz({ state }: Call, id: number): Quiz {
   return need(

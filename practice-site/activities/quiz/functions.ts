@@ -1,5 +1,6 @@
 import * as wire from '../../../src/addons/mod/quiz/wire.ts'
 import { areaOf } from '../../areas.ts'
+import { now } from '../../content/dates.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { decimal, flag, int, list, optional, record, text } from '../../parameters.ts'
 import {
@@ -11,7 +12,7 @@ import {
 } from '../../questions/index.ts'
 import { need, Refusal } from '../../refusal.ts'
 import { defineByCourses, defineView, describeInstance } from '../modules.ts'
-import { findQuiz, isOpen, now, OpenQuiz } from './attempts.ts'
+import { findQuiz, isOpen, OpenQuiz } from './attempts.ts'
 import type { Quiz, QuizAttempt } from './content.ts'
 
 const fields = optional(list(record({ name: text, value: text })), [])

@@ -1,3 +1,4 @@
+import { now } from '../../content/dates.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, record, text } from '../../parameters.ts'
 import { need, Refusal } from '../../refusal.ts'
@@ -47,7 +48,7 @@ export const surveyFunctions: Functions = {
       throw new Refusal('alreadysubmitted', 'You have already submitted this survey.')
     }
     survey.answers[call.user.id] = Object.fromEntries(answers.map(({ key, value }) => [key, value]))
-    survey.timeanswered = Math.round(Date.now() / 1000)
+    survey.timeanswered = now()
     complete(module, call.user.id)
     return { status: true, warnings: [] }
   }),

@@ -146,8 +146,15 @@ describe('a conversation', () => {
     onTestFinished(() => observer.disconnect())
     // The second fetch begins only when the first has been merged.
     const fetches = vi.spyOn(app.qx.$qxaMessagesSync, 'waitForSync')
+    const reads = vi.spyOn(app.qx.$qxaMessages, 'getDiscussion')
     await pollFor(() => fetches.mock.calls.length).toBeGreaterThan(1)
     expect(changes).toEqual([])
+    expect(reads.mock.calls.length).toBeLessThanOrEqual(2 * fetches.mock.calls.length)
+
+    await practiceSite.change({ messages: { 500: null } })
+    await pollFor(texts).not.toContain('Message 500')
+    await app.qx.$qxaMessages.sendMessage(oliver, 'News')
+    await pollFor(() => texts().at(-1)).toBe('News')
   })
 
   test('shows queued messages once, deletes one, and sends the rest at a poll', async () => {

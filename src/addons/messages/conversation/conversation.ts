@@ -7,7 +7,7 @@ import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
 import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
 import { toMessageHtml } from '../format'
 import { toPending, type Message } from '../records'
-import { readPages } from './pages'
+import { PageReader } from './pages'
 import { findUnreadFrom, mergeRows, toRows, unreadMessages, type Row } from './rows'
 
 const readFailure = 'qxa.messages.errorwhileretrievingmessages'
@@ -24,6 +24,7 @@ export class Conversation {
 
   readonly siteId: string
   readonly #ownId: number
+  readonly #reader: PageReader
   readonly #inTurn = limitTo(1)
   /** A send or a deletion outdates the fetch that is under way. */
   readonly #latest = new Latest()
@@ -40,6 +41,7 @@ export class Conversation {
   ) {
     this.siteId = qx.$qxSite.getId() ?? ''
     this.#ownId = qx.$qxSite.getUserId() ?? 0
+    this.#reader = new PageReader(qx.$qxaMessages, userId, this.siteId)
   }
 
   async open(): Promise<void> {
@@ -58,7 +60,7 @@ export class Conversation {
     if (this.#isPolling) return
     this.#isPolling = true
     if (this.rows.value.some(({ record }) => record?.pending)) await this.#sendQueued()
-    await this.#fetchMessages().catch(ignore('poll the conversation'))
+    await this.#fetchMessages({ isPoll: true }).catch(ignore('poll the conversation'))
     this.#isPolling = false
   }
 
@@ -71,7 +73,9 @@ export class Conversation {
   async loadPrevious(): Promise<void> {
     if (this.isLoadingPrevious.value) return
     this.isLoadingPrevious.value = true
-    await this.#fetchMessages(1).catch((error) => this.#showError(error, readFailure))
+    await this.#fetchMessages({ morePages: 1 }).catch((error) =>
+      this.#showError(error, readFailure),
+    )
     this.isLoadingPrevious.value = false
   }
 
@@ -121,10 +125,10 @@ export class Conversation {
   }
 
   /**
-   * Reads all pages again, one fetch at a time. While a message is being sent nothing is merged,
+   * Reads the pages again, one fetch at a time. While a message is being sent nothing is merged,
    * since the site may or may not list it yet; the send fetches afterwards.
    */
-  #fetchMessages(morePages = 0): Promise<void> {
+  #fetchMessages({ morePages = 0, isPoll = false } = {}): Promise<void> {
     const { $qxaMessages: messages, $qxaMessagesSync: sync } = this.qx
     return this.#inTurn(async () => {
       this.#pages += morePages
@@ -135,7 +139,9 @@ export class Conversation {
         await messages
           .invalidateDiscussionCache(this.userId, this.siteId)
           .catch(ignore('invalidate the conversation'))
-        const loaded = await readPages(messages, this.userId, this.#pages, this.siteId)
+        const loaded = await (isPoll
+          ? this.#reader.poll(this.#pages)
+          : this.#reader.read(this.#pages))
         if (!isCurrent()) return
         this.rows.value = mergeRows(this.rows.value, toRows(loaded.messages, this.#ownId))
         this.canLoadMore.value = loaded.canLoadMore

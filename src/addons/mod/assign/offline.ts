@@ -23,7 +23,7 @@ export const gradesSchema: StoreSchema = {
   indexes: indexes(),
 }
 
-interface Key {
+export interface Key {
   assignmentid: number
   /** The submitting or the graded user. */
   userid: number
@@ -48,6 +48,8 @@ export interface WaitingSubmission extends Key {
    * stands in for the stale cache, so that the next edit starts from this work.
    */
   isSaved?: boolean
+  /** The same for the submit step. */
+  isSubmitted?: boolean
 }
 
 export interface GradingValues extends Key {

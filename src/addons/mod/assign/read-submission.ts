@@ -5,6 +5,7 @@ import {
   qxaModAssignAttemptReopenMethodNone,
   qxaModAssignSubmissionStatusNew,
   qxaModAssignSubmissionStatusReopened,
+  qxaModAssignSubmissionStatusSubmitted,
 } from './constants'
 import {
   attemptBadge,
@@ -15,7 +16,7 @@ import {
   statusBadge,
   timeRemaining,
 } from './labels'
-import { hasPluginData } from './offline'
+import { hasPluginData, type WaitingSubmission } from './offline'
 import { withPlugins } from './plugins'
 import { canSubmitOffline, getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
 import type { Assignment, LastAttempt, Submission, SubmissionStatus } from './wire'
@@ -96,7 +97,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
     listedPlugins: hasOffline
       ? submission.plugins
       : (((isReopened && previous?.plugins) || current?.plugins) ?? []),
-    statusBadge: hasOffline || waiting?.submitted ? notSentBadge : siteBadge,
+    statusBadge: waitingBadge(waiting) ?? siteBadge,
     gradingBadge: gradingBadge(attempt?.gradingstatus),
     /** From 1; 0 where attempts are not counted. */
     currentAttempt: current && countsAttempts ? current.attemptnumber + 1 : 0,
@@ -109,6 +110,11 @@ export async function readSubmission(qx: Services, subject: Subject) {
       !waiting?.submitted &&
       (attempt.cansubmit || (hasOffline && canSubmitOffline(assign, status, now))),
   }
+}
+
+function waitingBadge(waiting?: WaitingSubmission) {
+  if (waiting?.isSubmitted) return statusBadge(qxaModAssignSubmissionStatusSubmitted)
+  return hasPluginData(waiting) || waiting?.submitted ? notSentBadge : undefined
 }
 
 /** A site without the status function still lists a grader's submissions. */

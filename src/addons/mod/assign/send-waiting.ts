@@ -26,7 +26,7 @@ export class WaitingSender {
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const current = await this.#readSubmission(waiting.userid)
     const saves = hasPluginData(waiting) && !waiting.isSaved
-    const submits = !!assign.submissiondrafts && waiting.submitted
+    const submits = !!assign.submissiondrafts && waiting.submitted && !waiting.isSubmitted
     // The site has it all: only an answer was lost.
     if (!saves && (!submits || isSubmitted(current))) return
 
@@ -68,6 +68,8 @@ export class WaitingSender {
           : this.#writeGrade(waiting, feedback),
       // After a lost answer the newer grade on the site is this one, and no conflict.
       findSent: async () => (isModified && isOurs) || undefined,
+      isWaiting: () =>
+        this.qx.$qxaModAssignOffline.grades.has({ assignmentid: assign.id, userid }, siteId),
     }
     await this.qx.$qxaModAssignSync.sendOnce(write, siteId)
     await this.#refreshCache(userid)

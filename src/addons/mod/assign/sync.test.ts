@@ -5,6 +5,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { timestamp } from '@/core/util/times'
 import { qxaModAssignComponent } from './constants'
+import { statusBadge } from './labels'
 import { getSubmissionPluginAttachments } from './plugins'
 import { readSubmission } from './read-submission'
 import type { OwnWork } from './sync'
@@ -93,12 +94,12 @@ test('an edit after a lost answer is no conflict with the own earlier save', asy
 
 const status = 'mod_assign_get_submission_status'
 
-/** The connection drops as soon as the site has accepted a save. */
-function dropAfterSave() {
+/** The connection drops as soon as the site has accepted a write. */
+function dropAfter(method: 'saveSubmissionOnline' | 'submitForGradingOnline') {
   const { $qxaModAssign: assigns } = app.qx
-  const saveOnline = assigns.saveSubmissionOnline.bind(assigns)
-  vi.spyOn(assigns, 'saveSubmissionOnline').mockImplementationOnce(async (...args) => {
-    await saveOnline(...args)
+  const original = assigns[method]
+  vi.spyOn(assigns, method).mockImplementationOnce(async (...args: unknown[]) => {
+    await Reflect.apply(original, assigns, args)
     await practiceSite.fault({ on: status, status: 502, times: 1 })
   })
 }
@@ -107,7 +108,7 @@ test.each(['screen', 'background'])(
   'an edit after a save on the %s whose status was never read starts from that save',
   async (where) => {
     const work = await open()
-    dropAfterSave()
+    dropAfter('saveSubmissionOnline')
     if (where === 'background') app.goOffline()
     await write(work, '<p>Borders</p>', ['first.txt'])
     app.goOnline()
@@ -128,7 +129,7 @@ test.each(['screen', 'background'])(
 test('an edit after a copy whose status was never read is no conflict', async () => {
   const assign = await app.qx.$qxaModAssign.getAssignment(2, report)
   const work = await readSubmission(app.qx, { assign, courseId: 2 })
-  dropAfterSave()
+  dropAfter('saveSubmissionOnline')
   await sync().copyPreviousAttempt(work, work.previous?.plugins ?? [])
   app.goOffline()
   await write(work, '<p>Osmosis</p>')
@@ -137,9 +138,38 @@ test('an edit after a copy whose status was never read is no conflict', async ()
   expect(await attemptOnSite(report)).toMatchObject({ attemptnumber: 1, text: '<p>Osmosis</p>' })
 })
 
+async function submitAndDrop(submissiondrafts = 1) {
+  await write(await open())
+  await practiceSite.change({ assignments: { 3: { settings: { submissiondrafts } } } })
+  await app.qx.$qxaModAssign.invalidateAssignmentData(item.courseid)
+  const work = await open()
+  dropAfter('submitForGradingOnline')
+  await sync().submitForGrading(work, true)
+  app.goOffline()
+}
+
+test('a submission whose status was never read shows as submitted, and takes no more edits', async () => {
+  await submitAndDrop()
+  expect(await open()).toMatchObject({
+    canEdit: false,
+    canSubmit: false,
+    statusBadge: statusBadge('submitted'),
+  })
+  app.goOnline()
+  await expectSubmitted()
+  expect(await practiceSite.requests(submit)).toHaveLength(1)
+})
+
+test('without drafts, an edit after a submit whose status was never read is no conflict', async () => {
+  await submitAndDrop(0)
+  await write(await open(), '<p>Better</p>')
+  app.goOnline()
+  await expectSubmitted('<p>Better</p>')
+})
+
 test('an accepted save is not repeated when only its status was missed', async () => {
   const work = await open()
-  dropAfterSave()
+  dropAfter('saveSubmissionOnline')
   await write(work)
   await sync().submitForGrading(work, true)
   await expectSubmitted()

@@ -12,6 +12,7 @@ import {
 import {
   hasPluginData,
   type GradingValues,
+  type Key,
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
@@ -49,6 +50,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const blank = this.#blankRecord(work)
     const key = { assignmentid: assign.id, userid: blank.userid }
     const store = this.#offline.submissions
+    const readNewStatus = () => this.#readNewStatus(key, siteId)
     let mayHaveArrived = false
     let isSaved = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
@@ -61,10 +63,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
         if (!Object.keys(data).length) return
         await assigns.saveSubmissionOnline(assign.id, data, siteId)
         isSaved = true
-        // Rejects with nothing: even a refusal of this read is no refusal of the work.
-        await assigns
-          .getSubmissionStatus(assign.id, key.userid, { siteId, cache: 'never' })
-          .catch(() => Promise.reject())
+        await readNewStatus()
       },
       async keep(keepFiles) {
         const plugindata = await plugins.prepareSubmissionPluginData(
@@ -102,21 +101,33 @@ export class AssignSync extends ActivitySync<AssignItem> {
 
   /** Behind waiting data the step waits too, and goes after it. */
   async submitForGrading(work: OwnWork, acceptStatement: boolean): Promise<boolean> {
+    const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const siteId = this.qx.$qxSite.getId()
     const blank = this.#blankRecord(work)
     const key = { assignmentid: work.assign.id, userid: blank.userid }
     const store = this.#offline.submissions
     // A running synchronisation may be about to send the waiting data.
     await this.waitForSync(work.assign.id)
+    let mayHaveArrived = false
+    let isSubmitted = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
       replaces: key,
       waits: hasPluginData(await store.find(key)) ? 'always' : 'if-needed',
-      send: () =>
-        this.qx.$qxaModAssign.submitForGradingOnline(work.assign.id, acceptStatement, siteId),
+      send: async () => {
+        mayHaveArrived = true
+        await assigns.submitForGradingOnline(work.assign.id, acceptStatement, siteId)
+        isSubmitted = true
+        await this.#readNewStatus(key, siteId)
+      },
       async keep() {
         const stored = (await store.find(key, siteId)) ?? blank
-        return { ...stored, submitted: true, submissionstatement: acceptStatement }
+        // Without drafts the work can still be edited, which must not conflict with this step.
+        const isEditable = !work.assign.submissiondrafts
+        const own = mayHaveArrived && isEditable ? [plugins.getFingerprint(work.submission)] : []
+        const unconfirmed = uniqueArray([...(stored.unconfirmed ?? []), ...own])
+        const step = { submitted: true, submissionstatement: acceptStatement, isSubmitted }
+        return { ...stored, ...step, unconfirmed }
       },
     })
     return sent
@@ -194,6 +205,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
       assignid: instance,
       warnings,
     })
+  }
+
+  /** Rejects with nothing: even a refusal of this read is no refusal of the work before it. */
+  #readNewStatus({ assignmentid, userid }: Key, siteId?: string) {
+    return this.qx.$qxaModAssign
+      .getSubmissionStatus(assignmentid, userid, { siteId, cache: 'never' })
+      .catch(() => Promise.reject())
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {

@@ -87,7 +87,9 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     const findSent = async () =>
       showsResponse(await choices.getOptions(choiceid, { siteId, cache: 'never' }), record) ||
       undefined
-    return this.sendOnce<unknown>({ key: `${choiceid}#${userid}`, send, findSent }, siteId)
+    const isWaiting = () => this.#store.has({ choiceid, userid }, siteId)
+    const key = `${choiceid}#${userid}`
+    return this.sendOnce<unknown>({ key, send, findSent, isWaiting }, siteId)
   }
 
   get #store() {

@@ -2,7 +2,16 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import { timestamp } from '@/core/util/times'
-import { buildPage, fillValues, findNextPage, type AnsweredItem, type Responses } from './pages'
+import type { WaitingPage } from './offline'
+import {
+  buildPage,
+  endsForm,
+  fillValues,
+  findNextPage,
+  withResponses,
+  type AnsweredItem,
+  type Responses,
+} from './pages'
 import type { CurrentValue, FeedbackItem, ItemPage, PageResult } from './wire'
 
 /** A page that the user leaves. */
@@ -37,24 +46,31 @@ export class FeedbackHelper {
 
   /** Sends the page, or stores it and works out by itself what comes next. */
   async processPage(left: LeftPage): Promise<PageResult & { offline?: true }> {
-    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
+    const { $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
     const { goPrevious, formHasErrors, ...answers } = left
-    const { feedbackid, page } = answers
+    const { feedbackid, page, responses } = answers
     const siteId = site.getId()
     const finished = !goPrevious && !formHasErrors
     const record = { ...answers, finished, timemodified: timestamp() }
-
-    const mustStay = !goPrevious && formHasErrors
     const stay = { jumpto: page, completed: false }
-    // Invalid answers must not replace valid ones that wait, or be submitted with a later page.
-    if (mustStay && (await sync.hasFinishedPagesFrom(feedbackid, page, siteId))) return stay
 
-    const navigateOffline = async () => {
-      if (mustStay) return stay
-      const how = { siteId, cache: 'any-age' } as const
-      const form = await feedbacks.getItems(feedbackid, how)
-      return findNextPage(await this.#withValues(feedbackid, form, how), page, goPrevious)
+    const waiting = await sync.listFinishedPagesFrom(feedbackid, page, siteId)
+    if (waiting.length) {
+      const form = await this.#readKnownForm(feedbackid, siteId)
+      const changed = withResponses(form, responses)
+      const submits = waiting.some((each) => endsForm(form, each.page))
+      // Invalid answers must not replace valid ones that wait, or be submitted with a later page.
+      if (formHasErrors && (submits || !goPrevious)) return stay
+      // A page left with "Next" would submit once these answers hide everything after it.
+      const becomesLast = (each: WaitingPage) =>
+        each.page > page && !endsForm(form, each.page) && endsForm(changed, each.page)
+      await sync.markUnfinished(feedbackid, waiting.filter(becomesLast), siteId)
     }
+
+    const navigateOffline = async () =>
+      formHasErrors && !goPrevious
+        ? stay
+        : findNextPage(await this.#readKnownForm(feedbackid, siteId), page, goPrevious)
 
     const saved = await sync.savePage(record, goPrevious, siteId)
     const result = saved.sent
@@ -62,6 +78,12 @@ export class FeedbackHelper {
       : { ...(await navigateOffline()), offline: true as const }
     if (result.completed) await sync.discardPagesAfter(feedbackid, page, siteId)
     return result
+  }
+
+  /** The whole form with the answers that the device knows of. */
+  async #readKnownForm(id: number, siteId?: string): Promise<AnsweredItem[]> {
+    const how = { siteId, cache: 'any-age' } as const
+    return this.#withValues(id, await this.qx.$qxaModFeedback.getItems(id, how), how)
   }
 
   async #withValues(id: number, items: FeedbackItem[], how: Reading): Promise<AnsweredItem[]> {

@@ -35,6 +35,13 @@ export function fillValues(
   })
 }
 
+/** A copy of the form in which these answers replace the earlier ones. */
+export function withResponses(form: AnsweredItem[], responses: Responses): AnsweredItem[] {
+  return fillValues(form, [], [responses]).map((item, index) =>
+    item.rawValue === undefined ? form[index] : item,
+  )
+}
+
 /** Cuts one page out of the whole form. Only answers on earlier pages can hide its items. */
 export function buildPage(form: AnsweredItem[], page: number): ItemPage<AnsweredItem> {
   const pages: AnsweredItem[][] = [[]]
@@ -76,4 +83,9 @@ export function findNextPage(form: AnsweredItem[], page: number, goPrevious: boo
     if (built.items.length) return { jumpto: target, completed: false }
   }
   return goPrevious ? { jumpto: 0, completed: false } : { jumpto: page, completed: true }
+}
+
+/** Whether leaving the page forwards submits the form. */
+export function endsForm(form: AnsweredItem[], page: number): boolean {
+  return findNextPage(form, page, false).completed
 }

@@ -30,6 +30,10 @@ function leave(page: number, more = {}) {
   return app.qx.$qxaModFeedbackHelper.processPage(left)
 }
 
+function changeItem(id: number, changes: object) {
+  return practiceSite.change({ feedbacks: { 1: { items: { [id]: changes } } } })
+}
+
 async function download(moduleId = 134) {
   const site = await app.qx.$qxSitesManager.getSite()
   const at = { module: await app.findModule(moduleId), courseId: 2, site }
@@ -105,6 +109,41 @@ test.each(['online', 'offline'])(
     app.goOnline()
     await sync()
     expect(await submitted()).toEqual([values])
+  },
+)
+
+test('stepping back from an invalid page leaves the waiting submission whole', async () => {
+  await changeItem(7, { required: true })
+  await answerOffline(0, 1, 2)
+  app.goOffline()
+  const invalid = { responses: { textfield_7: '' }, formHasErrors: true, goPrevious: true }
+  expect(await leave(1, invalid)).toMatchObject({ jumpto: 1 })
+  app.goOnline()
+  await sync()
+  expect(await submitted()).toEqual([values])
+})
+
+test('an invalid page of a form that is not complete can be left backwards', async () => {
+  await answerOffline(0, 1)
+  app.goOffline()
+  expect(await leave(1, { formHasErrors: true, goPrevious: true })).toMatchObject({ jumpto: 0 })
+})
+
+test.each(['online', 'offline'])(
+  'a page left with "Next" does not submit when a change made %s hides all after it',
+  async (connection) => {
+    for (const id of [9, 10, 11, 12]) await changeItem(id, { dependitem: 4, dependvalue: '2.5' })
+    await answerOffline()
+    app.goOffline()
+    await leave(0, { responses: { ...answers[0], numeric_4: '2.5' } })
+    expect(await leave(1)).toMatchObject({ jumpto: 2 })
+    if (connection === 'online') app.goOnline()
+    await leave(0, { responses: { ...answers[0], numeric_4: '3' } })
+    app.goOnline()
+    await sync()
+    expect([await waiting(), await submitted()]).toEqual([[], []])
+    const { unfinished } = (await practiceSite.state()).feedbacks[0]
+    expect(unfinished[3]?.values).toMatchObject({ 4: '3', 7: 'A newt' })
   },
 )
 

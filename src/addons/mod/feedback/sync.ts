@@ -73,9 +73,18 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return (await this.#store.list({ feedbackid }, siteId)).some((each) => each.page < page)
   }
 
-  async hasFinishedPagesFrom(feedbackid: number, page: number, siteId?: string): Promise<boolean> {
+  async listFinishedPagesFrom(feedbackid: number, page: number, siteId?: string) {
     const pages = await this.#store.list({ feedbackid }, siteId)
-    return pages.some((each) => each.page >= page && each.finished !== false)
+    return pages.filter((each) => each.page >= page && each.finished !== false)
+  }
+
+  /** These pages will be saved on the site, but cannot submit. */
+  markUnfinished(feedbackid: number, pages: WaitingPage[], siteId?: string): Promise<void> {
+    return this.inTurn(feedbackid, siteId, async () => {
+      for (const record of pages) {
+        await this.#store.replaceUnchanged(record, { ...record, finished: false }, siteId)
+      }
+    })
   }
 
   /** For a form that ends at `page`: its final answers hide the later pages. */
@@ -164,7 +173,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       (await this.#hasUnconfirmedSubmission(feedbackid, since, siteId))
         ? { jumpto: page, completed: true }
         : undefined
-    return this.sendOnce({ key, send, findSent }, siteId)
+    const isWaiting = () => this.#store.has({ feedbackid, page }, siteId)
+    return this.sendOnce({ key, send, findSent, isWaiting }, siteId)
   }
 
   async #hasUnconfirmedSubmission(id: number, since: number, siteId?: string): Promise<boolean> {

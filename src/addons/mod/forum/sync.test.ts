@@ -94,6 +94,25 @@ test('after a lost answer a changed reply is sent, and the same words may be pos
   expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
 })
 
+test.each(['in the background', 'from its form'])(
+  'a waiting reply sent %s arrives once although the application ends before it is removed',
+  async (how) => {
+    await offline(() => saves.reply([]))
+    const { replies } = app.qx.$qxaModForumOffline
+    vi.spyOn(replies, 'remove').mockRejectedValue('Crash')
+    vi.spyOn(replies, 'removeUnchanged').mockRejectedValue('Crash')
+    await Promise.allSettled([how === 'from its form' ? saves.reply([]) : sync().syncAll()])
+    await app.restart()
+    await sync().syncAll()
+    expect(await waiting()).toEqual([])
+    expect(await postsOnSite(message)).toHaveLength(1)
+
+    await app.restart()
+    await saves.reply([])
+    expect(await postsOnSite(message)).toHaveLength(2)
+  },
+)
+
 test('a refused edit does not make a reply whose answer was lost arrive twice', async () => {
   await breaks['the answer']()
   expect(await saves.reply([])).toBe(false)

@@ -150,7 +150,10 @@ export class ForumSync extends ActivitySync<ForumItem> {
         ? findSentReply(forums, { post, fileCount, since, siteId })
         : findSentDiscussion(forums, { post, fileCount, since, siteId })
     const key = `${this.idOf(itemOf(post))}#${'postid' in post ? post.postid : post.timecreated}`
-    return this.sendOnce({ key, send, findSent }, siteId)
+    const { discussions, replies } = this.#offline
+    const isWaiting = async () =>
+      !!(await ('postid' in post ? replies.reread(post, siteId) : discussions.reread(post, siteId)))
+    return this.sendOnce({ key, send, findSent, isWaiting }, siteId)
   }
 
   get #offline() {

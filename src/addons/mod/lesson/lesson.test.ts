@@ -122,6 +122,17 @@ test('the password of a link is neither shown nor stored on its way to the lesso
   await see('Start lesson')
 })
 
+test('an answer counts once when the page after it fails to load', async () => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson')
+  await see('Begin')
+  await practiceSite.fault({ on: 'mod_lesson_get_page_data', status: 502, times: 1 })
+  await click('Begin', 'OK', 'Begin')
+  await expect.element(field('In the nucleus')).toBeVisible()
+  expect(await practiceSite.requests('mod_lesson_process_page')).toHaveLength(1)
+})
+
 test('a retake left online continues at the page that is due', async () => {
   await app.openActivity(geneLesson.moduleId)
   await click('Start lesson', 'Begin')

@@ -17,13 +17,13 @@ import {
   next,
   press,
   process,
+  see,
   submit,
   type,
 } from './testing'
 
 const app = setUpActivityTests()
 
-const see = (text: string | RegExp) => expect.element(shownText(text).first()).toBeVisible()
 const choose = (name: string) => page.getByLabelText(name, { exact: true }).visible().click()
 const password = () => page.getByPlaceholder('Quiz password')
 

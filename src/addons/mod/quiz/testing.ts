@@ -16,6 +16,8 @@ export const modules = {
 }
 export const process = 'mod_quiz_process_attempt'
 
+export const see = (text: string | RegExp) => expect.element(shownText(text).first()).toBeVisible()
+
 /** The card of a slot on the visible screen. */
 export function card(slot: number) {
   const selector = `#qxa-mod_quiz-question-${slot}`

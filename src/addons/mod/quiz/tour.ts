@@ -75,4 +75,32 @@ export default {
     await app.see('Question 3')
     await app.stop('timed')
   },
+
+  async 'submitting an overdue attempt'(app) {
+    const { quizzes, quizAttempts } = app.site.state
+    for (const { settings } of quizzes) settings.graceperiod = 3600
+    await app.signIn('student')
+    await app.openActivity('Five-minute test')
+    await app.click('Attempt quiz now')
+    await app.fill('Quiz password', 'membrane')
+    await app.click('Send', 'Next')
+    await app.see('Question 3')
+    quizAttempts[0].timestart -= 600
+    await app.back()
+    await app.see('Overdue')
+    await app.stop('overdue')
+    await app.click('Continue the last attempt')
+    await app.see('Summary of attempt')
+    await app.stop('overdue summary')
+  },
+
+  async 'previewing a quiz'(app) {
+    await app.signIn('teacher')
+    await app.openActivity('Check as you go')
+    await app.click('Preview quiz now', 'Next', 'Next', 'Submit all and finish', 'OK')
+    await app.see('Review of preview')
+    await app.back()
+    await app.see('Preview quiz now')
+    await app.stop('previewed')
+  },
 } satisfies Tour

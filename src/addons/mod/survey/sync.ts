@@ -77,7 +77,9 @@ export class SurveySync extends ActivitySync<SurveyItem> {
     const send = () => surveys.submitAnswersOnline(surveyid, answers, siteId)
     const findSent = async () =>
       (await surveys.isDoneOnSite(courseid, surveyid, siteId)) || undefined
-    return this.sendOnce<unknown>({ key: `${surveyid}#${userid}`, send, findSent }, siteId)
+    const isWaiting = () => this.#store.has({ surveyid, userid }, siteId)
+    const key = `${surveyid}#${userid}`
+    return this.sendOnce<unknown>({ key, send, findSent, isWaiting }, siteId)
   }
 
   get #store() {

@@ -18,9 +18,20 @@ export interface LaunchLink {
  */
 export function readLaunchLink(launchUrl: string, scheme: string): LaunchLink | undefined {
   if (!launchUrl.includes(`${scheme}://link`)) return undefined
-  const url = safeDecodeURIComponent(launchUrl).replace(`${scheme}://link=`, '')
+  const url = decodeExceptPasswords(launchUrl).replace(`${scheme}://link=`, '')
   const username = getUsernameFromUrl(url)
   return username ? { url: url.replace(`${username}@`, ''), username } : { url }
+}
+
+/**
+ * A password parameter that can be read as such was not encoded with the link. Its escapes are its
+ * own: decoded here, a "%26" would cut it and leave the rest in the address.
+ */
+function decodeExceptPasswords(url: string): string {
+  return url
+    .split(/([?&]\w*password=[^&#]*)/i)
+    .map((part, index) => (index % 2 ? part : safeDecodeURIComponent(part)))
+    .join('')
 }
 
 /** Opens the page in a stored account, or leads to the sign-in of its site. */

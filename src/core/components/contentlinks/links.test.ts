@@ -98,6 +98,14 @@ test.each([
   ],
   ['kelvra://link=https://school.example/?to=a@b', { url: 'https://school.example/?to=a@b' }],
   ['kelvra://link=https://school.example/100%', { url: 'https://school.example/100%' }],
+  [
+    'kelvra://link=https://school.example/?userpassword=a%26b%23c&q=%41',
+    { url: 'https://school.example/?userpassword=a%26b%23c&q=A' },
+  ],
+  [
+    `kelvra://link=${encodeURIComponent('https://school.example/?userpassword=a%26b')}`,
+    { url: 'https://school.example/?userpassword=a%26b' },
+  ],
 ])('parses the launch URL %s', (launchUrl, link) => {
   expect(readLaunchLink(launchUrl, 'kelvra')).toEqual(link)
 })

@@ -6,7 +6,7 @@ import { isRefusal } from '@/core/util/failures'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { prepareQuestionModel, type QuestionForm } from '../markup/page'
-import type { Message, Page } from '../wire'
+import type { Message, Page, ProcessResult } from '../wire'
 import type { ShownPage } from './offline-retake'
 import { Retake, type PlayerParams } from './retake'
 import { feedbackStep, hasChangedAnswer, pageStep, type Step } from './steps'
@@ -35,6 +35,8 @@ export function usePlayer() {
   const isBusy = ref(true)
   const editing = useEditing({ hasChanged: () => hasChangedAnswer(step.value) })
   let retake: Retake
+  /** The last answer that was counted. Its page stays on screen when the next one fails to load. */
+  let counted: { shown: ShownPage; answer: string; result: ProcessResult } | undefined
   let running = load().finally(() => (isBusy.value = false))
 
   async function load() {
@@ -107,7 +109,11 @@ export function usePlayer() {
   }
 
   async function processPage(shown: ShownPage, values: Submitted) {
-    const result = await retake.processPage(shown, values)
+    const answer = JSON.stringify(values)
+    if (counted?.shown !== shown || counted.answer !== answer) {
+      counted = { shown, answer, result: await retake.processPage(shown, values) }
+    }
+    const { result } = counted
     const { nodefaultresponse, inmediatejump, newpageid, messages = [] } = result
     if (nodefaultresponse || inmediatejump) return newpageid === 0 ? leave() : showPage(newpageid)
     step.value = feedbackStep(retake.play.lesson, shown.page.id, result)

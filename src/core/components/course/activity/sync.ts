@@ -5,7 +5,7 @@ import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/backgroun
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { allPromises } from '@/core/util/promises'
 import { sendOrKeep, type Save, type SaveResult } from './save'
-import { sendOnce, type OnceOnly } from './send-once'
+import { OnceOnlySender, type OnceOnly } from './send-once'
 import { WaitingFiles } from './waiting-files'
 
 /** What is synchronised as one: an activity, or a part of it such as one discussion. */
@@ -31,6 +31,7 @@ export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: str
  */
 export abstract class ActivitySync<Item extends SyncItem, Extra = object> extends Synchroniser {
   readonly #listeners = new Set<(change: { item: Item; synced: Synced<Extra> }) => void>()
+  #onceOnly?: OnceOnlySender
 
   abstract idOf(item: Item): SyncItemId
 
@@ -93,15 +94,16 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     siteId = this.#currentSiteId,
   ): Promise<SaveResult<A>> {
     const context = { qx: this.qx, siteId, files: this.files(siteId) }
-    return this.inTurn(this.idOf(item), siteId, () => sendOrKeep(context, save))
+    return this.inTurn(this.idOf(item), siteId, () => this.#thenForget(sendOrKeep(context, save)))
   }
 
   /**
    * Wraps a write that must not arrive twice, in `sendOrKeep` and in `work` alike. After an attempt
    * whose outcome is unknown it first looks whether the site has the work already.
    */
-  async sendOnce<A>(write: OnceOnly<A>, siteId = this.#currentSiteId): Promise<A> {
-    return sendOnce(await this.qx.$qxSitesManager.getSiteDb(siteId), this.component, write)
+  sendOnce<A>(write: OnceOnly<A>, siteId = this.#currentSiteId): Promise<A> {
+    this.#onceOnly ??= new OnceOnlySender(this.qx, this.component)
+    return this.#onceOnly.send(write, siteId)
   }
 
   /** Deletes waiting records and their files at the user's request. */
@@ -120,7 +122,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {
     const { siteId = this.#currentSiteId, mayAsk = false, ignoreBlock } = request
     let extra: Partial<Extra> = {}
-    const work = async (run: SyncRun) => (extra = (await this.work(item, run, mayAsk)) ?? {})
+    const work = async (run: SyncRun) =>
+      (extra = (await this.#thenForget(this.work(item, run, mayAsk))) ?? {})
     const onUpdated = async (result: SyncResult) => {
       await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
       const synced = { ...extra, ...result, siteId }
@@ -131,6 +134,11 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
+  }
+
+  /** `sending` has removed the records of what arrived, so their `sendOnce` notes can go. */
+  #thenForget<T>(sending: Promise<T>): Promise<T> {
+    return sending.finally(() => this.#onceOnly?.forgetArrived())
   }
 
   get #currentSiteId(): string {

@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { timestamp } from '@/core/util/times'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
+import { attemptOnSite, card, download, modules, next, press, see, submit, type } from './testing'
+
+const app = setUpActivityTests()
+
+const isShown = (name: string) => button(name).visible().elements().length > 0
+
+/** Answers the first question of the timed quiz, which has five minutes and a grace period of ten. */
+async function startTimed(label = 'Attempt quiz now') {
+  await practiceSite.change({ quizzes: { 5: { settings: { graceperiod: 600 } } } })
+  await app.openActivity(modules.timed)
+  await press(label)
+  await page.getByPlaceholder('Quiz password').fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+}
+
+/** For the site and the device alike, the attempt has been running for this many seconds. */
+async function age(seconds: number) {
+  await practiceSite.change({ quizAttempts: { 1: { timestart: timestamp() - seconds } } })
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + seconds * 1000)
+}
+
+test('an attempt that becomes overdue keeps its answers, and can only be submitted', async () => {
+  await startTimed()
+  await age(302)
+  await see(/^Must be submitted by/)
+  await press('Continue the last attempt')
+  await see(/^This attempt is overdue/)
+  await see('Answer saved')
+  expect(isShown('Return to attempt')).toBe(false)
+  expect(page.getByRole('timer').query()).toBeNull()
+  await press('Open the navigation panel', 'Question 1')
+  await press('Submit all and finish')
+  await waitForState(app.qx, 'site.mod_quiz-review')
+  expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
+})
+
+test('an overdue attempt is downloaded, submitted offline and sent', async () => {
+  const settings = { timelimit: 300, graceperiod: 600 }
+  await practiceSite.change({ quizzes: { 2: { settings } } })
+  await app.qx.$qxaModQuizOnline.startAttempt(2, { confirmdatasaved: 1 })
+  await age(400)
+  await download(app, modules.sequential)
+  await app.openActivity(modules.sequential)
+  await see(/^Must be submitted by/)
+  app.goOffline()
+  await press('Continue the last attempt', 'Submit all and finish')
+  await see(/^Finished but not synchronized/)
+  app.goOnline()
+  await app.qx.$qxaModQuizSync.sync({ instance: 2, courseid: 3 })
+  expect(await attemptOnSite()).toMatchObject({ state: 'finished' })
+})
+
+test('an attempt that is left beyond its grace period was never submitted', async () => {
+  await startTimed()
+  await press('Back')
+  await see('Continue the last attempt')
+  await app.qx.$qxNavigation.back()
+  await age(1000)
+  await app.openActivity(modules.timed)
+  await see('Never submitted')
+  await see('Re-attempt quiz')
+})
+
+test('a teacher previews, continues and reviews, and earns no grade', async () => {
+  await signIn(app.qx, 'teacher')
+  await app.restart()
+  await startTimed('Preview quiz now')
+  await next(3)
+  await press('Back', 'Continue the last preview')
+  await card(3)
+  await next()
+  await submit(app)
+  await see('Review of preview')
+  await app.qx.$qxNavigation.back()
+  await see('Preview')
+  await see('Preview quiz now')
+  expect(
+    shownText(/grade.*\/ ?10/i)
+      .elements()
+      .map((each) => each.tagName),
+  ).toEqual(['TH'])
+  expect(await attemptOnSite()).toMatchObject({ preview: 1, state: 'finished', sumgrades: 1 })
+})
+
+test("a grade link opens the user's own quiz, and somebody else's grade in the browser", async () => {
+  const url = `${practiceSite.url}/mod/quiz/grade.php?id=${modules.cell}`
+  const site = await app.qx.$qxSitesManager.getSite()
+  const open = vi.spyOn(site, 'openInBrowserWithAutoLogin').mockResolvedValue()
+  await app.qx.$qxContentLinksHelper.handleLink(`${url}&userid=5`)
+  await expect.poll(() => open).toHaveBeenCalledWith(`${url}&userid=5`)
+  await app.qx.$qxContentLinksHelper.handleLink(`${url}&userid=3`)
+  await see('Attempt quiz now')
+  expect(open).toHaveBeenCalledOnce()
+})
