@@ -16,6 +16,16 @@ export function isOpenTo({ state, user }: Call, module: CourseModule): boolean {
   return mayEnter(course, user.id) && (!isClosed || isTeacher(course, user.id))
 }
 
+export function teaches({ state, user }: Call, module: CourseModule): boolean {
+  return isTeacher(findCourse(state, module.course), user.id)
+}
+
+export function ownGroups({ state, user }: Call, module: CourseModule): number[] {
+  return state.groups
+    .filter(({ courseid, members }) => courseid === module.course && members.includes(user.id))
+    .map(({ id }) => id)
+}
+
 /** The module of an activity's own id. Refuses one that does not exist or is closed to the caller. */
 export function openInstance(call: Call, type: string, instance: number): CourseModule {
   const module = need(

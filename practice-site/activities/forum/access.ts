@@ -1,9 +1,9 @@
 import { allParticipants } from '../../../src/addons/mod/forum/wire.ts'
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isMember, isTeacher } from '../../records.ts'
+import { findCourse, isMember } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
-import { openInstance } from '../modules.ts'
+import { openInstance, ownGroups, teaches } from '../modules.ts'
 import type { Discussion, Forum } from './content.ts'
 
 const separateGroups = 1
@@ -13,16 +13,6 @@ export function findForum({ state }: Call, { instance }: CourseModule): Forum {
     state.forums.find(({ id }) => id === instance),
     `forum ${instance}`,
   )
-}
-
-export function teaches({ state, user }: Call, module: CourseModule): boolean {
-  return isTeacher(findCourse(state, module.course), user.id)
-}
-
-export function ownGroups({ state, user }: Call, module: CourseModule): number[] {
-  return state.groups
-    .filter(({ courseid, members }) => courseid === module.course && members.includes(user.id))
-    .map(({ id }) => id)
 }
 
 function takesPart(call: Call, module: CourseModule): boolean {

@@ -3,8 +3,8 @@ import { describeFile, filesIn, pictureOf } from '../../files.ts'
 import type { Call } from '../../functions/define.ts'
 import { findUser, fullName } from '../../records.ts'
 import type { CourseModule } from '../../state.ts'
-import { describeInstance } from '../modules.ts'
-import { findForum, mayAdd, mayReply, ownGroups, visibleDiscussions } from './access.ts'
+import { describeInstance, ownGroups } from '../modules.ts'
+import { findForum, mayAdd, mayReply, visibleDiscussions } from './access.ts'
 import type { Discussion, Post } from './content.ts'
 
 export function attachmentArea(module: CourseModule, postId: number): string {

@@ -5,16 +5,15 @@ import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
 import { Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
-import { complete, defineByCourses, defineView, openInstance } from '../modules.ts'
 import {
-  findForum,
-  mayAdd,
-  mayReply,
-  openDiscussion,
+  complete,
+  defineByCourses,
+  defineView,
+  openInstance,
   ownGroups,
   teaches,
-  visibleDiscussions,
-} from './access.ts'
+} from '../modules.ts'
+import { findForum, mayAdd, mayReply, openDiscussion, visibleDiscussions } from './access.ts'
 import { nextDiscussionId, nextPostId, type Post } from './content.ts'
 import { attachmentArea, describeDiscussion, describeForum, describePost } from './describe.ts'
 

@@ -1,4 +1,4 @@
-import { toPlainText } from '@/core/text/markup'
+import { isSameText } from '@/core/components/course/activity/send-once'
 import type { Forum } from './forum'
 import type { WaitingDiscussion, WaitingPost, WaitingReply } from './offline'
 import { allParticipants, type Discussion, type Post } from './wire'
@@ -47,10 +47,4 @@ function isSamePost(found: Post, search: Search<WaitingPost>): boolean {
     isSameText(found.message, search.post.message) &&
     (found.attachments?.length ?? 0) === search.fileCount
   )
-}
-
-/** The site cleans and filters markup, so only the words can be compared. */
-function isSameText(a: string, b: string): boolean {
-  const wordsOf = (html: string) => toPlainText(html).replace(/\s+/g, '')
-  return wordsOf(a) === wordsOf(b)
 }

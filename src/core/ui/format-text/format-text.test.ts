@@ -305,6 +305,16 @@ test('a screen puts components and taps of its own into a text, which no site ca
   expect(qx.$qxContentLinksHelper.handleLink).not.toHaveBeenCalled()
 })
 
+test.each([
+  ['<style @>p{}</style><a href=@>link</a><svg @></svg><p>@</p>', '>link>[]'],
+  ['<span lang="en">@ and @.</span><span lang="de">@ und @.</span>', '[] and [].'],
+])('a component stands only where a placeholder is text: %s', async (template, expected) => {
+  const parts = new TextParts()
+  const text = template.replaceAll('@', () => parts.component(() => '[]'))
+  const { content } = await show(text, { parts })
+  expect(content.textContent.replace(/@scope[^]*}/, '')).toBe(expected)
+})
+
 test('a text that has not changed is left alone, and the newest one wins', async () => {
   const { content, props, rendered } = await show('<input name="answer">')
   content.querySelector('input')!.value = 'typed'

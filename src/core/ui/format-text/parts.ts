@@ -2,6 +2,9 @@ import { markRaw, type Component } from 'vue'
 
 const attribute = 'data-qx-part'
 
+/** Attributes that are harmless whatever they say. */
+const plainAttributes = ['alt', 'class', 'title']
+
 export interface PlacedComponent {
   element: HTMLElement
   component: Component
@@ -25,7 +28,8 @@ export class TextParts {
   /** Returns a placeholder into which the component will be mounted. `props` may be reactive. */
   component(component: Component, props: Record<string, unknown> = {}): string {
     // Unquoted, so that it cannot break out when a template puts it inside an attribute.
-    return `<span ${attribute}=${this.#add({ component, props })}></span>`
+    // The space in the end tag keeps it from ending a multi-language block around it.
+    return `<span ${attribute}=${this.#add({ component, props })}></span >`
   }
 
   /** Marks an element before the text is rendered; its clicks then go only to the listener. */
@@ -38,12 +42,27 @@ export class TextParts {
    */
   hydrate(text: Element): PlacedComponent[] {
     const components: PlacedComponent[] = []
+    this.#removeFromAttributes(text)
     for (const element of text.querySelectorAll<HTMLElement>(`[${attribute}]`)) {
       const part = this.#parts.get(element.getAttribute(attribute) ?? '')
       if (typeof part === 'function') listen(element, part)
-      else if (part) components.push({ element, ...part })
+      else if (part && isPlaceholder(element)) components.push({ element, ...part })
     }
     return components
+  }
+
+  /** A placeholder that a template has put inside an attribute can show nothing there. */
+  #removeFromAttributes(text: Element) {
+    const placeholder = new RegExp(`<span ${attribute}=${this.#key}-\\d+></span >`, 'g')
+    for (const element of text.querySelectorAll('*')) {
+      for (const { name, value } of [...element.attributes]) {
+        const rest = value.replace(placeholder, '')
+        if (rest === value) continue
+        // Any other goes whole: what is left of it, such as "java" and "script:", was never sanitised.
+        if (plainAttributes.includes(name)) element.setAttribute(name, rest)
+        else element.removeAttribute(name)
+      }
+    }
   }
 
   #add(part: Part): string {
@@ -51,6 +70,11 @@ export class TextParts {
     this.#parts.set(name, part)
     return name
   }
+}
+
+/** Placed inside another tag, as in `<style [[field]]`, a placeholder leaves its attribute on that. */
+function isPlaceholder(element: Element): boolean {
+  return element.localName === 'span' && element.attributes.length === 1
 }
 
 function listen(element: HTMLElement, listener: (event: MouseEvent) => void) {

@@ -16,12 +16,15 @@ export interface Link {
 /** Finds the screen that a link leads to; nothing when it has opened the link by itself. */
 export type OpenLink = (qx: Services, link: Link) => Promise<Target | void> | Target
 
-export interface ActivityLink {
+export type ActivityLink = {
   pattern: RegExp
-  open: OpenLink
   /** A condition besides the activity being enabled. */
   isEnabled?(qx: Services, link: Link): unknown
-}
+} & (
+  | { open: OpenLink }
+  /** For a link that acts and leads nowhere. It gets no overlay, so it can ask; it shows its own errors. */
+  | { run(qx: Services, link: Link): Promise<void> }
+)
 
 export interface LinkOptions {
   /** Links besides the one to the activity's page. One named `index` replaces that. */
@@ -62,7 +65,7 @@ function createHandler(
   qx: Services,
   component: string,
   isPluginEnabled: IsEnabled,
-  { pattern, open, isEnabled = () => true }: ActivityLink,
+  { pattern, isEnabled = () => true, ...does }: ActivityLink,
 ) {
   const feature = `$qxCourseDelegate_${component}`
   return qx.$qxContentLinkHandlerFactory.createChild(pattern, feature, false, {
@@ -70,7 +73,12 @@ function createHandler(
       (await isPluginEnabled(siteId)) &&
       isEnabled(qx, await toLink(qx, url, params, courseId, siteId)),
     getActions: (_siteIds, url, params, courseId) => [
-      { action: (siteId) => follow(qx, open, url, params, courseId, siteId) },
+      {
+        action: async (siteId) =>
+          'open' in does
+            ? follow(qx, does.open, url, params, courseId, siteId)
+            : does.run(qx, await toLink(qx, url, params, courseId, siteId)),
+      },
     ],
   })
 }

@@ -22,7 +22,7 @@ export interface SyncRequest {
   ignoreBlock?: boolean
 }
 
-/** A run that sent or gave up something. `Extra` is missing when the run then failed. */
+/** A run that sent or gave up something. After a failure it has only the reported `Extra`. */
 export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: string }
 
 /**
@@ -38,8 +38,16 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** The items of a site that have waiting work. It may name an item twice. */
   protected abstract waitingItems(siteId: string): Promise<Item[]>
 
-  /** Sends an item's work, usually with `run.send`. It runs also when nothing waits. */
-  protected abstract work(item: Item, run: SyncRun, mayAsk: boolean): Promise<Extra | void>
+  /**
+   * Sends an item's work, usually with `run.send`. It runs also when nothing waits. What it passes to
+   * `report` reaches the listeners even if it then fails.
+   */
+  protected abstract work(
+    item: Item,
+    run: SyncRun,
+    mayAsk: boolean,
+    report: (extra: Extra) => void,
+  ): Promise<Extra | void>
 
   /** Invalidates the cached answers that sent work has made stale. */
   protected abstract invalidate(item: Item, siteId: string): Promise<unknown>
@@ -122,8 +130,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {
     const { siteId = this.#currentSiteId, mayAsk = false, ignoreBlock } = request
     let extra: Partial<Extra> = {}
+    const report = (reported: Extra) => void (extra = reported)
     const work = async (run: SyncRun) =>
-      (extra = (await this.#thenForget(this.work(item, run, mayAsk))) ?? {})
+      (extra = (await this.#thenForget(this.work(item, run, mayAsk, report))) ?? extra)
     const onUpdated = async (result: SyncResult) => {
       await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
       const synced = { ...extra, ...result, siteId }

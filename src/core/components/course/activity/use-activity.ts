@@ -30,6 +30,10 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   read(instance: T): Promise<D>
   /** Invalidates what `find` and `read` have cached; `instance` is missing until it was found. */
   invalidate(instance?: T): Promise<unknown>
+  /** Whether a failed invalidation fails the load. By default the data is read all the same. */
+  needsInvalidation?: boolean
+  /** A title in place of the activity's name. Both arguments are missing until they have loaded. */
+  title?(instance?: T, data?: D): string | undefined
   /** The language key of the message for a failed load that has no text of its own. */
   failure: string
   /** Whether a failed first load is repeated after invalidating; "unfound": only when `find` failed. */
@@ -89,9 +93,14 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
       if (isLatest()) instance.value = found
       return found
     }
-    if (how.invalidate) await options.invalidate(instance.value).catch(ignore('invalidate'))
+    if (how.invalidate) {
+      const invalidating = options.invalidate(instance.value)
+      await (options.needsInvalidation ? invalidating : invalidating.catch(ignore('invalidate')))
+    }
     let found = await find()
     if (how.sync && sync && (await waiting?.sync(sync.item(found), how.showsSyncFailure))) {
+      // A newer load, such as for another group, may have read before the work was sent.
+      if (!isLatest()) void screen.load({ invalidate: true })
       found = await find()
     }
     const [data, waits = false] = await Promise.all([options.read(found), waiting?.hasWaiting()])
@@ -124,7 +133,10 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     component: componentOf(module.modname),
     instance,
     ...screen,
-    title: computed(() => instance.value?.name || module.name),
+    title: computed(
+      () =>
+        options.title?.(instance.value, screen.data.value) || instance.value?.name || module.name,
+    ),
     description: computed(() => instance.value?.intro || module.description),
     canSync: !!sync,
     hasWaiting,
