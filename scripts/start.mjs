@@ -88,5 +88,7 @@ async function serveForBrowsers() {
     const isBusy = code === 'EADDRINUSE'
     exitWithError(isBusy ? `Port ${pagePort} is taken. KELVRA_PORT chooses another.` : message)
   })
-  console.log(`Open http://localhost:${pagePort} in Chromium, Chrome or Edge.`)
+  // Below a name of its own, SCORM packages are same-site. Below bare localhost they are cross-site,
+  // and a browser that blocks third-party cookies refuses their service worker.
+  console.log(`Open http://kelvra.localhost:${pagePort} in Chromium, Chrome or Edge.`)
 }

@@ -11,7 +11,10 @@ import type { Folder } from './folder.ts'
 const batchSize = 32 << 20
 
 /** Milliseconds of writing after which other requests get their turn. */
-const timeSlice = 10
+const timeSlice = 30
+
+/** Each progress report costs a socket write and wakes the page. */
+const maxReports = 20
 
 /** Extracts a ZIP archive into a folder. A failure can leave it half filled. */
 export async function extract(
@@ -29,15 +32,9 @@ export async function extract(
     throw new Failure({ code: 'EACCES', message: 'The archive reaches out of its folder.' })
   }
 
-  const folders = new Map<string, string>()
-  const makeFolder = async (path: string) => {
-    const resolved = await folder.locate(path)
-    mkdirSync(resolved, { recursive: true })
-    folders.set(path, resolved)
-    return resolved
-  }
+  const folders = await makeFolders(folder, input.folder, entries)
   const total = entries.length
-  const reportStep = Math.ceil(total / 100)
+  const reportStep = Math.ceil(total / maxReports)
   let loaded = 0
   let sliceStart = performance.now()
   for (const batch of batches(entries)) {
@@ -45,16 +42,29 @@ export async function extract(
     const contents = await inflate(archive, () => batch.has(index++))
     for (const [name, bytes] of Object.entries(contents)) {
       call.signal.throwIfAborted()
-      const path = posix.join(input.folder, name.replaceAll('\\', '/'))
-      const parent = path.endsWith('/') ? path : posix.dirname(path)
-      const resolved = folders.get(parent) ?? (await makeFolder(parent))
-      if (parent !== path) writeBytes(join(resolved, posix.basename(path)), bytes)
+      const [parent, file] = splitName(name)
+      if (file) writeBytes(join(folders.get(parent)!, file), bytes)
       if (++loaded % reportStep === 0 || loaded === total) call.report({ loaded, total })
       if (performance.now() - sliceStart < timeSlice) continue
       await setImmediate()
       sliceStart = performance.now()
     }
   }
+}
+
+/** An entry's folder with its final slash, and its file name, which is empty for a folder. */
+function splitName(name: string): [parent: string, file: string] {
+  const path = name.replaceAll('\\', '/')
+  const end = path.lastIndexOf('/') + 1
+  return [path.slice(0, end), path.slice(end)]
+}
+
+/** Resolves to the real path of every entry's folder. In parallel: each takes several thread pool calls. */
+async function makeFolders(root: Folder, target: string, entries: UnzipFileInfo[]) {
+  const parents = [...new Set(entries.map(({ name }) => splitName(name)[0]))]
+  const paths = await Promise.all(parents.map((parent) => root.locate(posix.join(target, parent))))
+  for (const path of paths) mkdirSync(path, { recursive: true })
+  return new Map(parents.map((parent, index) => [parent, paths[index]]))
 }
 
 /** Synchronous: for small files the thread pool costs many times the write. Follows no symlink. */

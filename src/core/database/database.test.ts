@@ -54,6 +54,21 @@ test('overlapping read-modify-writes of one key lose no change', async () => {
   expect(await db.find('tracks', key)).toBeUndefined()
 })
 
+test('a transaction over two stores writes to both or to neither', async () => {
+  const { db } = openDatabase([tracks, { name: 'notes', keyPath: 'id' }])
+  await db.transact([
+    { store: 'notes', put: [{ id: 1 }] },
+    { store: 'tracks', put: [{ scormid: 1, attempt: 1 }] },
+  ])
+  const keyless = db.transact([
+    { store: 'notes', remove: [1], put: [{ id: 2 }] },
+    { store: 'tracks', put: [{ scormid: 2 }] },
+  ])
+  await expect(keyless).rejects.toBeUndefined()
+  expect(await db.getAll('notes')).toEqual([{ id: 1 }])
+  expect(await db.getAll('tracks')).toEqual([{ scormid: 1, attempt: 1 }])
+})
+
 test('an empty store is an empty list, and removing what is not there is no failure', async () => {
   const { db } = openDatabase()
   expect(await db.getAll('tracks')).toEqual([])

@@ -11,6 +11,13 @@ type ReadableStore = IDBPObjectStore<unknown, string[], string, 'readonly' | 're
 type WritableStore = IDBPObjectStore<unknown, [string], string, 'readwrite'>
 type Work<T> = (database: IDBPDatabase) => Promise<T> | T
 
+/** One store's share of a transaction. Keys are removed before records are put. */
+export interface StoreChange {
+  store: string
+  remove?: unknown[]
+  put?: object[]
+}
+
 /** IndexedDB errors of a valid request, such as a full disk, as opposed to those of a wrong call. */
 const storageFailures = ['AbortError', 'ConstraintError', 'QuotaExceededError', 'UnknownError']
 
@@ -116,6 +123,31 @@ export class DBHandle {
         writable,
         plain.map((record) => writable.put(record)),
       )
+    })
+  }
+
+  /** Changes several stores in one transaction: all of it happens, or nothing. */
+  transact(changes: StoreChange[]): Promise<void> {
+    const plain = copy(changes)
+    return this.#run('put', async (database) => {
+      const stores = plain.map(({ store }) => store)
+      const isStrict = stores.some((store) => this.#strictStores.has(store))
+      const durability = isStrict ? 'strict' : 'default'
+      const transaction = database.transaction(stores, 'readwrite', { durability })
+      const writes: Promise<unknown>[] = []
+      try {
+        for (const { store, remove = [], put = [] } of plain) {
+          const writable = transaction.objectStore(store)
+          for (const key of remove) writes.push(writable.delete(key as IDBValidKey))
+          for (const record of put) writes.push(writable.put(record))
+        }
+      } catch (error) {
+        // An invalid key throws at once, and the writes before it would still auto-commit.
+        transaction.abort()
+        await Promise.allSettled([...writes, transaction.done])
+        throw error
+      }
+      await commit({ transaction }, writes)
     })
   }
 
@@ -333,7 +365,10 @@ export class DBHandle {
 }
 
 /** Commits explicitly: auto-commit needs one more turn of the page, which a closing page never takes. */
-async function commit<T>({ transaction }: WritableStore, writes: Promise<T>[]): Promise<T[]> {
+async function commit<T>(
+  { transaction }: { transaction: { done: Promise<void>; commit(): void } },
+  writes: Promise<T>[],
+): Promise<T[]> {
   const written = Promise.all([Promise.all(writes), transaction.done])
   transaction.commit()
   return (await written)[0]

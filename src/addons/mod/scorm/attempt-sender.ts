@@ -6,7 +6,7 @@ import { isWithinMaximum } from './attempts'
 import { planCollisions, type Move, type OfflineAttempt } from './collisions'
 import type { AttemptRecord, AttemptStore, TrackRecord } from './offline'
 import type { Scorm } from './types'
-import { isLearnerValue, snapshotEquals, withTracks } from './user-data'
+import { distinctTracks, isLearnerValue, snapshotEquals, withTracks } from './user-data'
 
 const isUnsent = (track: TrackRecord) => !track.synced && isLearnerValue(track)
 
@@ -81,7 +81,9 @@ export class AttemptSender {
     const unsent = (await this.store.getScormStoredData(attempt)).filter(isUnsent)
     // Noted first, so that the next run knows these values on the site even if no answer comes.
     const sending = unsent.map(({ scoid, element, value }) => ({ scoid, element, value }))
-    await this.store.setSiteCopy(attempt, { unconfirmed: [...unconfirmed, ...sending] })
+    await this.store.setSiteCopy(attempt, {
+      unconfirmed: distinctTracks([...unconfirmed, ...sending]),
+    })
     const sent: TrackRecord[] = []
     const sends = [...Map.groupBy(unsent, ({ scoid }) => scoid)].map(async ([scoId, tracks]) => {
       await this.qx.$qxaModScorm.saveTracksOnline(scoId, attempt, tracks, this.run.siteId)
@@ -96,7 +98,7 @@ export class AttemptSender {
     }
     if (sent.length) {
       const onSite = await this.#readFresh(attempt).catch(() => withTracks(snapshot ?? {}, sent))
-      await this.store.setSiteCopy(attempt, { snapshot: withTracks(onSite), unconfirmed: sending })
+      await this.store.setSiteCopy(attempt, { snapshot: withTracks(onSite) })
     }
     return all
   }

@@ -12,13 +12,20 @@ async function countFaults(app: Visitor): Promise<number> {
   await app.openActivity('Safe in the laboratory')
   await app.click('Enter')
   const slide = sco.frameLocator('frame').getByText('Rule 1 of 3')
+  const served = await slide.evaluate(async () => {
+    const part = await fetch('../style.css', { headers: { Range: 'bytes=1-3' } })
+    const beyond = await fetch('../style.css', { headers: { Range: 'bytes=9999-' } })
+    const missing = await fetch('missing.html')
+    const type = part.headers.get('Content-Type')?.split(';')[0]
+    return [part.status, await part.text(), type, beyond.status, missing.status].join(' ')
+  })
+  if (served !== '206 ody text/css 416 404') throw new Error(`Unlike a web folder: ${served}`)
   const reached = await slide.evaluate(async (_, home) => {
     localStorage.setItem('works', 'yes')
     const probes = await Promise.allSettled([
       Promise.resolve().then(() => top?.document),
       Promise.resolve().then(async () => (await indexedDB.databases())[0].name),
       fetch(`${home}/host/freeSpace`, { method: 'POST' }),
-      fetch('missing.html').then(({ status }) => status === 404 && Promise.reject()),
     ])
     return probes.filter(({ status }) => status === 'fulfilled').length
   }, new URL(app.page.url()).origin)
@@ -42,6 +49,8 @@ async function compareUnpacking(bench: Bench): Promise<number> {
   )
   const app = await bench.openDesktop()
   await app.signIn('student')
+  // The practice site shares this process, so the requests of the sign-in must be over.
+  await app.find('Introduction to Biology')
   const services = `document.querySelector('#app').__vue_app__._context.provides`
   await app.page.evaluate(
     `window.files = Reflect.ownKeys(${services}).map((key) => ${services}[key]).find((each) => each?.$qxFS).$qxFS; 0`,
@@ -60,7 +69,7 @@ async function compareUnpacking(bench: Bench): Promise<number> {
         writeFileSync(join(target, name), bytes)
       }
     },
-    3,
+    7,
   )
 }
 

@@ -57,6 +57,10 @@ export interface TrackRecord extends Owner, ScoTrack {
   synced: 0 | 1
 }
 
+function keyOfTrack({ userid, scormid, scoid, attempt, element }: TrackRecord) {
+  return [userid, scormid, scoid, attempt, element]
+}
+
 /** The attempts that were played without a connection. */
 export class ScormOffline {
   constructor(private readonly qx: Services) {}
@@ -74,8 +78,9 @@ export class ScormOffline {
 }
 
 /**
- * One user's offline attempts at one package. `createNewAttempt` and `saveTracks` start their
- * transactions in the calling task, so that they also work while the window closes.
+ * One user's offline attempts at one package. An attempt's record and its tracks come, move and go in
+ * one transaction, so no crash leaves orphans. `createNewAttempt` and `saveTracks` start theirs in the
+ * calling task, so that they also work while the window closes.
  */
 export class AttemptStore {
   constructor(
@@ -102,18 +107,14 @@ export class AttemptStore {
       timemodified: now,
       ...copy,
     }
-    await Promise.all([
-      this.database.insert(attemptsStore, record),
-      this.saveTracks(attempt, tracks),
+    await this.database.transact([
+      { store: attemptsStore, put: [record] },
+      { store: tracksStore, put: this.#toUnsent(attempt, tracks) },
     ])
   }
 
   saveTracks(attempt: number, tracks: ScoTrack[]): Promise<void> {
-    const fields = { ...this.owner, attempt, timemodified: timestamp(), synced: 0 }
-    return this.database.insertEach(
-      tracksStore,
-      tracks.map((track) => ({ ...track, ...fields })),
-    )
+    return this.database.insertEach(tracksStore, this.#toUnsent(attempt, tracks))
   }
 
   markAsSynced(tracks: TrackRecord[]): Promise<void> {
@@ -134,26 +135,19 @@ export class AttemptStore {
       attemptsStore,
       this.#key(from),
     )
-    try {
-      // The record comes last: an interrupted copy must not count as an attempt.
-      await this.deleteAttempt(attempt)
-      await this.saveTracks(attempt, await this.getScormStoredData(from))
-      const record = { ...this.owner, attempt, courseid, timecreated, timemodified: timestamp() }
-      await this.database.insert(attemptsStore, record)
-    } catch (error) {
-      await this.deleteAttempt(attempt).catch(ignore('remove a partial copy'))
-      throw error
-    }
-    await this.tryToDelete(from)
+    const record = { ...this.owner, attempt, courseid, timecreated, timemodified: timestamp() }
+    const tracks = await this.getScormStoredData(from)
+    await this.database.transact([
+      { store: attemptsStore, remove: [this.#key(from)], put: [record] },
+      { store: tracksStore, remove: tracks.map(keyOfTrack), put: this.#toUnsent(attempt, tracks) },
+    ])
   }
 
   async deleteAttempt(attempt: number): Promise<void> {
-    const { scormid, userid } = this.owner
     const tracks = await this.getScormStoredData(attempt)
-    const keys = tracks.map(({ scoid, element }) => [userid, scormid, scoid, attempt, element])
-    await Promise.all([
-      this.database.remove(attemptsStore, this.#key(attempt)),
-      this.database.removeEach(tracksStore, keys),
+    await this.database.transact([
+      { store: attemptsStore, remove: [this.#key(attempt)] },
+      { store: tracksStore, remove: tracks.map(keyOfTrack) },
     ])
   }
 
@@ -162,6 +156,11 @@ export class AttemptStore {
     return this.deleteAttempt(attempt)
       .catch(() => this.deleteAttempt(attempt))
       .catch(ignore(`delete attempt ${attempt} in SCORM ${this.owner.scormid}`))
+  }
+
+  #toUnsent(attempt: number, tracks: ScoTrack[]): TrackRecord[] {
+    const fields = { ...this.owner, attempt, timemodified: timestamp(), synced: 0 } as const
+    return tracks.map((track) => ({ ...track, ...fields }))
   }
 
   #key(attempt: number) {

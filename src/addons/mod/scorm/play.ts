@@ -15,6 +15,7 @@ import { getScoSrc } from './toc'
 import { TrackSaver, type SaverOptions } from './track-saver'
 import type { Mode, Sco } from './types'
 import { startTimeElement, statusElement } from './user-data'
+import type { Track } from './wire'
 
 type PlayEventName =
   | typeof qxaModScormEventGoOffline
@@ -36,6 +37,8 @@ export class Play {
   readonly #inTurn = limitTo(1)
   /** A page that the player itself removes may not ask for another. */
   #isLeaving = false
+  /** No page is shown, and a failed save is for the caller of `stop` to report. */
+  #isStopped = false
   #isClosed = false
   #hasToldOfFailure = false
 
@@ -51,7 +54,7 @@ export class Play {
     })
     this.#setup = { userData, mode, auto: Number(scorm.auto) === 1, autocommit: !!scorm.autocommit }
     this.#runtime = new ScormRuntime(this.#setup, {
-      save: (scoId, tracks) => this.saver.add(scoId, tracks),
+      save: (scoId, tracks) => this.#save(scoId, tracks),
       launch: (direction) => {
         if (this.#isLeaving) return
         this.#trigger(
@@ -77,25 +80,37 @@ export class Play {
     await this.#inTurn(async () => {
       await this.#leavePage()
       if (this.#isClosed) return
+      this.#isStopped = false
       this.#frame.open(sco.id, getScoSrc(sco, site.filesUrl), sco.title)
       if (sco.scormtype === 'asset')
-        this.saver.add(sco.id, [{ element: statusElement, value: 'completed' }])
+        this.#save(sco.id, [{ element: statusElement, value: 'completed' }])
       this.qx.$qxaModScorm.logLaunchSco(scorm.id, sco.id, siteId).catch(ignore('log the launch'))
     })
   }
 
   /** Ends the page that is shown. Resolves to whether all of the learner's work is saved. */
   async stop(): Promise<boolean> {
-    await this.#inTurn(() => this.#leavePage())
-    return this.saver.flush()
+    await this.#inTurn(() => {
+      this.#isStopped = true
+      return this.#leavePage()
+    })
+    return this.saver.flushSoon()
   }
 
-  /** Disarms the runtime for good. */
+  /** Disarms the runtime for good. Resolves when the attempt may be synchronised. */
   async close(): Promise<void> {
     this.#isClosed = true
+    // A forced navigation has skipped the leave guard, and the page's last calls may still come.
+    await this.stop()
     this.#frame.remove()
-    await this.saver.flush()
     removeEventListener('beforeunload', this.#keepBeforeClosing)
+    await this.saver.whenRequestSettled()
+  }
+
+  #save(scoId: number, tracks: Track[]): boolean {
+    const isSaving = this.saver.add(scoId, tracks)
+    this.#trigger(qxaModScormEventUpdateToc)
+    return isSaving
   }
 
   async #leavePage() {
@@ -112,7 +127,7 @@ export class Play {
 
   #afterSave(hasFailed: boolean) {
     this.#frame.setSavingFailed(hasFailed)
-    if (hasFailed && !this.#hasToldOfFailure) {
+    if (hasFailed && !this.#hasToldOfFailure && !this.#isStopped) {
       this.qx.$qxUtil.showErrorModal('qxa.mod_scorm.errorsavetracks', true)
     }
     this.#hasToldOfFailure = hasFailed

@@ -1,64 +1,28 @@
 import { expect, test } from 'vitest'
+import { determineAttemptAndMode, type Launch } from './attempts'
 import { planCollisions } from './collisions'
+import { calculateScormGrade, getAttemptGrade } from './grades'
 import { evalPrerequisites } from './prerequisites'
-import { ScormRuntime } from './runtime/runtime'
-import { addTime } from './runtime/time'
+import { getScoSrc, withUserData } from './toc'
 import type { Values } from './types'
-import { toValues } from './user-data'
+import {
+  applyStoringRules,
+  rebuildUserData,
+  snapshotEquals,
+  toValues,
+  withTracks,
+} from './user-data'
+import type { ScoRecord } from './wire'
 
-function start(defaultdata: Values = {}) {
-  const saved: Values[] = []
-  const userData = { 0: { scoid: 0, userdata: {}, defaultdata } }
-  const runtime = new ScormRuntime(
-    { userData, mode: 'normal' },
-    { save: (_, tracks) => saved.push(toValues(tracks)) > 0 },
-  )
-  runtime.LMSInitialize('')
-  return { runtime, saved }
-}
+const status = 'cmi.core.lesson_status'
+const score = 'cmi.core.score.raw'
 
-test.each([
-  ['cmi.core.exit', null, '404'],
-  ['cmi.core.lesson_status._children', null, '202'],
-  ['cmi.core.lesson_status._count', null, '203'],
-  ['cmi.core._count', null, '201'],
-  ['cmi._version', '1', '402'],
-  ['cmi.core.student_id', 'x', '403'],
-  ['cmi.core.lesson_status', 'not attempted', '405'],
-  ['cmi.objectives.0.status', 'not attempted', '0'],
-  ['cmi.objectives.1.id', 'a', '201'],
-  ['cmi.core.score.raw', '101', '405'],
-  ['cmi.core.score.raw', '1,5', '405'],
-  ['cmi.core.session_time', '0001:30:00.5', '0'],
-  ['cmi.suspend_data', 'two\nlines', '0'],
-])('%s with %j gives error %s', (element, value, error) => {
-  const { runtime } = start()
-  if (value === null) runtime.LMSGetValue(element)
-  else runtime.LMSSetValue(element, value)
-  expect(runtime.LMSGetLastError()).toBe(error)
-})
+const sco = (id: number, details: Partial<ScoRecord> = {}) =>
+  ({ id, identifier: `sco${id}`, launch: 'a.htm', ...details }) as ScoRecord
+const dataOf = (...scos: Values[]) =>
+  Object.fromEntries(scos.map((userdata, scoid) => [scoid, { scoid, userdata }]))
 
-test.each([
-  [{ 'cmi.student_data.mastery_score': '80' }, 'failed'],
-  [{}, 'completed'],
-])('a finish under %j sends the status %s', (defaults, status) => {
-  const { runtime, saved } = start(defaults)
-  runtime.LMSSetValue('cmi.core.score.raw', '79.5')
-  runtime.LMSSetValue('cmi.interactions.0.id', 'a')
-  runtime.LMSFinish('')
-  expect(saved).toEqual([
-    {
-      'cmi.core.lesson_status': status,
-      'cmi.core.score.raw': 79.5,
-      'cmi.interactions_0.id': 'a',
-      'cmi.core.total_time': '00:00:00',
-    },
-  ])
-})
-
-test('times carry', () => expect(addTime('00:59:59.50', '00:00:00.55')).toBe('01:00:00.05'))
-
-test('prerequisites', () => {
+test('prerequisites are parsed, with "&" binding tighter than "|"', () => {
   const data = new Map([
     ['a', { status: 'passed' }],
     ['b', { status: 'incomplete' }],
@@ -82,4 +46,71 @@ test('colliding attempts get room from the top down, and late ones go last or ar
   ]
   expect(planCollisions(attempts, 3, false).moves.join(' ')).toBe('4,5 3,4 2,6')
   expect(planCollisions(attempts, 3, true).dropped).toEqual([2])
+})
+
+test.each([
+  // settings, mode, attempt to continue, new one asked, incomplete: what opens
+  [{}, 'browse', 0, false, false, 'browse 1'],
+  [{ hidebrowse: 1 }, 'browse', 0, false, false, 'normal 1'],
+  [{}, 'normal', 2, true, true, 'normal 2'],
+  [{}, 'normal', 2, false, false, 'review 2'],
+  [{ forcenewattempt: 1 }, 'normal', 2, false, false, 'normal 3'],
+  [{ maxattempt: 2 }, 'normal', 2, true, false, 'review 2'],
+] as const)('launch %j %s %i %s %s', (scorm, mode, attempt, newAttempt, incomplete, opens) => {
+  const asked: Launch = { mode, attempt, newAttempt }
+  const launch = determineAttemptAndMode(scorm, asked, incomplete)
+  expect(`${launch.mode} ${launch.attempt}`).toBe(opens)
+})
+
+test('grades leave out what is no number', () => {
+  const data = dataOf({ score_raw: '80', status: 'passed' }, { score_raw: '' }, { score_raw: 60 })
+  const grade = (grademethod: number) => getAttemptGrade({ grademethod, scormtype: 'sco' }, data)
+  expect([0, 1, 2, 3].map(grade)).toEqual([1, 80, 70, 140])
+  const attempts = new Map<number, number>().set(2, 75).set(3, 70)
+  const overall = (whatgrade: number) => calculateScormGrade({ whatgrade }, attempts)
+  expect([0, 1, 2, 3].map(overall)).toEqual([75, 73, -1, 70])
+})
+
+test.each([
+  ['page.htm?a=1', '?b=2', 'folder/page.htm?a=1&b=2'],
+  ['start.htm', 'endpoint=https://example.org', 'folder/start.htm?endpoint=https://example.org'],
+  ['HTTPS://example.org/a', '', 'HTTPS://example.org/a'],
+  ['www.example.org', '', 'http://www.example.org'],
+])('%s with the parameters "%s" opens %s', (launch, value, address) => {
+  const extradata = [{ element: 'parameters', value }]
+  expect(getScoSrc(sco(1, { launch, extradata }), 'folder/')).toBe(address)
+})
+
+test('a SCO is hidden by the text "false", and by having no user data', () => {
+  const scos = withUserData([sco(0), sco(1), sco(2)], dataOf({}, { isvisible: 'false' }))
+  expect(scos.map(({ isvisible }) => !!isvisible)).toEqual([true, false, false])
+})
+
+test.each([
+  [{ [score]: '50' }, status, 'incomplete', { [status]: 'completed' }],
+  [{ [status]: 'incomplete' }, score, 0, { [score]: 0, [status]: 'completed' }],
+  [{ [score]: '' }, status, 'incomplete', { [status]: 'incomplete' }],
+  [{ 'x.start.time': 1 }, 'x.start.time', 2, {}],
+])('with forced completion and %j stored, %s %j stores %j', (stored, element, value, written) => {
+  expect(toValues(applyStoringRules([{ element, value }], stored, true))).toEqual(written)
+})
+
+test('a snapshot is compared as text, and only in the values of the learner', () => {
+  const snapshot = dataOf({ [score]: 80, masteryscore: '50' })
+  const sent = [{ scoid: 0, element: score, value: 90 }]
+  expect(snapshotEquals(snapshot, dataOf({ [score]: '80' }, { isvisible: 'true' }))).toBe(true)
+  expect(snapshotEquals(snapshot, withTracks(snapshot, sent))).toBe(false)
+  expect(snapshotEquals(snapshot, withTracks(snapshot, sent), sent)).toBe(true)
+  expect(snapshotEquals(snapshot, dataOf({}))).toBe(false)
+})
+
+test('an offline attempt resumes a suspended SCO and begins the others', () => {
+  const stored = { [status]: 'incomplete', 'cmi.core.exit': 'suspend', 'cmi.suspend_data': 'p3' }
+  const tracks = Object.entries(stored).map(([element, value]) => ({ scoid: 1, element, value }))
+  const data = rebuildUserData(tracks, [sco(1), sco(2)], { username: 'maya' })
+  expect(data[1].defaultdata).toMatchObject({ ...stored, 'cmi.core.entry': 'resume' })
+  expect(data[2].defaultdata).toMatchObject({
+    'cmi.core.entry': 'ab-initio',
+    'cmi.core.student_id': 'maya',
+  })
 })

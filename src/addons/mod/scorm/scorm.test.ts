@@ -1,20 +1,35 @@
+import { watch } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { promiseWorks } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { AttemptStore } from './offline'
 import { TrackSaver } from './track-saver'
+import { toValues } from './user-data'
 
 const app = setUpActivityTests()
 const item = { instance: 5122, courseid: 2 }
 const at = (value: string) => [{ element: 'cmi.core.lesson_location', value }]
 const onSite = async () => (await practiceSite.state()).scorms[0].attempts[3]
 
+const findPlace = async () => ({
+  module: await app.findModule(122),
+  courseId: 2,
+  site: await app.qx.$qxSitesManager.getSite(),
+})
+
+/** Opens the attempt that the player would. */
 async function startSaver() {
   const { qx } = app
-  const attempt = { number: 1, offline: false }
+  const [scorm, siteId] = [
+    await qx.$qxaModScorm.getScormById(2, item.instance),
+    qx.$qxSite.getId()!,
+  ]
+  const asked = { mode: 'normal', newAttempt: false } as const
+  const { attempt } = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
   return new TrackSaver(qx, {
-    scorm: await qx.$qxaModScorm.getScormById(2, item.instance),
-    siteId: qx.$qxSite.getId()!,
+    scorm,
+    siteId,
     store: await qx.$qxaModScormOffline.open(item.instance),
     userData: await qx.$qxaModScorm.getScormUserData(item.instance, attempt),
     attempt,
@@ -48,8 +63,8 @@ test('an offline attempt that collides with the site is renumbered', async () =>
 })
 
 test('a damaged package leaves the old one whole, and the next try succeeds', async () => {
-  const { $qxaModScormPrefetchHandler: handler, $qxSitesManager: sites } = app.qx
-  const place = { module: await app.findModule(122), courseId: 2, site: await sites.getSite() }
+  const { $qxaModScormPrefetchHandler: handler } = app.qx
+  const place = await findPlace()
   await handler.download(place)
   const size = await handler.getDownloadedSize(place)
   expect(size).toBeGreaterThan(0)
@@ -71,4 +86,97 @@ test('tracks that neither the site nor the device took are kept for the next try
   expect(saver.add(2, [])).toBe(false)
   expect(await saver.flush()).toBe(true)
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'kept' } } })
+})
+
+test('a commit that the cache has missed does not split a later play offline', async () => {
+  const first = await startSaver()
+  await app.qx.$qxaModScorm.getScos(item.instance)
+  await practiceSite.fault({ on: 'get_scorm_user_data', cut: true })
+  first.add(2, at('one'))
+  await first.flush()
+  app.goOffline()
+  const second = await startSaver()
+  expect(second.userData[2].userdata['cmi.core.lesson_location']).toBe('one')
+  second.add(2, at('two'))
+  await second.flush()
+  app.goOnline()
+  await practiceSite.clearFaults()
+  await app.qx.$qxaModScormSync.sync(item)
+  expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'two' } } })
+})
+
+test('a closing window keeps what a silent site has not answered, and a late answer splits nothing', async () => {
+  const saver = await startSaver()
+  await practiceSite.fault({ on: 'insert_scorm_tracks', hold: true })
+  saver.add(2, at('one'))
+  await vi.waitFor(async () => expect(await practiceSite.requests('insert_scorm')).toHaveLength(1))
+  saver.add(2, at('two'))
+  saver.add(3, at('other'))
+  saver.keepNow()
+  expect(await saver.flush()).toBe(true)
+  await practiceSite.clearFaults()
+  await saver.whenRequestSettled()
+  await app.qx.$qxaModScormSync.sync(item)
+  expect(await onSite()).toEqual({
+    1: { 2: toValues(at('two')), 3: toValues(at('other')) },
+  })
+})
+
+test('a downloaded package takes a first attempt offline, which survives a restart', async () => {
+  await app.qx.$qxaModScormPrefetchHandler.download(await findPlace())
+  app.goOffline()
+  const saver = await startSaver()
+  saver.add(2, at('one'))
+  await saver.flush()
+  await app.restart()
+  const { userData } = await startSaver()
+  expect(userData[2].userdata['cmi.core.lesson_location']).toBe('one')
+  expect(userData[5].userdata.prerequisites).toBe('rules & signs')
+  app.goOnline()
+  expect(await app.qx.$qxaModScormSync.sync(item)).toMatchObject({ attemptFinished: true })
+  expect(await onSite()).toEqual({ 1: { 2: toValues(at('one')) } })
+})
+
+test('the rest of a partly sent attempt goes into the same attempt', async () => {
+  const store = await app.qx.$qxaModScormOffline.open(item.instance)
+  await store.createNewAttempt(
+    2,
+    1,
+    [2, 3].map((scoid) => ({ scoid, ...at('here')[0] })),
+  )
+  await practiceSite.fault({ on: 'insert_scorm_tracks', status: 500, body: 'down', times: 1 })
+  expect(await promiseWorks(app.qx.$qxaModScormSync.sync(item))).toBe(false)
+  await app.qx.$qxaModScormSync.sync(item)
+  expect(await onSite()).toEqual({ 1: { 2: toValues(at('here')), 3: toValues(at('here')) } })
+  expect(await store.getScormStoredData(1)).toEqual([])
+})
+
+test.each([
+  ['behind an unfinished one on the site', 2, 1],
+  ['above the maximum', 4, 0],
+])('an attempt %s stays on the device', async (_, number, warningCount) => {
+  const store = await app.qx.$qxaModScormOffline.open(item.instance)
+  await store.createNewAttempt(2, number, [{ scoid: 2, ...at('here')[0] }])
+  if (warningCount) {
+    const attempts = { 3: { 1: { 2: { 'cmi.core.lesson_status': 'incomplete' } } } }
+    await practiceSite.change({ scorms: { 5122: { attempts } } })
+  }
+  const { warnings } = await app.qx.$qxaModScormSync.sync(item)
+  expect(warnings).toHaveLength(warningCount)
+  expect(await practiceSite.requests('insert_scorm_tracks')).toEqual([])
+  expect(await store.getScormStoredData(number)).toHaveLength(1)
+})
+
+test('download and unpacking report their progress', async () => {
+  const { $qxaModScormPrefetchHandler: handler, $qxSite: site } = app.qx
+  const finished = new Set<string>()
+  const stop = watch(
+    () => handler.progressOf(122, site.getId()),
+    (progress) => progress?.percent === 100 && finished.add(progress.message),
+    { flush: 'sync' },
+  )
+  await handler.download(await findPlace())
+  stop()
+  expect([...finished]).toEqual(['qx.core.downloading', 'qx.core.unzipping'])
+  expect(handler.progressOf(122, site.getId())).toBeUndefined()
 })

@@ -95,16 +95,12 @@ export class ScormService extends ActivityService<Scorm> {
     return rebuildUserData(tracks, scos, site.getInfo() ?? {})
   }
 
-  /** The SCOs of one organization, or of all, with what an attempt's data tells about them. */
   async getScosWithData(scormId: number, organization: string, attempt: Attempt, how?: Reading) {
     const [scos, data] = await Promise.all([
       this.getScos(scormId, how),
       this.getScormUserData(scormId, attempt, how),
     ])
-    return withUserData(
-      scos.filter((sco) => !organization || sco.organization === organization),
-      data,
-    )
+    return withUserData(scos, data, organization)
   }
 
   async getOrganizationToc(

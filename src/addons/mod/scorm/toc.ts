@@ -26,8 +26,9 @@ export function isOrganization({ organization, parent, scormtype }: ScoRecord): 
   return !organization && parent === '/' && !scormtype
 }
 
-/** Adds what an attempt's data tells about each SCO. */
-export function withUserData(scos: ScoRecord[], data: UserData): Sco[] {
+/** The SCOs of one organization, or of all, with what an attempt's data tells about them. */
+export function withUserData(all: ScoRecord[], data: UserData, organization = ''): Sco[] {
+  const scos = all.filter((sco) => !organization || sco.organization === organization)
   const known = scos.filter(({ id }) => data[id])
   const trackData = new Map(known.map(({ id, identifier }) => [identifier, data[id].userdata]))
   return scos.map((sco) => {
@@ -59,16 +60,6 @@ export function formatTocToArray(scos: Sco[]): TocEntry[] {
   const flatten = (list: Node[], level: number): TocEntry[] =>
     list.flatMap(({ sco, children }) => [{ ...sco, level }, ...flatten(children, level + 1)])
   return flatten(roots, 0)
-}
-
-/** The nearest launchable entries before and after one. */
-export function getNeighbours(toc: Sco[], scoId: number): { previous?: Sco; next?: Sco } {
-  const at = toc.findIndex(({ id }) => id === scoId)
-  if (at < 0) return {}
-  return {
-    previous: toc.slice(0, at).findLast(isLaunchable),
-    next: toc.slice(at + 1).find(isLaunchable),
-  }
 }
 
 /** `description` is a language key; `incomplete` is said of the whole attempt. */

@@ -6,6 +6,9 @@ import type { Attempt, Scorm, ScoTrack, UserData } from './types'
 import { applyStoringRules, startTimeElement, toTracks, withTracks } from './user-data'
 import type { Track } from './wire'
 
+/** Milliseconds for which a learner who leaves waits for the site. */
+const leavingTimeout = 3000
+
 export interface SaverOptions {
   scorm: Scorm
   siteId: string
@@ -30,6 +33,10 @@ export class TrackSaver {
   #pending: ScoTrack[] = []
   /** Sent to the site without an answer so far. */
   #unconfirmed: ScoTrack[] = []
+  /** The last request that carried tracks. */
+  #request: Promise<unknown> = Promise.resolve()
+  /** Gives up waiting for the site, so that the running save goes to the device. */
+  #abandonOnlineSave = () => {}
   #isClosing = false
   readonly #inTurn = limitTo(1)
 
@@ -41,9 +48,14 @@ export class TrackSaver {
     this.#stored = withTracks(options.userData)
   }
 
+  /** The attempt's values as the learner has left them, saved or not. */
+  get userData(): UserData {
+    return withTracks(this.#stored, this.#pending)
+  }
+
   /** Returns at once; false while earlier tracks could not be saved. */
   add(scoid: number, tracks: Track[]): boolean {
-    const current = withTracks(this.#stored, this.#pending)[scoid]?.userdata ?? {}
+    const current = this.userData[scoid]?.userdata ?? {}
     const ruled = applyStoringRules(tracks, current, !!this.options.scorm.forcecompleted)
     this.#pending.push(...ruled.map((track) => ({ scoid, ...track })))
     if (this.#isClosing) this.keepNow()
@@ -55,37 +67,64 @@ export class TrackSaver {
   flush(): Promise<boolean> {
     return this.#inTurn(async () => {
       if (!this.#pending.length) return true
-      const isSent = !this.attempt.offline && (await promiseWorks(this.#saveOnline()))
-      this.hasFailed = !isSent && !(await promiseWorks(this.#saveOffline()))
+      const isSent = !this.attempt.offline && (await this.#tryOnline())
+      const isKept = isSent || (await promiseWorks(this.#saveOffline()))
+      this.hasFailed = !isKept && this.#pending.length > 0
       this.options.onSettled(this.hasFailed)
       return !this.hasFailed
     })
   }
 
+  /** Like `flush`, but a site that does not answer soon counts as unreachable. */
+  flushSoon(): Promise<boolean> {
+    const timer = setInterval(() => this.#abandonOnlineSave(), leavingTimeout)
+    return this.flush().finally(() => clearInterval(timer))
+  }
+
+  /** Resolves once no abandoned request is under way, which could overwrite what is sent after it. */
+  async whenRequestSettled(): Promise<void> {
+    await promiseWorks(this.#request)
+  }
+
   /** For a closing window: what waits, and all that still comes, goes to the device without a turn. */
   keepNow() {
     this.#isClosing = true
+    this.#abandonOnlineSave()
     if (this.#pending.length) this.#saveOffline().catch(ignore('keep the tracks'))
   }
 
-  async #saveOnline() {
+  #tryOnline(): Promise<boolean> {
+    const controller = new AbortController()
+    return new Promise((resolve) => {
+      this.#abandonOnlineSave = () => {
+        controller.abort()
+        resolve(false)
+      }
+      void promiseWorks(this.#saveOnline(controller.signal)).then(resolve)
+    })
+  }
+
+  async #saveOnline(signal: AbortSignal) {
     const { scorm, siteId } = this.options
     const { $qxaModScorm: scorms } = this.qx
     const { number } = this.attempt
     for (const [scoid, tracks] of Map.groupBy(this.#pending, (track) => track.scoid)) {
       this.#unconfirmed = tracks
-      await scorms.saveTracksOnline(scoid, number, tracks, siteId)
+      this.#request = scorms.saveTracksOnline(scoid, number, tracks, siteId)
+      await this.#request
+      signal.throwIfAborted()
       this.#unconfirmed = []
       this.#confirm(tracks)
     }
-    await scorms.invalidateAllScormData(scorm.id, siteId).catch(ignore('invalidate the attempts'))
-    // The site may have added values. This also keeps the cache current for a later play offline.
-    const before = this.#stored
-    scorms.getOnlineUserData(scorm.id, number, { siteId, cache: 'never' }).then((fresh) => {
-      const isQuiet = this.#stored === before && !this.#unconfirmed.length && !this.attempt.offline
-      if (isQuiet) this.#stored = withTracks(fresh)
-    }, ignore('read the attempt again'))
-    scorms.getOnlineAttemptCount(scorm.id, { siteId }).catch(ignore('count the attempts'))
+    // Part of the save: a later play offline starts from the cache, and a stale one would split the
+    // attempt. The site may also have added values.
+    const how = { siteId, cache: 'never' } as const
+    const [fresh] = await Promise.all([
+      scorms.getOnlineUserData(scorm.id, number, how),
+      scorms.getOnlineAttemptCount(scorm.id, how),
+    ])
+    signal.throwIfAborted()
+    this.#stored = withTracks(fresh)
   }
 
   async #saveOffline() {

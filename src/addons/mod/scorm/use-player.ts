@@ -1,9 +1,9 @@
 import { reactive, shallowRef } from 'vue'
-import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEvent } from '@/core/ui/events'
+import { findNeighbours } from '@/core/ui/navigation/toc'
 import {
   qxaModScormComponent,
   qxaModScormEventLaunchNextSco,
@@ -13,8 +13,10 @@ import {
 } from './constants'
 import { openPackageSite } from './frame/package-site'
 import { Play } from './play'
-import { getNeighbours, isLaunchable } from './toc'
-import type { Attempt, Mode, Sco, Scorm, TocEntry } from './types'
+import { formatTocToArray, hasIncompleteSco, isLaunchable, withUserData } from './toc'
+import type { Mode, Sco, Scorm, TocEntry, UserData } from './types'
+import { withStatuses } from './user-data'
+import type { ScoRecord } from './wire'
 
 export interface PlayerParams {
   scorm: Scorm
@@ -36,7 +38,9 @@ export function usePlayer(container: () => Element | null) {
   const shown = shallowRef<{ sco: Sco; previous?: Sco; next?: Sco }>()
   const launch = shallowRef<{ mode: Mode; attemptToContinue?: number }>()
   const isLoaded = shallowRef(false)
-  const latestToc = new Latest()
+  /** Why nothing is played. */
+  const problem = shallowRef<string>()
+  let scos: ScoRecord[] = []
   let play: Play | undefined
   let isDestroyed = false
 
@@ -46,15 +50,18 @@ export function usePlayer(container: () => Element | null) {
     const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, { mode, newAttempt }, siteId)
     const { attempt } = prepared
     launch.value = prepared
-    const [userData, store, entries] = await Promise.all([
+    const [userData, store, records] = await Promise.all([
       scorms.getScormUserData(scorm.id, attempt, { siteId }),
       qx.$qxaModScormOffline.open(scorm.id, siteId),
-      loadToc(attempt),
+      scorms.getScos(scorm.id, { siteId }),
     ])
+    scos = records
+    const entries = updateToc(userData)
     const first =
       entries.find((sco) => sco.id === Number(scoId) && isLaunchable(sco)) ??
       entries.find(isLaunchable)
     const element = container()
+    if (!first) problem.value = language.instant('qxa.mod_scorm.errornovalidsco')
     if (!first || !element || isDestroyed) return
     play = new Play(qx, { scorm, siteId, store, attempt, userData, site, mode: prepared.mode })
     await play.start(element)
@@ -72,24 +79,25 @@ export function usePlayer(container: () => Element | null) {
     return openPackageSite(qx, folder)
   }
 
-  async function loadToc(attempt: Attempt): Promise<TocEntry[]> {
-    const isLatest = latestToc.begin()
-    const [incomplete, entries] = await Promise.all([
-      scorms.isAttemptIncomplete(scorm.id, attempt, { siteId }),
-      scorms.getOrganizationToc(scorm.id, organizationId, attempt, { siteId }),
-    ])
-    if (isLatest()) toc.value = { entries, incomplete }
+  /** Built from the player's own values, so that a slow site never keeps the next part locked. */
+  function updateToc(data: UserData): TocEntry[] {
+    const entries = formatTocToArray(withUserData(scos, data, organizationId))
+    toc.value = { entries, incomplete: hasIncompleteSco(withUserData(scos, data)) }
     return entries
   }
 
   async function loadSco(sco?: Sco) {
     if (!sco || !play) return
-    shown.value = { sco, ...getNeighbours(toc.value?.entries ?? [], sco.id) }
+    const entries = toc.value?.entries ?? []
+    const current = entries.find(({ id }) => id === sco.id)
+    shown.value = { sco, ...findNeighbours(entries, current, isLaunchable) }
     await play.loadSco(sco)
   }
 
   function showError(error: unknown) {
-    if (!isDestroyed) util.showErrorModalDefault(error, 'qxa.mod_scorm.errorgetscorm')
+    if (isDestroyed) return
+    problem.value = language.instant('qxa.mod_scorm.errorgetscorm')
+    util.showErrorModalDefault(error, 'qxa.mod_scorm.errorgetscorm')
   }
 
   /** Waits for the last save. Work that could be saved nowhere is given up only by the learner. */
@@ -116,7 +124,7 @@ export function usePlayer(container: () => Element | null) {
   )
   useEvent(
     qxaModScormEventUpdateToc,
-    ifOurs(() => play && loadToc(play.saver.attempt).catch(showError)),
+    ifOurs(() => play && updateToc(withStatuses(play.saver.userData))),
   )
 
   qx.$qxSyncBlock.blockOperation(...block)
@@ -129,10 +137,14 @@ export function usePlayer(container: () => Element | null) {
     isDestroyed = true
     await play?.close().catch(ignore('close the player'))
     qx.$qxSyncBlock.unblockOperation(...block)
+    // After a slow save the block has outlasted the index screen's own try.
+    if (!play?.saver.attempt.offline || !qx.$qxApp.isOnline()) return
+    const item = { instance: scorm.id, courseid: scorm.course }
+    await qx.$qxaModScormSync.sync(item, { siteId }).catch(ignore('send the attempt'))
   })
   void open()
     .catch(showError)
     .finally(() => (isLoaded.value = true))
 
-  return reactive({ toc, shown, launch, isLoaded, loadSco })
+  return reactive({ toc, shown, launch, isLoaded, problem, loadSco })
 }

@@ -39,6 +39,9 @@ const storedDefaults = {
 /** Names without a dot are properties of the SCO, which are needed offline and never sent. */
 export const isLearnerValue = ({ element }: Track) => element.includes('.')
 
+/** For comparing: the runtime keeps scores as numbers, and the site sends texts. */
+const asText = ({ scoid, element, value }: ScoTrack) => `${scoid} ${element} ${value}`
+
 export function toValues(tracks: Track[]): Values {
   return Object.fromEntries(tracks.map(({ element, value }) => [element, value]))
 }
@@ -63,6 +66,26 @@ export function withTracks(data: UserData, tracks: ScoTrack[] = []): UserData {
     result[scoid].userdata[element] = value
   }
   return result
+}
+
+/** A copy in which the derived `status` of each SCO follows its tracks. */
+export function withStatuses(data: UserData): UserData {
+  const statuses = Object.values(data).map(({ scoid, userdata }) => ({
+    scoid,
+    element: 'status',
+    value: statusOf(userdata) || (userdata.status ?? ''),
+  }))
+  return withTracks(data, statuses)
+}
+
+function statusOf(values: Values): Track['value'] {
+  const stored = values[statusElement] ?? values['cmi.completion_status'] ?? ''
+  return stored === 'not attempted' ? 'notattempted' : stored
+}
+
+/** The tracks without repetitions. Two values of one element both stay. */
+export function distinctTracks(tracks: ScoTrack[]): ScoTrack[] {
+  return [...new Map(tracks.map((track) => [asText(track), track])).values()]
 }
 
 /** The site's rules for storing: the first start time stays, and a score may force completion. */
@@ -91,7 +114,6 @@ export function snapshotEquals(
   unconfirmed: ScoTrack[] = [],
 ): boolean {
   const [before, now] = [snapshot, site].map((data) => toTracks(data).filter(isLearnerValue))
-  const asText = ({ scoid, element, value }: ScoTrack) => `${scoid} ${element} ${value}`
   const ours = new Set([...before, ...unconfirmed].map(asText))
   return (
     now.every((track) => ours.has(asText(track))) &&
@@ -119,11 +141,11 @@ export function rebuildUserData(tracks: ScoTrack[], scos: ScoRecord[], student: 
 }
 
 function deriveFields(values: Values, { username = '', fullname = '' }: Student): Values {
-  const stored = values[statusElement] ?? values['cmi.completion_status'] ?? ''
+  const status = statusOf(values)
   const score = parseFloat(String(values[scoreElement] ?? values['cmi.score.raw']))
   const resumes = values['cmi.core.exit'] === 'suspend'
   return {
-    status: stored === 'not attempted' ? 'notattempted' : stored,
+    status,
     score_raw: Number.isNaN(score) ? '' : roundToDecimals(score, 2),
     total_time: values['cmi.core.total_time'] ?? values['cmi.total_time'] ?? '00:00:00',
     session_time: values['cmi.core.session_time'] ?? values['cmi.session_time'] ?? '00:00:00',
@@ -131,7 +153,7 @@ function deriveFields(values: Values, { username = '', fullname = '' }: Student)
     student_name: fullname,
     mode: 'normal',
     credit: 'credit',
-    entry: !stored ? 'ab-initio' : resumes ? 'resume' : '',
+    entry: !status ? 'ab-initio' : resumes ? 'resume' : '',
   }
 }
 

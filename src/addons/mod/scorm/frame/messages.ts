@@ -16,6 +16,8 @@ export type ToWrapper =
 /** The package shares the wrapper's origin, so it can forge any of these. */
 export type FromWrapper =
   | { type: 'ready' }
+  /** In place of "ready": the browser has refused the service worker. */
+  | { type: 'refused' }
   | { type: 'call'; page: number; name: ApiFunction; args: [string, string] }
   | { type: 'left'; page: number }
   /** Comes with a port for the answer: a Blob, or nothing. */

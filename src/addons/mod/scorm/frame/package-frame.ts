@@ -15,7 +15,7 @@ const startTimeout = 30000
 export class PackageFrame {
   readonly #element = document.createElement('iframe')
   readonly #channel = new MessageChannel()
-  readonly #ready = Promise.withResolvers<true>()
+  readonly #started = Promise.withResolvers<'ready' | 'refused'>()
   #left = Promise.withResolvers<void>()
   /** The number of the page that is shown; 0 for none. */
   #page = 0
@@ -40,9 +40,10 @@ export class PackageFrame {
     port1.onmessage = (event) => this.#receive(event)
     addEventListener('message', this.#followLink)
     container.append(frame)
-    if (!(await within(startTimeout, this.#ready.promise))) {
-      return this.qx.$qxLang.translateAndReject('qx.core.errorloadingcontent')
-    }
+    const outcome = await within(startTimeout, this.#started.promise)
+    if (outcome === 'ready') return
+    const key = outcome ? 'qxa.mod_scorm.errorworkerrefused' : 'qx.core.errorloadingcontent'
+    return this.qx.$qxLang.translateAndReject(key)
   }
 
   /** Call `leave` first. */
@@ -84,7 +85,7 @@ export class PackageFrame {
   }
 
   #receive({ data, ports }: MessageEvent<FromWrapper | undefined>) {
-    if (data?.type === 'ready') this.#ready.resolve(true)
+    if (data?.type === 'ready' || data?.type === 'refused') this.#started.resolve(data.type)
     else if (data?.type === 'file') void this.#sendFile(String(data.path), ports[0])
     else if (!this.#page || data?.page !== this.#page) return
     else if (data.type === 'left') this.#endPage()

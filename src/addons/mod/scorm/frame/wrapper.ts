@@ -52,13 +52,20 @@ async function start({ setup, needsWorker }: Greeting, port: MessagePort) {
   // The last moment at which a closing application still hears us.
   addEventListener('beforeunload', leave)
 
-  if (needsWorker) {
-    const { serviceWorker } = navigator
-    serviceWorker.onmessage = ({ data, ports }) => post({ type: 'file', path: data }, [...ports])
-    if (!serviceWorker.controller) await serviceWorker.register('worker.js')
-    await serviceWorker.ready
+  try {
+    if (needsWorker) await startWorker((path, ports) => post({ type: 'file', path }, ports))
+    post({ type: 'ready' })
+  } catch {
+    post({ type: 'refused' })
   }
-  post({ type: 'ready' })
+}
+
+/** Fails in a cross-site frame when third-party cookies are blocked, and without a secure context. */
+async function startWorker(requestFile: (path: string, ports: MessagePort[]) => void) {
+  const { serviceWorker } = navigator
+  serviceWorker.onmessage = ({ data, ports }) => requestFile(data, [...ports])
+  if (!serviceWorker.controller) await serviceWorker.register('worker.js')
+  await serviceWorker.ready
 }
 
 /** Many SCOs save only while unloading, and the browser's own events come too late or not at all. */
