@@ -18,8 +18,10 @@ import { book } from '@/addons/mod/book'
 import { chat } from '@/addons/mod/chat'
 import { choice } from '@/addons/mod/choice'
 import { folder } from '@/addons/mod/folder'
+import { data } from '@/addons/mod/data'
 import { feedback } from '@/addons/mod/feedback'
 import { forum } from '@/addons/mod/forum'
+import { glossary } from '@/addons/mod/glossary'
 import { imscp } from '@/addons/mod/imscp'
 import { label } from '@/addons/mod/label'
 import { lti } from '@/addons/mod/lti'
@@ -30,6 +32,7 @@ import { resource } from '@/addons/mod/resource'
 import { scorm } from '@/addons/mod/scorm'
 import { survey } from '@/addons/mod/survey'
 import { url } from '@/addons/mod/url'
+import { wiki } from '@/addons/mod/wiki'
 import { pushNotifications } from '@/addons/pushnotifications'
 import { questionBehaviours } from '@/addons/qbehaviour'
 import { questionTypes } from '@/addons/qtype'
@@ -89,9 +92,11 @@ export const modules: Module[] = [
   book,
   chat,
   choice,
+  data,
   folder,
   feedback,
   forum,
+  glossary,
   imscp,
   label,
   lti,
@@ -102,6 +107,7 @@ export const modules: Module[] = [
   scorm,
   survey,
   url,
+  wiki,
   remoteAddons,
   remoteStyles,
 ]

@@ -4,9 +4,11 @@ import { assign } from './assign/index.ts'
 import { book } from './book/index.ts'
 import { chat } from './chat/index.ts'
 import { choice } from './choice/index.ts'
+import { data } from './data/index.ts'
 import { folder } from './folder/index.ts'
 import { feedback } from './feedback/index.ts'
 import { forum } from './forum/index.ts'
+import { glossary } from './glossary/index.ts'
 import { imscp } from './imscp/index.ts'
 import { label } from './label/index.ts'
 import { lti } from './lti/index.ts'
@@ -17,6 +19,7 @@ import { resource } from './resource/index.ts'
 import { scorm } from './scorm/index.ts'
 import { survey } from './survey/index.ts'
 import { url } from './url/index.ts'
+import { wiki } from './wiki/index.ts'
 
 /** The activities that the site has, a line for each. */
 // prettier-ignore
@@ -25,9 +28,11 @@ export const activities: Activity[] = [
   book,
   chat,
   choice,
+  data,
   folder,
   feedback,
   forum,
+  glossary,
   imscp,
   label,
   lti,
@@ -38,6 +43,7 @@ export const activities: Activity[] = [
   scorm,
   survey,
   url,
+  wiki,
 ]
 
 export function activityOf(moduleType: string): Activity | undefined {

@@ -9,11 +9,5 @@ function activity(id: number, section: number, type: string, name: string, detai
 }
 
 export const makeBiology = (): CourseModule[] => [
-  activity(114, 11, 'glossary', 'Words of the cell', {
-    intro: '<p>Every new word gets its own entry.</p>',
-  }),
-
-  activity(132, 13, 'data', 'Species we found', { groupmode: 2 }),
-  activity(133, 13, 'wiki', 'Pond diary', { indent: 1 }),
   activity(136, 13, 'workshop', 'Review a poster', { maxgrade: 50 }),
 ]

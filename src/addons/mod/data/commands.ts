@@ -1,0 +1,33 @@
+import type { Services } from '@/kernel/services'
+import { promiseWorks } from '@/core/util/promises'
+import { approveEntry, deleteEntry, type Target } from './writes'
+
+/* What an entry's buttons and the links to its actions do, with their questions and messages. */
+
+const toastDuration = 3000
+
+/** A link has to look its course up, which is left until the user has agreed. */
+type FindTarget = () => Target | Promise<Target>
+
+export async function approve(qx: Services, findTarget: FindTarget, isApproved: boolean) {
+  const work = async () => approveEntry(qx, await findTarget(), isApproved)
+  if (!(await qx.$qxUtil.perform(work, 'qxa.mod_data.errorapproving'))) return
+  const done = isApproved ? 'qxa.mod_data.recordapproved' : 'qxa.mod_data.recorddisapproved'
+  await qx.$qxUtil.showToast(done, true, toastDuration)
+}
+
+/** For a link, which can stand in anybody's text under any label. */
+export async function confirmAndApprove(qx: Services, findTarget: FindTarget, isApproved: boolean) {
+  const question = isApproved ? 'qxa.mod_data.confirmapprove' : 'qxa.mod_data.confirmdisapprove'
+  if (await promiseWorks(qx.$qxUtil.showConfirm(qx.$qxLang.instant(question)))) {
+    await approve(qx, findTarget, isApproved)
+  }
+}
+
+export async function confirmAndDelete(qx: Services, findTarget: FindTarget) {
+  const question = qx.$qxLang.instant('qxa.mod_data.confirmdeleterecord')
+  if (!(await promiseWorks(qx.$qxUtil.confirmDelete(question)))) return
+  const work = async () => deleteEntry(qx, await findTarget())
+  if (!(await qx.$qxUtil.perform(work, 'qxa.mod_data.errordeleting'))) return
+  await qx.$qxUtil.showToast('qxa.mod_data.recorddeleted', true, toastDuration)
+}

@@ -1,0 +1,147 @@
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { qxaModDataComponent, qxaModDataPerPage } from './constants'
+import type { ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
+
+const listKey = (courseId: number) => `${qxaModDataComponent}:data:${courseId}`
+const keyOf = (dataId: number, rest = '') => `${qxaModDataComponent}:${dataId}${rest}`
+
+/** One page of a group's entries. By default the first of all groups, the newest entry on top. */
+export interface Listing {
+  groupid?: number
+  /** A field's id or one of `sortKeys`. */
+  sort?: string
+  order?: 'ASC' | 'DESC'
+  page?: number
+}
+
+export interface Search {
+  search?: string
+  advsearch?: Criterion[]
+}
+
+function toParams(dataId: number, listing: Listing) {
+  const { groupid = 0, sort = '0', order = 'DESC', page = 0 } = listing
+  const perpage = qxaModDataPerPage
+  return { databaseid: dataId, returncontents: 1, page, perpage, groupid, sort, order }
+}
+
+/** The site's databases. Writes that may wait on the device are in `writes.ts`. */
+export class Data extends ActivityService<DatabaseRecord> {
+  readonly component = qxaModDataComponent
+  protected override readonly needs = [
+    'mod_data_get_databases_by_courses',
+    'mod_data_get_data_access_information',
+  ]
+
+  getDatabase(courseId: number, cmId: number, how?: Reading) {
+    return this.find(courseId, 'coursemodule', cmId, how)
+  }
+
+  getDatabaseById(courseId: number, id: number, how?: Reading) {
+    return this.find(courseId, 'id', id, how)
+  }
+
+  getDatabaseAccessInformation(dataId: number, groupid?: number, how?: Reading) {
+    const params = { databaseid: dataId, ...(groupid !== undefined && { groupid }) }
+    const key = keyOf(dataId, `:access:${groupid ?? 0}`)
+    return this.read('mod_data_get_data_access_information', params, key, how)
+  }
+
+  async getFields(dataId: number, how?: Reading) {
+    const key = keyOf(dataId, ':fields')
+    const { fields } = await this.read('mod_data_get_fields', { databaseid: dataId }, key, how)
+    return fields ?? Promise.reject()
+  }
+
+  getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
+    const key = keyOf(dataId, `:entries:${listing.groupid ?? 0}`)
+    return this.read('mod_data_get_entries', toParams(dataId, listing), key, how)
+  }
+
+  async fetchAllEntries(dataId: number, groupid: number, how?: Reading): Promise<EntryRecord[]> {
+    const all: EntryRecord[] = []
+    for (let page = 0; ; page++) {
+      const { entries, totalcount } = await this.getEntries(dataId, { groupid, page }, how)
+      all.push(...entries)
+      if ((page + 1) * qxaModDataPerPage >= totalcount) return all
+    }
+  }
+
+  async getEntry(dataId: number, entryid: number, how?: Reading): Promise<EntryRecord> {
+    const key = keyOf(dataId, `:entry:${entryid}`)
+    return (await this.read('mod_data_get_entry', { entryid, returncontents: 1 }, key, how)).entry
+  }
+
+  /** Always asks the site. An earlier answer serves only when that fails. */
+  async searchEntries(dataId: number, listing: Listing, search: Search, siteId?: string) {
+    const params = { ...toParams(dataId, listing), ...search }
+    const preSets = { getFromCache: false, saveToCache: true, emergencyCache: true }
+    return (await this.site(siteId)).read('mod_data_search_entries', params, preSets)
+  }
+
+  logView(id: number, siteId?: string) {
+    return this.write('mod_data_view_database', { databaseid: id }, siteId)
+  }
+
+  addEntryOnline(dataId: number, data: ContentItem[], groupid?: number, siteId?: string) {
+    return this.write('mod_data_add_entry', { databaseid: dataId, data, groupid }, siteId)
+  }
+
+  editEntryOnline(entryid: number, data: ContentItem[], siteId?: string) {
+    return this.write('mod_data_update_entry', { entryid, data }, siteId)
+  }
+
+  deleteEntryOnline(entryid: number, siteId?: string) {
+    return this.write('mod_data_delete_entry', { entryid }, siteId)
+  }
+
+  approveEntryOnline(entryid: number, approve: boolean, siteId?: string) {
+    return this.write('mod_data_approve_entry', { entryid, approve: Number(approve) }, siteId)
+  }
+
+  invalidateDatabaseData(courseId: number, siteId?: string) {
+    return this.invalidate([listKey(courseId)], siteId)
+  }
+
+  /** Everything about a database but its own record: access, fields and entries. */
+  invalidateDatabaseWSData(dataId: number, siteId?: string) {
+    return this.#invalidatePrefix(keyOf(dataId), siteId)
+  }
+
+  invalidateEntriesData(dataId: number, siteId?: string) {
+    return this.#invalidatePrefix(keyOf(dataId, ':entries:'), siteId)
+  }
+
+  invalidateEntryData(dataId: number, entryId: number, siteId?: string) {
+    return this.invalidate([keyOf(dataId, `:entry:${entryId}`)], siteId)
+  }
+
+  /** Leaves the downloaded files alone: one changed entry should not fetch every picture again. */
+  override async invalidateContent(moduleId: number, courseId: number, siteId?: string) {
+    await this.invalidateAnswers(moduleId, courseId, siteId)
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId?: string) {
+    const { id } = await this.getDatabase(courseId, moduleId, { siteId, cache: 'any-age' })
+    await Promise.all([
+      this.invalidateDatabaseData(courseId, siteId),
+      this.invalidateDatabaseWSData(id, siteId),
+    ])
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const params = { courseids: [courseId] }
+    const key = listKey(courseId)
+    return (await this.read('mod_data_get_databases_by_courses', params, key, how)).databases
+  }
+
+  async #invalidatePrefix(prefix: string, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(prefix)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModData: Data
+  }
+}

@@ -1,0 +1,79 @@
+import type { Services } from '@/kernel/services'
+import { applyValues, restoreValues } from './contents'
+import type { Contents } from './fields/types'
+import type { WaitingAction } from './offline'
+import type { DatabaseRecord, EntryRecord, Field } from './wire'
+
+/** An entry as the screens show it: with what waits on the device, and its contents by field id. */
+export interface Entry extends Omit<EntryRecord, 'contents'> {
+  contents: Contents
+  /** Its deletion waits. */
+  deleted?: boolean
+}
+
+/** The record of an entry that exists only on the device, still without its values. */
+export function toLocalRecord(
+  qx: Services,
+  { approval, manageapproved }: DatabaseRecord,
+  { dataid, entryid, groupid = 0 }: WaitingAction,
+): EntryRecord {
+  const time = Math.floor(-entryid / 1000)
+  return {
+    id: entryid,
+    dataid,
+    groupid,
+    userid: qx.$qxSite.getUserId() ?? 0,
+    fullname: qx.$qxSite.getInfo()?.fullname ?? '',
+    timecreated: time,
+    timemodified: time,
+    approved: !approval || manageapproved,
+    canmanageentry: true,
+    contents: [],
+  }
+}
+
+/** Leaves the record as it is, since the site's answer is shared. Skips other entries' actions. */
+export async function applyOfflineActions(
+  qx: Services,
+  record: EntryRecord,
+  actions: WaitingAction[],
+  fields: Field[],
+): Promise<Entry> {
+  const contents = Object.fromEntries(record.contents.map((content) => [content.fieldid, content]))
+  const entry: Entry = { ...record, contents }
+  for (const waiting of actions.filter(({ entryid }) => entryid === record.id)) {
+    if (waiting.fields) {
+      entry.contents = applyValues(qx, entry.contents, fields, await restoreValues(qx, waiting))
+    } else if (waiting.action === 'delete') entry.deleted = true
+    else entry.approved = waiting.action === 'approve'
+  }
+  return entry
+}
+
+/** One entry, from the site or from the device. Rejects when there is none. */
+export async function readEntry(
+  qx: Services,
+  database: DatabaseRecord,
+  fields: Field[],
+  entryid: number,
+) {
+  const actions = await qx.$qxaModDataOffline.getEntryActions({ dataid: database.id, entryid })
+  const add = actions.find(({ action }) => action === 'add')
+  const record =
+    entryid > 0
+      ? await qx.$qxaModData.getEntry(database.id, entryid)
+      : add && toLocalRecord(qx, database, add)
+  if (!record) return Promise.reject()
+  const entry = await applyOfflineActions(qx, record, actions, fields)
+  return { entry, hasWaiting: actions.length > 0 }
+}
+
+/** The ids of a group's entries, in the order in which the entry screen pages through them. */
+export async function getAllEntriesIds(qx: Services, dataId: number, groupId: number) {
+  return (await qx.$qxaModData.fetchAllEntries(dataId, groupId)).map(({ id }) => id)
+}
+
+export function findNeighbours(ids: number[], entryId: number) {
+  const index = ids.indexOf(entryId)
+  return index < 0 ? {} : { previousId: ids[index - 1], nextId: ids[index + 1] }
+}

@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { pickedFile } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
+import { qxaModDataEventAutomSynced } from './constants'
+import type { EditValue } from './fields/types'
+import { becomeTeacher, entriesOnSite, fieldIds, formWith, targetOf, tadpole } from './testing'
+import { addEntry, approveEntry, deleteEntry, editEntry } from './writes'
+
+const app = setUpActivityTests()
+const localId = -Date.now()
+const target = (entryid = localId) => targetOf(app.qx, entryid)
+const sync = () => app.qx.$qxaModDataSync.sync({ instance: 1 })
+const waiting = async () =>
+  (await app.qx.$qxaModDataOffline.actions.list()).map(({ action }) => action)
+const offThePlanet = ['0', '1'].map((subfield) => ({
+  fieldid: fieldIds.place,
+  subfield,
+  value: '999',
+}))
+
+async function offline(change: () => Promise<unknown>) {
+  await formWith(app.qx, '')
+  app.goOffline()
+  await change()
+  app.goOnline()
+}
+
+const add = async (species: string, ...more: EditValue[]) =>
+  addEntry(app.qx, target(), await formWith(app.qx, species, ...more), 0)
+const edit = async (entryid: number, species: string, ...more: EditValue[]) =>
+  editEntry(app.qx, target(entryid), await formWith(app.qx, species, ...more))
+
+async function photo(): Promise<EditValue> {
+  return { fieldid: fieldIds.photo, subfield: 'file', files: [await pickedFile(app.qx, 'eel.png')] }
+}
+
+test('an entry with a picture, added, approved and edited offline, arrives in order after a restart', async () => {
+  await becomeTeacher()
+  await offline(async () => {
+    await add('Eal')
+    await approveEntry(app.qx, target(), true)
+    await edit(localId, 'Eel', await photo())
+  })
+  app.goOffline()
+  await app.restart()
+  app.goOnline()
+  const heard = vi.fn()
+  app.qx.$qxEvents.on(qxaModDataEventAutomSynced, heard)
+
+  expect(await sync()).toEqual({ warnings: [], updated: true })
+  const [eel] = await entriesOnSite('Eel')
+  expect(eel).toMatchObject({
+    approved: true,
+    contents: { [fieldIds.photo]: { content: 'eel.png' } },
+  })
+  expect(heard.mock.calls[0][0]).toMatchObject({ entryid: eel.id, offlineentryid: localId })
+  expect(await waiting()).toEqual([])
+  const folder = `${app.qx.$qxFS.getSiteFolder(target().siteId)}/offlinedatabase/1`
+  await expect(app.qx.$qxFS.getDirectoryContents(folder)).rejects.toBeDefined()
+})
+
+test.each([
+  ['added', () => add('Eel'), localId],
+  ['edited', () => edit(tadpole, 'Eel'), tadpole],
+])(
+  'an approval that fails after its entry was %s is sent by the next run',
+  async (_how, save, id) => {
+    await becomeTeacher()
+    await offline(async () => {
+      await save()
+      await approveEntry(app.qx, target(id), true)
+    })
+    // As if it had all been done a minute ago.
+    const { actions } = app.qx.$qxaModDataOffline
+    for (const each of await actions.list()) {
+      await actions.put({ ...each, timemodified: each.timemodified - 60_000 })
+    }
+    await practiceSite.fault({ on: 'mod_data_approve_entry', status: 502 })
+    await expect(sync()).rejects.toBeDefined()
+    await practiceSite.clearFaults()
+    expect((await sync()).warnings).toEqual([])
+    expect(await entriesOnSite('Eel')).toMatchObject([{ approved: true }])
+  },
+)
+
+test('an entry whose answer is lost waits with its file, and is not added twice', async () => {
+  await practiceSite.fault({ on: 'mod_data_add_entry', lose: true })
+  expect(await add('Eel', await photo())).toBe(localId)
+  expect((await app.qx.$qxaModDataOffline.actions.list())[0].fields).toContainEqual(
+    expect.objectContaining({ subfield: 'file', value: expect.stringContaining('eel.png') }),
+  )
+  await practiceSite.clearFaults()
+  await sync()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+  expect(await waiting()).toEqual([])
+})
+
+test('a refused save leaves what waited as it was', async () => {
+  await offline(() => add('Eel'))
+  await expect(edit(localId, 'Eel', ...offThePlanet)).rejects.toMatchObject({
+    fieldnotifications: [{ fieldname: 'Place' }],
+  })
+  await practiceSite.fault({
+    on: 'upload.php',
+    refuse: { errorcode: 'maxbytes', message: 'Too big' },
+  })
+  await expect(edit(localId, 'Eel', await photo())).rejects.toContain('Too big')
+  await sync()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an entry whose values the site objects to is given up with one warning', async () => {
+  await offline(async () => {
+    await add('Eel', ...offThePlanet)
+    await approveEntry(app.qx, target(), true)
+  })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('Place: These are not')])
+  expect(await waiting()).toEqual([])
+})
+
+test('an edit gives way to a later change on the site, whatever the cache says', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await offline(() => edit(tadpole, 'Eel'))
+  await practiceSite.change({ dataEntries: { [tadpole]: { timemodified: Date.now() } } })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await entriesOnSite('Eel')).toEqual([])
+})
+
+test('an entry keeps waiting while its files cannot be read', async () => {
+  await offline(async () => add('Eel', await photo()))
+  vi.spyOn(app.qx.$qxFS, 'getDirectoryContents').mockRejectedValue('Disk error')
+  await expect(sync()).rejects.toBe('Disk error')
+  expect(await waiting()).toEqual(['add'])
+})
+
+test('an entry that was sent meanwhile is not reported as deleted or approved', async () => {
+  await offline(() => add('Eel'))
+  await sync()
+  await expect(deleteEntry(app.qx, target())).rejects.toContain('in the meantime')
+  await expect(approveEntry(app.qx, target(), true)).rejects.toContain('in the meantime')
+  expect(await waiting()).toEqual([])
+})
+
+test('opposite changes cancel out, and a deletion supersedes the rest', async () => {
+  await offline(async () => {
+    await add('Eel')
+    await deleteEntry(app.qx, target())
+    await approveEntry(app.qx, target(tadpole), true)
+    await approveEntry(app.qx, target(tadpole), false)
+    expect(await waiting()).toEqual([])
+    await edit(tadpole, 'Eel')
+    await deleteEntry(app.qx, target(tadpole))
+  })
+  expect(await waiting()).toEqual(['delete'])
+  await sync()
+  expect(await entriesOnSite('Toad tadpole')).toEqual([])
+})

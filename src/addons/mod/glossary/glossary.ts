@@ -1,0 +1,164 @@
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { cleanTags } from '@/core/text/markup'
+import { refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { allPromises } from '@/core/util/promises'
+import { objectToArrayOfObjects } from '@/core/util/records'
+import {
+  qxaModGlossaryComponent,
+  qxaModGlossaryLimitCategoriesNum,
+  qxaModGlossaryLimitEntriesNum,
+} from './constants'
+import { listCacheKey, standardLists, type EntryList } from './lists'
+import type { Category, Entry, EntryOptions, EntryPage, GlossaryRecord } from './wire'
+
+const cacheKeys = {
+  glossaries: (courseId: number) => `qxaModGlossary:courseGlossaries:${courseId}`,
+  categories: (glossaryId: number) => `qxaModGlossary:categories:${glossaryId}`,
+  entry: (entryId: number) => `qxaModGlossary:getEntry:${entryId}`,
+}
+
+/** What some sites answer to a definition with markup. */
+const invalidParameter = 'Invalid parameter value detected'
+
+export interface NewEntry {
+  glossaryid: number
+  concept: string
+  definition: string
+  options: EntryOptions
+}
+
+/** Talks to the site about glossaries. Screens add entries through `$qxaModGlossarySync`, which can wait. */
+export class Glossary extends ActivityService<GlossaryRecord> {
+  readonly component = qxaModGlossaryComponent
+  protected override readonly needs = ['mod_glossary_get_glossaries_by_courses']
+
+  isPluginEnabledForEditing(): boolean {
+    return !!this.qx.$qxSite.wsAvailable('mod_glossary_add_entry')
+  }
+
+  async getCourseGlossaries(courseId: number, how?: Reading): Promise<GlossaryRecord[]> {
+    const [data, key] = [{ courseids: [courseId] }, cacheKeys.glossaries(courseId)]
+    return (await this.read('mod_glossary_get_glossaries_by_courses', data, key, how)).glossaries
+  }
+
+  getGlossary(courseId: number, moduleId: number, how?: Reading): Promise<GlossaryRecord> {
+    return this.find(courseId, 'coursemodule', moduleId, how)
+  }
+
+  getGlossaryById(courseId: number, glossaryId: number, how?: Reading): Promise<GlossaryRecord> {
+    return this.find(courseId, 'id', glossaryId, how)
+  }
+
+  /** The page of a list that begins at the offset `from`. */
+  getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
+    const { by, query, params } = list
+    const data = { id, ...(query && { query }), ...params }
+    const page = { from, limit: qxaModGlossaryLimitEntriesNum }
+    const method = `mod_glossary_get_entries_by_${by}` as const
+    return this.read(method, { ...data, ...page }, listCacheKey(id, list), how)
+  }
+
+  /** Reads a list page by page, and no further than the caller iterates. */
+  async *eachEntry(glossaryId: number, list: EntryList, how?: Reading): AsyncGenerator<Entry> {
+    for (let from = 0, count = 1; from < count; from += qxaModGlossaryLimitEntriesNum) {
+      const page = await this.getEntries(glossaryId, list, from, how)
+      count = page.count
+      yield* page.entries
+    }
+  }
+
+  async fetchAllEntries(glossaryId: number, list: EntryList, how?: Reading): Promise<Entry[]> {
+    const entries: Entry[] = []
+    for await (const entry of this.eachEntry(glossaryId, list, how)) entries.push(entry)
+    return entries
+  }
+
+  async getAllCategories(id: number, how?: Reading): Promise<Category[]> {
+    const [limit, key] = [qxaModGlossaryLimitCategoriesNum, cacheKeys.categories(id)]
+    const categories: Category[] = []
+    for (let from = 0, count = 1; from < count; from += limit) {
+      const page = await this.read('mod_glossary_get_categories', { id, from, limit }, key, how)
+      count = page.count
+      categories.push(...page.categories)
+    }
+    return categories
+  }
+
+  async getEntry(id: number, how?: Reading): Promise<Entry> {
+    const answer = await this.read('mod_glossary_get_entry_by_id', { id }, cacheKeys.entry(id), how)
+    return answer?.entry ?? Promise.reject()
+  }
+
+  /** Resolves with the entry's id. `attachId` is a draft area. */
+  async addEntryOnline(entry: NewEntry, attachId?: number, siteId?: string): Promise<number> {
+    const { glossaryid, concept, definition } = entry
+    const given = { ...entry.options, ...(attachId && { attachmentsid: attachId }) }
+    const options = objectToArrayOfObjects(given, 'name', 'value')
+    const data = { glossaryid, concept, definition, definitionformat: 1, options }
+    try {
+      const answer = await this.write('mod_glossary_add_entry', data, siteId)
+      return answer?.entryid || refuseWrite()
+    } catch (failure) {
+      const { error, wserror } = toWriteFailure(failure)
+      const cleaned = cleanTags(definition)
+      if (!wserror || error !== invalidParameter || cleaned === definition) throw failure
+      return this.addEntryOnline({ ...entry, definition: cleaned }, attachId, siteId)
+    }
+  }
+
+  async logView(id: number, mode: string): Promise<void> {
+    await this.write('mod_glossary_view_glossary', { id, mode })
+  }
+
+  async logEntryView(id: number): Promise<void> {
+    await this.write('mod_glossary_view_entry', { id })
+  }
+
+  invalidateCourseGlossaries(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.glossaries(courseId)], siteId)
+  }
+
+  invalidateCategories(glossaryId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.categories(glossaryId)], siteId)
+  }
+
+  invalidateEntry(entryId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.entry(entryId)], siteId)
+  }
+
+  invalidateList(glossaryId: number, list: EntryList, siteId?: string): Promise<void> {
+    return this.invalidate([listCacheKey(glossaryId, list)], siteId)
+  }
+
+  /** Also those that the glossary does not offer: its screen always opens alphabetically. */
+  invalidateStandardLists(glossaryId: number, siteId?: string): Promise<void> {
+    const keys = Object.values(standardLists).map((list) => listCacheKey(glossaryId, list))
+    return this.invalidate(keys, siteId)
+  }
+
+  protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getGlossary(courseId, moduleId, { siteId })
+    try {
+      const how = { siteId, cache: 'any-age' } as const
+      const entries = await this.fetchAllEntries(id, standardLists.letter_all, how)
+      const keys = entries.map((entry) => cacheKeys.entry(entry.id))
+      await this.invalidate(keys, siteId)
+    } finally {
+      await allPromises([
+        this.invalidateStandardLists(id, siteId),
+        this.invalidate([cacheKeys.glossaries(courseId), cacheKeys.categories(id)], siteId),
+      ])
+    }
+  }
+
+  /** Reversed, so that of several matches `find` takes the last. */
+  protected async list(courseId: number, how?: Reading) {
+    return (await this.getCourseGlossaries(courseId, how))?.toReversed()
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModGlossary: Glossary
+  }
+}

@@ -1,0 +1,73 @@
+import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
+import type { Place } from '@/core/components/course/types'
+import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
+import { qxaModGlossaryComponent } from './constants'
+import { offeredModes, standardLists, type StandardMode } from './lists'
+import type { Entry, GlossaryRecord } from './wire'
+
+export class GlossaryPrefetch extends ActivityPrefetch {
+  override readonly component = qxaModGlossaryComponent
+  override readonly updatesNames = /^configuration$|^.*files$|^entries$/
+  protected override readonly outdatedUnlessChecked = true
+  protected readonly service = this.qx.$qxaModGlossary
+
+  async getFiles(at: Place) {
+    const glossary = await this.#getGlossary(at)
+    return this.#listFiles(at, glossary, await this.#readList(at, glossary, 'letter_all'))
+  }
+
+  /** A glossary has no version of its own. */
+  override async getRevisionAndTimemodified() {
+    return { revision: '0', timemod: 0 }
+  }
+
+  override async invalidateModule(at: Place): Promise<void> {
+    const siteId = at.site.getId()
+    if (!this.qx.$qxCoursePrefetchDelegate.canCheckUpdates()) {
+      const { id } = await this.#getGlossary(at)
+      await this.service.invalidateList(id, standardLists.letter_all, siteId)
+    }
+    await this.service.invalidateCourseGlossaries(at.courseId, siteId)
+  }
+
+  protected async fetch(at: Place) {
+    const glossary = await this.#getGlossary(at)
+    const otherModes = offeredModes(glossary.browsemodes).filter((mode) => mode !== 'letter_all')
+    await Promise.all([
+      this.#fetchEntries(at, glossary),
+      ...otherModes.map((mode) => this.#readList(at, glossary, mode)),
+    ])
+  }
+
+  async #fetchEntries(at: Place, glossary: GlossaryRecord) {
+    const entries = await this.#readList(at, glossary, 'letter_all')
+    const authors = entries.map(({ userid, userpictureurl: picture }) => ({ userid, picture }))
+    await Promise.all([
+      ...entries.map(({ id }) => this.service.getEntry(id, { siteId: at.site.getId() })),
+      this.fetchPeople(at, authors),
+      this.queueFiles(at, this.#listFiles(at, glossary, entries)),
+    ])
+  }
+
+  #listFiles({ module }: Place, glossary: GlossaryRecord, entries: Entry[]) {
+    const ofEntries = entries.flatMap(({ definition, attachments = [] }) => [
+      ...extractDownloadableFilesFromHtmlAsFakeFileObjects(definition),
+      ...attachments,
+    ])
+    return [...this.getIntroFilesFromInstance(module, glossary), ...ofEntries]
+  }
+
+  #readList({ site }: Place, { id }: GlossaryRecord, mode: StandardMode) {
+    return this.service.fetchAllEntries(id, standardLists[mode], { siteId: site.getId() })
+  }
+
+  #getGlossary({ module, courseId, site }: Place) {
+    return this.service.getGlossary(courseId, module.id, { siteId: site.getId() })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModGlossaryPrefetchHandler: GlossaryPrefetch
+  }
+}

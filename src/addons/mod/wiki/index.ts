@@ -1,0 +1,34 @@
+import { defineActivity } from '@/core/components/course/activity/define'
+import { qxCoreEventLogout } from '@/core/events'
+import { pageState } from './constants'
+import { links } from './links'
+import { newPagesSchema, WikiOffline } from './offline'
+import { WikiPrefetch } from './prefetch'
+import { WikiSync } from './sync'
+import { Wiki } from './wiki'
+
+/** Linked pages that a class, a group or one user writes. New pages can be written offline. */
+export const wiki = defineActivity({
+  type: 'wiki',
+  services: {
+    $qxaModWiki: Wiki,
+    $qxaModWikiOffline: WikiOffline,
+    $qxaModWikiPrefetchHandler: WikiPrefetch,
+    $qxaModWikiSync: WikiSync,
+  },
+  stores: [newPagesSchema],
+  screens: {
+    index: () => import('./screens/index.vue'),
+    edit: () => import('./screens/edit.vue'),
+  },
+  row: {
+    extend(row, { qx, module, courseId }) {
+      const params = { module, moduleid: module.id, courseid: courseId }
+      row.action = () => qx.$qxNavigation.go(pageState, params)
+    },
+  },
+  links,
+  run(qx) {
+    qx.$qxEvents.on(qxCoreEventLogout, () => qx.$qxaModWiki.clearSubwikiLists())
+  },
+})

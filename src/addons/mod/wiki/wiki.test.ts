@@ -1,0 +1,218 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { editState, pageState } from './constants'
+import { toItem } from './sync'
+import {
+  chooseFromMenu,
+  diary,
+  field,
+  heading,
+  link,
+  modules,
+  pages,
+  pagesOnSite,
+  save,
+  tab,
+} from './testing'
+
+const app = setUpActivityTests()
+
+const waitingNotice = 'This page has offline data to be synchronized.'
+const see = (text: string | RegExp) => expect.element(shownText(text)).toBeVisible()
+const seeTitle = (title: string) => expect.element(heading(title)).toBeVisible()
+const countRequests = async (name: string) => (await practiceSite.requests(name)).length
+const follow = (path: string) =>
+  app.qx.$qxContentLinksHelper.handleLink(`${practiceSite.url}/mod/wiki/${path}`)
+
+async function openDiary() {
+  await app.openActivity(modules.diary)
+  await seeTitle('Our pond')
+}
+
+test('links and the map open further screens, and home goes back over all of them', async () => {
+  await openDiary()
+  await expect.poll(() => countRequests('mod_wiki_view_page')).toBe(1)
+  const home = app.qx.$qxNavigation.current
+  await link('Frogs').click()
+  await seeTitle('Frogs')
+  await tab('Map').click()
+  await button('Frogs').click()
+  await see(/14 clumps/)
+  await tab('Map').click()
+  await button('Water boatmen').click()
+  await see(/hind legs/)
+  await button("Back to the wiki's home").click()
+  await expect.poll(() => app.qx.$qxNavigation.current).toBe(home)
+  expect(await countRequests('mod_wiki_view_wiki')).toBe(0)
+})
+
+test("another group's pages can be read but not edited", async () => {
+  await app.openActivity(modules.reports)
+  await expect.element(link('[edit]').first()).toBeVisible()
+  await button('Choose a group or user').click()
+  await expect.element(button('All participants')).toBeDisabled()
+  await button('Meadow team').click()
+  await see(/bumblebees/)
+  await expect.element(link('[edit]')).not.toBeInTheDocument()
+})
+
+test('the subwiki of all participants opens although it does not exist yet', async () => {
+  const ids = { subwikiid: 0, wikiid: 2, userid: 0, groupid: 0 }
+  await app.qx.$qxNavigation.go(pageState, { ...ids, courseid: 2 })
+  await see('All participants')
+  await see('This page has no content.')
+})
+
+test('a wiki with nothing but that subwiki says that it has no content yet', async () => {
+  await practiceSite.change({ subwikis: { 1: { wikiid: 99 } } })
+  await app.openActivity(modules.diary)
+  await expect.element(shownText('This wiki has no content yet.').first()).toBeVisible()
+})
+
+test('the first page creates the subwiki of its user', async () => {
+  await app.openActivity(modules.notebook)
+  await see('This page has no content.')
+  await expect.poll(() => countRequests('mod_wiki_view_wiki')).toBe(1)
+  const screen = app.qx.$qxNavigation.current
+  await button('Create page').click()
+  await save('Onion skin')
+  await waitForState(app.qx, pageState)
+  await see('Onion skin')
+  expect(app.qx.$qxNavigation.current).toBe(screen)
+  await button('Choose a group or user').click()
+  await button('Oliver Grant').click()
+  await see(/Iodine/)
+})
+
+test.each([
+  ['edited', modules.diary, 'Edit', true],
+  ['written offline', modules.notebook, 'Create page', false],
+])('a first page that is %s stays one screen', async (_case, moduleId, entry, isOnline) => {
+  const { $qxNavigation: navigation } = app.qx
+  await app.openActivity(moduleId)
+  await expect.element(tab('Map')).toBeVisible()
+  const screen = navigation.current
+  if (!isOnline) app.goOffline()
+  await chooseFromMenu(entry)
+  await save('Onion skin')
+  await expect.poll(() => navigation.current).toBe(screen)
+  await expect.element(page.getByRole('article')).toHaveTextContent('Onion skin')
+  expect(navigation.current).toBe(screen)
+})
+
+test('a section is edited under a lock that is renewed and tells of a newer version', async () => {
+  await openDiary()
+  const timers = vi.spyOn(app.qx.$qxClock, 'after')
+  const renewals = () => timers.mock.calls.filter(([delay]) => delay === 30000)
+  await link('[edit]').first().click()
+  await expect.element(field('Content')).toHaveTextContent(/^The water is 11 °C.*hatched\.$/)
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: { version: 2 } } } } })
+  renewals()[0][1]()
+  await see(/Somebody else has saved this page/)
+  expect(renewals()).toHaveLength(2)
+  await save('Ice at the edge.')
+  await waitForState(app.qx, pageState)
+  await see('Ice at the edge.')
+  const [{ content }] = await pagesOnSite('Our pond')
+  expect(content).toMatch(/pond\.jpg.*This week<\/h3><p>Ice at the edge.<\/p><h3>Still/)
+})
+
+test("an edited page keeps its files' placeholders and stays one screen", async () => {
+  await follow(`view.php?pageid=${pages.frogs}`)
+  await seeTitle('Frogs')
+  const screen = app.qx.$qxNavigation.current
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent('[[Algae]]')
+  await button('Save').click()
+  await expect.poll(() => app.qx.$qxNavigation.current).toBe(screen)
+  expect(await pagesOnSite('Frogs')).toMatchObject([
+    { version: 2, content: expect.stringContaining('"@@PLUGINFILE@@/frog-year.svg"') },
+  ])
+})
+
+test('a page that somebody else has locked does not open for editing', async () => {
+  const lock = { userid: 5, until: Date.now() }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: { lock } } } } })
+  await openDiary()
+  await link('[edit]').first().click()
+  await see(/Somebody else is editing/)
+  await waitForState(app.qx, pageState)
+})
+
+test("a link's title is decoded, and the new page opens in place of the editor", async () => {
+  await openDiary()
+  await link('Café menu').click()
+  await save('Nettle tea')
+  await seeTitle('Café menu')
+  await see('Nettle tea')
+  expect(await pagesOnSite('Café menu')).toHaveLength(1)
+  expect(app.qx.$qxNavigation.visits.map(({ name }) => name)).not.toContain(editState)
+})
+
+test('a page written offline is shown, edited again, and followed to the site', async () => {
+  const { $qxaModWikiSync: sync, $qxNavigation: navigation } = app.qx
+  await openDiary()
+  app.goOffline()
+  await chooseFromMenu('Create page')
+  await save('Pointers', 'C++ notes')
+  await see(waitingNotice)
+  await seeTitle('C++ notes')
+  const screen = navigation.current
+
+  app.goOnline()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent('Pointers')
+  await expect(sync.sync(toItem(diary))).rejects.toMatch('cannot be synchronized right now')
+  await save('References')
+  await expect.poll(() => navigation.current).toBe(screen)
+  await see('References')
+  await expect.element(shownText(waitingNotice)).not.toBeInTheDocument()
+  expect(await pagesOnSite('C++ notes')).toMatchObject([{ content: '<p>References</p>' }])
+})
+
+test("a page from a link in a group's subwiki is found while it waits, and after it is sent", async () => {
+  await app.openActivity(modules.reports)
+  await expect.element(link('Method')).toBeVisible()
+  app.goOffline()
+  await link('Method').click()
+  await save('Two nets')
+  await see(waitingNotice)
+  app.goOnline()
+  await app.qx.$qxaModWikiSync.syncAll()
+  await expect.element(shownText(waitingNotice)).not.toBeInTheDocument()
+  await see('Two nets')
+  expect(await pagesOnSite('Method')).toHaveLength(1)
+})
+
+test('a waiting page that the site refuses gives way to the reason', async () => {
+  await openDiary()
+  app.goOffline()
+  await app.qx.$qxaModWikiOffline.saveNewPage('Frogs', '<p>Mine</p>', diary)
+  await app.qx.$qxNavigation.go(pageState, { ...diary, courseid: 2, pagetitle: 'Frogs' })
+  await see('Mine')
+  app.goOnline()
+  await chooseFromMenu('Synchronize now')
+  await button('OK').click()
+  await expect.element(page.getByRole('status').filter({ hasText: 'deleted' })).toBeVisible()
+  await see('This page has no content.')
+})
+
+test('a downloaded wiki is read after a restart, also pages that were never opened', async () => {
+  for (const id of [modules.diary, modules.notebook]) {
+    await app.qx.$qxCoursePrefetchDelegate.prefetchModule(await app.findModule(id), 2)
+  }
+  app.goOffline()
+  await app.restart()
+  await openDiary()
+  await link('Frogs').click()
+  await see(/14 clumps/)
+  const picture = () => page.getByAltText('A year in the life of a frog').query()
+  await expect.poll(() => picture()?.getAttribute('src')).toMatch(/\/filepool\/frog-year/)
+  await app.openActivity(modules.notebook)
+  await button('Choose a group or user').click()
+  await button('Oliver Grant').click()
+  await see(/Iodine/)
+})

@@ -1,0 +1,182 @@
+import { ignore } from '@/kernel/log'
+import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { refuseWrite } from '@/core/util/failures'
+import { allPromises } from '@/core/util/promises'
+import { qxaModWikiComponent } from './constants'
+import type { SubwikiIds } from './ids'
+import type { SubwikiList } from './subwiki-list'
+import type { ListedPage, PageContents, PageSection, Subwiki, WikiFile, WikiRecord } from './wire'
+
+const cacheKeys = {
+  wikis: (courseId: number) => `qxaModWiki:wiki:${courseId}`,
+  subwikis: (wikiId: number) => `qxaModWiki:subwikis:${wikiId}`,
+  pages: (wikiId: number) => `qxaModWiki:subwikipages:${wikiId}:`,
+  files: (wikiId: number) => `qxaModWiki:subwikifiles:${wikiId}:`,
+  page: (pageId: number) => `qxaModWiki:page:${pageId}`,
+}
+
+type Owner = Omit<SubwikiIds, 'subwikiid'>
+
+/** Talks to the site about wikis. New pages are saved through `$qxaModWikiSync`, which can wait. */
+export class Wiki extends ActivityService<WikiRecord> {
+  readonly component = qxaModWikiComponent
+  protected override readonly needs = [
+    'mod_wiki_get_wikis_by_courses',
+    'mod_wiki_get_subwikis',
+    'mod_wiki_get_subwiki_pages',
+    'mod_wiki_get_page_contents',
+  ]
+
+  /** By site and wiki. Building one reads the profile of every user who has a subwiki. */
+  readonly #subwikiLists = new Map<string, SubwikiList>()
+
+  isPluginEnabledForEditing(): boolean {
+    const functions = ['mod_wiki_get_page_for_editing', 'mod_wiki_new_page', 'mod_wiki_edit_page']
+    return functions.every((name) => this.qx.$qxSite.wsAvailable(name))
+  }
+
+  getWiki(courseId: number, id: number, field: 'id' | 'coursemodule', how?: Reading) {
+    return this.find(courseId, field, id, how)
+  }
+
+  async getSubwikis(wikiid: number, how?: Reading): Promise<Subwiki[]> {
+    const key = cacheKeys.subwikis(wikiid)
+    const { subwikis } = await this.read('mod_wiki_get_subwikis', { wikiid }, key, how)
+    return subwikis ?? Promise.reject()
+  }
+
+  async getSubwikiPages(owner: Owner, how?: Reading): Promise<ListedPage[]> {
+    const { data, key } = subwikiRequest(owner, cacheKeys.pages)
+    const options = { sortby: 'title', sortdirection: 'ASC', includecontent: 0 }
+    const { pages } = await this.read('mod_wiki_get_subwiki_pages', { ...data, options }, key, how)
+    return pages ?? Promise.reject()
+  }
+
+  async getSubwikiFiles(owner: Owner, how?: Reading): Promise<WikiFile[]> {
+    const { data, key } = subwikiRequest(owner, cacheKeys.files)
+    const { files } = await this.read('mod_wiki_get_subwiki_files', data, key, how)
+    return files ?? Promise.reject()
+  }
+
+  /** The pages of all subwikis. */
+  async getWikiPageList({ id }: WikiRecord, how?: Reading): Promise<ListedPage[]> {
+    const subwikis = await this.getSubwikis(id, how)
+    return (await Promise.all(subwikis.map((each) => this.getSubwikiPages(each, how)))).flat()
+  }
+
+  async getWikiFileList({ id }: WikiRecord, how?: Reading): Promise<WikiFile[]> {
+    const subwikis = await this.getSubwikis(id, how)
+    return (await Promise.all(subwikis.map((each) => this.getSubwikiFiles(each, how)))).flat()
+  }
+
+  async getPageContents(pageid: number, how?: Reading): Promise<PageContents> {
+    const key = cacheKeys.page(pageid)
+    const { page } = await this.read('mod_wiki_get_page_contents', { pageid }, key, how)
+    return page ?? Promise.reject()
+  }
+
+  /** Goes by the page list that was read last, and never rejects. */
+  async isTitleUsed({ wikiid, subwikiid }: SubwikiIds, title: string, siteId?: string) {
+    const how: Reading = { siteId, cache: 'any-age' }
+    const listPages = async () => {
+      const subwiki = (await this.getSubwikis(wikiid, how)).find(({ id }) => id === subwikiid)
+      return subwiki && this.getSubwikiPages(subwiki, how)
+    }
+    const pages = await listPages().catch(ignore('list the pages'))
+    return !!pages?.some((page) => page.title === title)
+  }
+
+  /** Takes the user's edit lock on the page, or renews it. */
+  async getPageForEditing(
+    pageid: number,
+    { section, lockonly, siteId }: { section?: string; lockonly?: boolean; siteId?: string } = {},
+  ): Promise<PageSection> {
+    const site = await this.site(siteId)
+    const { pagesection } = await site.write('mod_wiki_get_page_for_editing', {
+      pageid,
+      ...(section && { section }),
+      ...(lockonly && site.isVersionGreaterEqualThan('3.2') && { lockonly: 1 }),
+    })
+    return pagesection ?? Promise.reject()
+  }
+
+  async editPage(pageid: number, content: string, section?: string, siteId?: string) {
+    const site = await this.site(siteId)
+    const data = { pageid, content, ...(section && { section }) }
+    return (await site.write('mod_wiki_edit_page', data)).pageid || Promise.reject()
+  }
+
+  /** Resolves with the page's id. The site creates a subwiki that has no id yet. */
+  async newPageOnline(title: string, content: string, ids: SubwikiIds, siteId?: string) {
+    const { subwikiid, wikiid, userid, groupid } = ids
+    const place = subwikiid ? { subwikiid } : wikiid ? { wikiid, userid, groupid } : {}
+    const data = { title, content, contentformat: 'html', ...place }
+    const answer = await this.write('mod_wiki_new_page', data, siteId)
+    return answer?.pageid || refuseWrite()
+  }
+
+  async logView(wikiid: number): Promise<void> {
+    await this.write('mod_wiki_view_wiki', { wikiid })
+  }
+
+  async logPageView(pageid: number): Promise<void> {
+    await this.write('mod_wiki_view_page', { pageid })
+  }
+
+  getSubwikiList(wikiId: number, siteId: string): SubwikiList | undefined {
+    return this.#subwikiLists.get(`${siteId}#${wikiId}`)
+  }
+
+  setSubwikiList(wikiId: number, siteId: string, list: SubwikiList) {
+    this.#subwikiLists.set(`${siteId}#${wikiId}`, list)
+  }
+
+  clearSubwikiLists() {
+    this.#subwikiLists.clear()
+  }
+
+  invalidateWikiData(courseId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.wikis(courseId)], siteId)
+  }
+
+  /** A wiki's subwikis with their lists of pages and files. */
+  async invalidateSubwikis(wikiId: number, siteId?: string): Promise<void> {
+    const site = await this.site(siteId)
+    this.#subwikiLists.delete(`${site.getId()}#${wikiId}`)
+    await allPromises([
+      site.invalidateWsCacheForKey(cacheKeys.subwikis(wikiId)),
+      site.invalidateWsCacheForKeyStartingWith(cacheKeys.pages(wikiId)),
+      site.invalidateWsCacheForKeyStartingWith(cacheKeys.files(wikiId)),
+    ])
+  }
+
+  invalidatePage(pageId: number, siteId?: string): Promise<void> {
+    return this.invalidate([cacheKeys.page(pageId)], siteId)
+  }
+
+  async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
+    const { id } = await this.getWiki(courseId, moduleId, 'coursemodule', { siteId })
+    await allPromises([
+      this.invalidateWikiData(courseId, siteId),
+      this.invalidateSubwikis(id, siteId),
+    ])
+  }
+
+  protected async list(courseId: number, how?: Reading) {
+    const data = { courseids: [courseId] }
+    const key = cacheKeys.wikis(courseId)
+    return (await this.read('mod_wiki_get_wikis_by_courses', data, key, how)).wikis
+  }
+}
+
+/** Reads name "no group" as -1, whereas a new page names it as 0. */
+function subwikiRequest({ wikiid, groupid, userid }: Owner, prefix: (wikiId: number) => string) {
+  const data = { wikiid, groupid: groupid || -1, userid: userid || 0 }
+  return { data, key: `${prefix(wikiid)}${data.groupid}:${data.userid}` }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModWiki: Wiki
+  }
+}
