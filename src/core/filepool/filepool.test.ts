@@ -8,7 +8,7 @@ import {
 import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
-import { getOldFileId } from './ids'
+import { getOldFileId, getRevisionFromUrl } from './ids'
 import { qxFilepoolQueueStore } from './queue-items'
 import { qxFilepoolLinksStore, qxFilepoolStore } from './records'
 import { follow, signInStudent, type Student } from './testing'
@@ -495,7 +495,7 @@ test('files of older versions are migrated', async () => {
     fileId: oldId,
     url: fileurl,
     path: oldPath,
-    revision: 0,
+    revision: getRevisionFromUrl(fileurl),
     timemodified: 0,
   })
   await db.insert(qxFilepoolLinksStore, { fileId: oldId, component, componentId: 1 })

@@ -29,6 +29,11 @@ test('a file id ignores revision, protocol, encoding and token', () => {
 test.each([
   ['another parameter', `${file}?rev=1`, `${file}?rev=2`],
   ['another file', file, file.replace('Pond', 'Lake')],
+  [
+    'the database entry',
+    'https://a.org/mod_data/content/1/a.jpg',
+    'https://a.org/mod_data/content/2/a.jpg',
+  ],
   ['a parameter of somebody else', 'https://a.org/x.pdf?token=1', 'https://a.org/x.pdf?token=2'],
 ])('tells files apart by %s', (_by, a, b) => {
   expect(getFileId(a)).not.toBe(getFileId(b))

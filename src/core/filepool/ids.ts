@@ -5,8 +5,8 @@ import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { decodeHTML } from '@/core/text/markup'
 import type { ComponentId, ContentFile, FileEventName } from './types'
 
-/** The revision number in a file URL. */
-const revisionPattern = /\/content\/(\d+)\//
+/** The revision number in a file URL. In a database activity that number identifies the entry. */
+const revisionPattern = /(?<!\/mod_data)\/content\/(\d+)\//
 
 /** A run of the query parameters that authenticate a download. */
 const accessParams = /([?&])(?:(?:token|offline)=[^&]*(?:&|$))+/g

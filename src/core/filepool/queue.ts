@@ -68,10 +68,9 @@ export class DownloadQueue {
       await this.#items.save(item)
       return { waiter: this.#wait(item), isNew: !known }
     })
-    if (isNew) {
-      this.start()
-      this.records.emit(wanted, { action: 'downloading' })
-    }
+    // Also for a known item: another window may have queued it, and cannot settle this waiter.
+    this.start()
+    if (isNew) this.records.emit(wanted, { action: 'downloading' })
     await waiter.outcome.onProgress(report)
   }
 
