@@ -1,9 +1,15 @@
+import { parseArgs } from 'node:util'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig, mergeConfig } from 'vitest/config'
-import { findBrowser } from './scripts/browser.mjs'
+import { findBrowser, testSwitches } from './scripts/browser.mjs'
+import { testBundle } from './build-tools/test-bundle.ts'
 import viteConfig from './vite.config.ts'
 
-const fakeCamera = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+// Vitest does not hand --maxWorkers on to a browser project.
+const { maxWorkers } = parseArgs({
+  strict: false,
+  options: { maxWorkers: { type: 'string' } },
+}).values
 
 export default mergeConfig(
   viteConfig,
@@ -18,11 +24,14 @@ export default mergeConfig(
       projects: [
         {
           extends: true,
+          plugins: [testBundle(['/src/modules.ts', '/src/application.ts'])],
           test: {
             name: 'page',
+            maxWorkers: Number(maxWorkers) || undefined,
             include: ['src/**/*.test.ts'],
             setupFiles: [
               'src/testing/clean-storage.ts',
+              'src/testing/debug-log.ts',
               'src/testing/online.ts',
               'src/testing/wait-timeout.ts',
             ],
@@ -31,7 +40,7 @@ export default mergeConfig(
               headless: true,
               screenshotFailures: false,
               provider: playwright({
-                launchOptions: { executablePath: findBrowser(), args: fakeCamera },
+                launchOptions: { executablePath: findBrowser(), args: testSwitches },
               }),
               instances: [{ browser: 'chromium' }],
             },

@@ -44,3 +44,23 @@ function isProgram(file) {
     return false
   }
 }
+
+const disabledFeatures = [
+  // Else every context starts two more renderers: a fifth of the CPU time up to the first stop.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'SpareRendererForSitePerProcess',
+  // This list replaces Playwright's own; these are the ones that its automation relies on.
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'MediaRouter',
+  'PaintHolding',
+  'Translate',
+]
+
+/** The switches for a Chromium that tests drive. */
+export const testSwitches = [
+  `--disable-features=${disabledFeatures.join()}`,
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+]

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { constants, setPriority } from 'node:os'
 import { ensureBrowser, ensurePackages, exitWithError, root } from './setup.mjs'
 
 ensurePackages()
@@ -9,11 +10,12 @@ if (!ensureBrowser()) {
 }
 
 /** Runs an npm script and prints its buffered output when it ends. */
-function check(name) {
+function check(name, priority) {
   const started = Date.now()
   return new Promise((resolve) => {
     const isWindows = process.platform === 'win32'
     const child = spawn('npm', ['run', '--silent', name], { cwd: root, shell: isWindows })
+    if (priority) setPriority(child.pid, priority)
     let output = ''
     child.stdout.on('data', (data) => (output += data))
     child.stderr.on('data', (data) => (output += data))
@@ -25,6 +27,9 @@ function check(name) {
   })
 }
 
-const early = await Promise.all(['typecheck', 'lint', 'build'].map(check))
-const good = [...early, await check('unit'), await check('tour:check')].every(Boolean)
-process.exit(good ? 0 : 1)
+// The browser checks have time limits, so they run in turn. The others only get idle CPU time.
+const background = Promise.all(
+  ['typecheck', 'lint', 'build'].map((name) => check(name, constants.priority.PRIORITY_LOW)),
+)
+const results = [await check('unit'), await check('tour:check'), ...(await background)]
+process.exit(results.every(Boolean) ? 0 : 1)

@@ -19,7 +19,8 @@ const { values: options, positionals: features } = parseArgs({
     /** Only the walks whose title contains this. */
     walk: { type: 'string', default: '' },
     width: { type: 'string', multiple: true, default: ['400', '1200'] },
-    jobs: { type: 'string', default: String(Math.ceil(availableParallelism() / 2)) },
+    /** A walk keeps a little more than one core busy. */
+    jobs: { type: 'string', default: String(Math.ceil(availableParallelism() * 0.75)) },
   },
 })
 
@@ -31,7 +32,8 @@ if (options.screenshots && !options.walk) {
   for (const walk of walks) await rm(folderOf(walk), { recursive: true, force: true })
 }
 
-const queue = walks.flatMap((walk) => options.width.map((width) => ({ walk, width: +width })))
+const widthsOf = ({ onlyWidth }: Walk) => (onlyWidth ? [onlyWidth] : options.width.map(Number))
+const queue = walks.flatMap((walk) => widthsOf(walk).map((width) => ({ walk, width })))
 const totals = { stops: 0, findings: 0 }
 const pages = new BuiltPages()
 const browser = await launchBrowser()
