@@ -4,6 +4,8 @@ import { defineConfig } from 'vite'
 import { appFiles } from './build-tools/app-files.ts'
 import { contentScripts } from './build-tools/content-scripts.ts'
 import { contentSecurityPolicy } from './build-tools/content-security-policy.ts'
+import { eagerCompilation } from './build-tools/eager-compilation.ts'
+import { earlyLoadEvent } from './build-tools/early-load-event.ts'
 import { offeredModules } from './build-tools/offered-modules.ts'
 import { pageCopy } from './build-tools/page-copy.ts'
 
@@ -24,6 +26,8 @@ export default defineConfig({
     appFiles(root),
     offeredModules(root, offered),
     contentScripts(root, { 'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts' }),
+    eagerCompilation(['framework', 'libraries', 'core', 'kit', 'home']),
+    earlyLoadEvent(),
     contentSecurityPolicy(),
     pageCopy(root),
   ],
@@ -66,6 +70,12 @@ export default defineConfig({
         codeSplitting: {
           // Without groups, start-up makes a hundred requests, most of them for a few hundred bytes.
           groups: [
+            // One style sheet, so that the theme comes before the components' rules.
+            { name: 'styles', tags: ['$initial'], test: /\.css$/ },
+            // The first load is four chunks, which the browser parses in parallel.
+            { name: 'framework', tags: ['$initial'], test: /node_modules[\\/]@?vue[\\/]/ },
+            { name: 'libraries', tags: ['$initial'], test: /node_modules/ },
+            { name: 'core', tags: ['$initial'], test: /src[\\/](kernel|core)[\\/](?!components)/ },
             // Not the entry: the gallery's top-level await waits for screens that import this chunk.
             {
               name: 'application',

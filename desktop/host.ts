@@ -9,6 +9,7 @@ import { Folder } from './files/folder.ts'
 import type { HostFacts } from './host-api.ts'
 import { introduce } from './window/introduction.ts'
 import { ignore } from './log.ts'
+import { warmUp } from './network/exchange.ts'
 import { makeOperations } from './operations.ts'
 import { filesFolder } from './system/places.ts'
 import { launch } from './system/programs.ts'
@@ -65,8 +66,11 @@ export async function startHost(options: HostOptions) {
   const frameScript = await readFile(join(pageFolder, 'frame-script.js'), 'utf8')
   const page = new PageFiles(pageFolder, options.configOverrides)
   const server = new HostServer({ page, files: folder, content, channels, operations })
+  const port = await server.listen()
   return {
-    port: await server.listen(),
+    port,
+    /** For the time in which the browser starts and this process is idle. */
+    warmUp: () => warmUp(port).catch(ignore('warm up the HTTP client')),
     cookie: { name: filesCookie, value: server.cookie },
     introduction: introduce({ secret: server.secret, facts }, frameScript),
     system,

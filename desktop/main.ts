@@ -10,6 +10,9 @@ import { registerScheme, type Launcher } from './system/scheme.ts'
 import type { Shell } from './window/shell.ts'
 import { becomeOnlyInstance, notifyRunningInstance } from './system/single-instance.ts'
 
+/** Milliseconds after which the browser's process has been spawned; warming up must not delay that. */
+const warmUpDelay = 100
+
 export interface ProgramOptions extends Launcher {
   /** The built page. */
   pageFolder: string
@@ -77,6 +80,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
       },
       onWindowEvent: (event) => channels.send('window', event),
     })
+    setTimeout(host.warmUp, warmUpDelay).unref()
     const { closed, close } = await shell
     const registered = registerScheme(configuration, options, launch).catch((error) =>
       console.error(`Links cannot open the application: ${error.message}`),

@@ -31,6 +31,15 @@ export async function send(url: string, call: Call, options: SendOptions): Promi
   }
 }
 
+/**
+ * Makes undici's first request, which compiles its HTTP parser and is slow. Otherwise the page's first
+ * call to the site would pay for that, and start-up waits for that call.
+ */
+export async function warmUp(loopbackPort: number): Promise<void> {
+  const response = await fetch(`http://127.0.0.1:${loopbackPort}/`, { dispatcher })
+  await response.arrayBuffer()
+}
+
 /** Not AbortSignal.any: Node 20 garbage-collects a timeout signal inside it, which then never fires. */
 export function withTimeout(signal: AbortSignal, milliseconds: number): AbortSignal {
   const controller = new AbortController()

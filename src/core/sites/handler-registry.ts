@@ -44,6 +44,7 @@ export class HandlerRegistry<H extends Handler> {
   readonly #entries = shallowReactive<EnabledHandler<H>[]>([])
   readonly #isLoaded = ref(false)
   readonly #latest = new Latest()
+  readonly #unloggedKeys: string[] = []
   #newestUpdate: Promise<void> = Promise.resolve()
 
   /** What the log calls a handler. */
@@ -77,7 +78,7 @@ export class HandlerRegistry<H extends Handler> {
       this.#log.warn(`'${key}' is already registered as ${this.kind}.`)
       return false
     }
-    this.#log.debug(`Registered '${key}' as ${this.kind}.`)
+    this.#logRegistration(key)
     this.#registrations.set(key, { source, priority })
     return true
   }
@@ -103,7 +104,10 @@ export class HandlerRegistry<H extends Handler> {
       [...this.#registrations].map(([key, { priority }]) => this.#decide(key, priority, isCurrent)),
     )
     if (!siteId || !isCurrent()) return
-    const enabled = [...this.#enabled.values()].sort((a, b) => b.priority - a.priority)
+    // Equal priorities keep the order of registration, not that in which the checks answered.
+    const enabled = [...this.#registrations.keys()]
+      .flatMap((key) => this.#enabled.get(key) ?? [])
+      .sort((a, b) => b.priority - a.priority)
     this.#entries.splice(0, this.#entries.length, ...enabled)
     this.#isLoaded.value = true
     this.onUpdated()
@@ -167,6 +171,13 @@ export class HandlerRegistry<H extends Handler> {
       this.#log.debug(`'${key}' counts as disabled, because its check failed.`, failure)
       return undefined
     }
+  }
+
+  /** One line for all that register together: a console call for each slows the start down. */
+  #logRegistration(key: string) {
+    const isFirst = this.#unloggedKeys.push(key) === 1
+    if (!isFirst) return
+    queueMicrotask(() => this.#log.debug(`Registered ${this.#unloggedKeys.splice(0).join(', ')}.`))
   }
 
   get #log() {
