@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Tour } from '#tour'
 
 export default {
@@ -6,5 +7,20 @@ export default {
     await app.menu('Pond watch')
     await app.click(/One more: Frog/)
     await app.stop('pond watch')
+  },
+
+  async 'leaving the site reloads the page, even when that is slow'(app) {
+    await app.signIn('student')
+    await app.menu('Pond watch')
+    // A second history entry, from which leaving has to traverse back.
+    await app.openCourse()
+    await app.showMenu()
+    // The list of accounts opens while the reload is pending, and must not cancel it.
+    await app.page.route(new URL('.', app.page.url()).href, async (route) => {
+      await wait(1000)
+      await route.continue()
+    })
+    await Promise.all([app.page.waitForEvent('load'), app.menu('Change site')])
+    await app.see('Maya Lindqvist')
   },
 } satisfies Tour

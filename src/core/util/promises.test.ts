@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { allPromises, filterEnabledSites, limitTo } from './promises'
 
 test('waits for all promises before it rejects', async () => {
@@ -11,6 +11,14 @@ test('waits for all promises before it rejects', async () => {
   late.resolve()
   await expect(all).rejects.toBeUndefined()
   await expect(allPromises()).resolves.toBeUndefined()
+})
+
+test('logs the reasons that it does not pass on', async () => {
+  const debug = vi.spyOn(console, 'debug').mockReturnValue()
+  onTestFinished(() => debug.mockRestore())
+  const reasons = ['offline', new TypeError('A fault.')]
+  await expect(allPromises(reasons.map((reason) => Promise.reject(reason)))).rejects.toBeUndefined()
+  expect(debug.mock.calls.map(([, reason]) => reason)).toEqual(reasons)
 })
 
 test.each([

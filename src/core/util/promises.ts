@@ -1,7 +1,14 @@
-/** Waits until every promise has settled, then rejects with undefined if any of them rejected. */
+import { ignore } from '@/kernel/log'
+
+/**
+ * Waits until every promise has settled, then rejects with undefined if any of them rejected. The
+ * reasons go to the debug log.
+ */
 export async function allPromises(promises: Iterable<unknown> = []): Promise<void> {
   const outcomes = await Promise.allSettled(promises)
-  if (outcomes.some(({ status }) => status === 'rejected')) return Promise.reject()
+  const failures = outcomes.filter((outcome) => outcome.status === 'rejected')
+  for (const { reason } of failures) ignore('complete one of several operations')(reason)
+  if (failures.length) return Promise.reject()
 }
 
 export function promiseWorks(promise: PromiseLike<unknown>): Promise<boolean> {

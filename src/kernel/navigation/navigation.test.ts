@@ -202,6 +202,20 @@ test('navigation works without the Navigation API', async () => {
   expect(location.hash).toBe('#/site/a')
 })
 
+test('a detached history finishes what was queued, and then stays where it is', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  await navigation.go('site.b')
+  await navigation.go('site.b', { n: 2 })
+  await navigation.back(2)
+  await navigation.detachHistory()
+  expect(location.hash).toBe('#/site/a')
+
+  await navigation.go('start', {}, { root: true })
+  await navigation.settled()
+  expect(location.hash).toBe('#/site/a')
+})
+
 test('the history entries of an iframe do not disturb going back', async () => {
   const { $qxNavigation: navigation } = qx
   await navigation.go('site.a')
