@@ -22,6 +22,11 @@ export class Settings {
     }
   }
 
+  /** Resolves with undefined when the setting is absent; only a failed read rejects. */
+  async find<T>(name: string): Promise<T | undefined> {
+    return (await this.qx.$qxApp.getDB().find<{ value: T }>(qxCoreConfigStore, name))?.value
+  }
+
   async set(name: string, value: unknown): Promise<void> {
     await this.qx.$qxApp.getDB().insert(qxCoreConfigStore, { name, value })
   }

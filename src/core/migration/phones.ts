@@ -1,0 +1,32 @@
+import { isPlatform } from '@ionic/vue'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { allPromises } from '@/core/util/promises'
+
+/** What the operating system keeps in the application's folder. */
+const systemEntries = [
+  { platform: 'android', names: ['cache', 'files'] },
+  { platform: 'ios', names: ['NoCloud'] },
+] as const
+
+/** Deletes the first generation's files. Never fails. */
+export async function clearAppFolder({ $qxFS: files }: Services): Promise<void> {
+  const kept = systemEntries.find(({ platform }) => isPlatform(platform))?.names
+  if (!kept || !files.isAvailable()) return
+  const entries = await files.getDirectoryContents('').catch(ignore('list the old files'))
+  const old = entries?.filter(({ name }) => !kept.some((keptName) => keptName === name))
+  await allPromises(old?.map(({ name }) => files.removeDir(name))).catch(
+    ignore('delete the old files'),
+  )
+}
+
+/** Features schedule theirs again once the application is ready. Never fails. */
+export async function cancelAndroidNotifications(qx: Services): Promise<void> {
+  const { $qxLocalNotifications: notifications, $qxLog: log } = qx
+  if (!notifications.isAvailable() || !isPlatform('android')) return
+  await notifications
+    .cancelAll()
+    .catch(() =>
+      log.getInstance('$qxUpdateManager').error('Error cancelling Android notifications.'),
+    )
+}
