@@ -1,0 +1,244 @@
+import { merge } from '../../practice-site/control.ts'
+import type { Fault } from '../../practice-site/faults.ts'
+import type { LoggedRequest, PracticeSite } from '../../practice-site/site.ts'
+import type {
+  Account,
+  HandledCall,
+  KindSummary,
+  Line,
+  Verdict,
+} from '../../src/testing/soak/protocol.ts'
+import { Random } from '../../src/testing/soak/random.ts'
+import type { RemoteDevice } from './device.ts'
+import { accounts, makePlan, type Effect, type Plan, type Step, type Trouble } from './plan.ts'
+
+export interface HistoryOptions {
+  /** The kinds of work to choose from. */
+  kinds: KindSummary[]
+  deletesFirst?: boolean
+}
+
+export interface Outcome extends Verdict {
+  seed: number
+  /** What happened, for somebody who has to find a fault. */
+  lines: Line[]
+  /** The faults that really struck. */
+  struck: string[]
+}
+
+/** The site does not handle a request that has a `status`. */
+const unreachable: Fault = { status: 503, lose: true }
+
+/** Work may need a run for each of its steps, such as a page of a wiki that is not made yet. */
+const maxFinalRuns = 3
+
+/** Plays one seeded history between a device and a practice site of its own. */
+export class History {
+  readonly outcome: Outcome
+  readonly #random: Random
+  readonly #handled: HandledCall[] = []
+  readonly #expired = new Set<Account>()
+  readonly #plan: Plan
+  #account: Account = 'student'
+  #isOnline = true
+  #trouble?: Trouble
+  /** A change of account that began during a call. */
+  #switching?: Promise<void>
+
+  constructor(
+    seed: number,
+    private readonly site: PracticeSite,
+    private readonly remote: RemoteDevice,
+    private readonly options: HistoryOptions,
+  ) {
+    this.#random = new Random(seed)
+    this.#plan = makePlan(this.#random, options.kinds)
+    this.outcome = { seed, lines: [], struck: [], problems: [], fates: [], excusedDoubles: 0 }
+    site.intercept = (request) => this.#intercept(request)
+  }
+
+  async play(): Promise<void> {
+    await this.#prepare()
+    for (const [index, step] of this.#plan.steps.entries()) {
+      this.#note(`${index + 1}. ${step.action}`)
+      await this.#playStep(step)
+    }
+    await this.#finish()
+  }
+
+  async #prepare() {
+    const { app } = this.remote
+    await this.#start()
+    this.#note(`npm run soak -- --count 1 --seed ${this.outcome.seed} --kinds ${this.#kindNames()}`)
+    for (const kind of this.#kindNames()) {
+      merge(this.site.state, await app('arrange', kind, this.site.state, this.#nextSeed()))
+    }
+    for (const account of accounts.toReversed()) {
+      await app('addAccount', account, this.site.url)
+      await this.#playAll('prepare', account)
+    }
+    await this.#settle()
+  }
+
+  async #playStep({ action, trouble, seed }: Step) {
+    const { app, device } = this.remote
+    const random = new Random(seed)
+    if (!this.#isOnline && random.chance(0.15)) await this.#setOnline(true)
+    if (this.#isOnline && random.chance(0.4)) await this.#renewToken(this.#account)
+    if (action.startsWith('work') && !this.#kindNames(this.#account).length) await this.#switch()
+    const work = () => app('play', random.pick(this.#kindNames(this.#account)), 'act', seed)
+    const synchronise = () =>
+      random.chance(0.7) ? app('synchronise') : app('synchronise', this.#account)
+    const actions: Record<Step['action'], () => Promise<unknown>> = {
+      work,
+      synchronise,
+      'work during a synchronisation': () => Promise.all([synchronise(), work()]),
+      'change the connection': () => this.#setOnline(!this.#isOnline),
+      'change the account': () => this.#switch(),
+      restart: () => device('kill'),
+    }
+    const killsAtWrite = trouble?.effect === 'restart before a write to the storage'
+    if (killsAtWrite) await device('killAtWrite', trouble.after + 1)
+    else this.#trouble = trouble && { ...trouble }
+    await actions[action]()
+    this.#trouble = undefined
+    await this.#switching
+    if (killsAtWrite) await device('killAtWrite', 0)
+    if (!(await device('isRunning'))) {
+      if (killsAtWrite) this.outcome.struck.push(trouble.effect)
+      await this.#start()
+    }
+    await this.#settle()
+  }
+
+  /** The site is healthy again and everything is synchronised; then the judge looks. */
+  async #finish() {
+    const { app } = this.remote
+    this.#note('The end: two days later the site is healthy')
+    await app('passDays', 2)
+    await this.#setOnline(true)
+    for (const account of accounts) await this.#renewToken(account)
+    for (const account of accounts) {
+      await app('switchTo', account)
+      let left: string[] = []
+      for (let run = 0; run < maxFinalRuns && (!run || left.length); run++) {
+        await this.#playAll('finish', account)
+        await app('synchronise', account)
+        await this.#settle()
+        left = await app('leftovers', this.#kindNames())
+      }
+      this.outcome.problems.push(...left.map((what) => `left behind by ${account}: ${what}`))
+    }
+    const { problems, ...verdict } = await app('judge', this.site.state, this.#handled)
+    this.outcome.problems.push(...problems)
+    Object.assign(this.outcome, verdict)
+  }
+
+  async #intercept(request: LoggedRequest): Promise<Fault> {
+    const fault = this.#isOnline ? await this.#faultFor(request) : unreachable
+    const id = Number(request.address.match(/[?&]call=(\d+)/)?.[1])
+    if (id && !fault.status && !fault.refuse) {
+      this.#handled.push({ id, parameters: JSON.stringify(request.parameters) })
+    }
+    return fault
+  }
+
+  async #faultFor({ called, address, parameters }: LoggedRequest): Promise<Fault> {
+    const isUpload = address.includes('upload.php')
+    const isWrite = this.#plan.kinds.some(({ writes }) => writes.includes(called ?? ''))
+    const trouble = this.#trouble
+    const isTarget = trouble && { write: isWrite, upload: isUpload, any: true }[trouble.target]
+    const effect = isTarget && trouble.after-- <= 0 ? trouble.effect : undefined
+    if (effect || isWrite || isUpload) {
+      const marks = new Set(JSON.stringify(parameters ?? '').match(/w\d+x/g))
+      const words = [called ?? address.split('?')[0], ...marks, effect && `<- ${effect}`]
+      this.#note(`     site: ${words.filter(Boolean).join(' ')}`)
+    }
+    if (!trouble || !effect) return {}
+    this.outcome.struck.push(effect)
+    if (!trouble.lasts || /^(restart|account|tokens)/.test(effect)) this.#trouble = undefined
+    return this.#strike(effect)
+  }
+
+  async #strike(effect: Effect): Promise<Fault> {
+    switch (effect) {
+      case 'connection broken before the site acts':
+        return unreachable
+      case 'connection broken after the site acts':
+        return { lose: true }
+      case 'connection gone during a call':
+        await this.#setOnline(false)
+        return { lose: true }
+      case '5xx':
+        return { status: this.#random.pick([500, 502, 503, 504]) }
+      case 'error page of a gateway':
+        return { status: 200, body: { error: 'Bad gateway' } }
+      case 'site in maintenance':
+        return {
+          refuse: { errorcode: this.#random.pick(['sitemaintenance', 'dbconnectionfailed']) },
+        }
+      case 'refusal':
+        await this.remote.device('onRefusal')
+        return { refuse: { errorcode: 'nopermissions', message: 'You may not do this now.' } }
+      case 'tokens expired':
+        this.site.expireTokens()
+        for (const account of accounts) this.#expired.add(account)
+        return {}
+      case 'account changed during a call':
+        await (this.#switching = this.#switch())
+        return {}
+      default:
+        await this.remote.device('kill')
+        return effect === 'restart before the site acts' ? unreachable : { lose: true }
+    }
+  }
+
+  async #start() {
+    const { deletesFirst } = this.options
+    await this.remote.device('start', { kinds: this.#kindNames(), deletesFirst })
+  }
+
+  async #switch() {
+    this.#account = this.#account === 'student' ? 'teacher' : 'student'
+    this.#note(`     now the ${this.#account}`)
+    await this.remote.app('switchTo', this.#account)
+  }
+
+  async #setOnline(isOnline: boolean) {
+    this.#isOnline = isOnline
+    this.#note(`     now ${isOnline ? 'online' : 'offline'}`)
+    await this.remote.app('setOnline', isOnline)
+  }
+
+  async #renewToken(account: Account) {
+    if (!this.#expired.delete(account)) return
+    this.#note(`     ${account} signs in again`)
+    await this.remote.app('renewToken', account)
+  }
+
+  async #playAll(part: 'prepare' | 'finish', account: Account) {
+    for (const kind of this.#kindNames(account)) {
+      await this.remote.app('play', kind, part, this.#nextSeed())
+    }
+  }
+
+  async #settle() {
+    await this.remote.app('settle')
+    const { lines, errors } = await this.remote.device('endStep')
+    this.outcome.lines.push(...lines)
+    this.outcome.problems.push(...errors.map((error) => `error: ${error}`))
+  }
+
+  #note(text: string) {
+    this.outcome.lines.push({ time: Date.now(), text })
+  }
+
+  #kindNames(account?: Account): string[] {
+    const kinds = this.#plan.kinds.filter((kind) => !account || kind.accounts.includes(account))
+    return kinds.map(({ name }) => name)
+  }
+
+  #nextSeed(): number {
+    return this.#random.int(0, 2 ** 31)
+  }
+}

@@ -1,0 +1,86 @@
+import type { Account, KindSummary } from '../../src/testing/soak/protocol.ts'
+import type { Random } from '../../src/testing/soak/random.ts'
+
+const actionWeights = {
+  work: 12,
+  'work during a synchronisation': 3,
+  synchronise: 5,
+  'change the connection': 4,
+  'change the account': 2,
+  restart: 1,
+}
+
+const effectWeights = {
+  'connection broken before the site acts': 4,
+  'connection broken after the site acts': 6,
+  'connection gone during a call': 1,
+  '5xx': 3,
+  'error page of a gateway': 1,
+  'site in maintenance': 1,
+  refusal: 2,
+  'tokens expired': 2,
+  'account changed during a call': 8,
+  'restart before the site acts': 1,
+  'restart after the site acts': 3,
+  'restart before a write to the storage': 4,
+}
+
+export type Effect = keyof typeof effectWeights
+
+/** What goes wrong during a step. */
+export interface Trouble {
+  effect: Effect
+  /** Which requests it can strike: those that carry work, uploads, or all. */
+  target: 'write' | 'upload' | 'any'
+  /** How many of those requests, or writes to the storage, pass first. */
+  after: number
+  /** Whether it strikes all further requests of the step too. */
+  lasts: boolean
+}
+
+export interface Step {
+  action: keyof typeof actionWeights
+  trouble?: Trouble
+  /** For the choices that depend on how the history has gone. */
+  seed: number
+}
+
+export interface Plan {
+  kinds: KindSummary[]
+  steps: Step[]
+}
+
+export const accounts: Account[] = ['student', 'teacher']
+
+/** A history has few kinds of work, so that its steps meet on the same items. */
+export const maxKinds = 3
+
+/** The seed gives the same history again when it is offered only the kinds that it chose. */
+export function makePlan(random: Random, kinds: KindSummary[]): Plan {
+  const choice = random.fork()
+  return {
+    kinds: kinds.length <= maxKinds ? kinds : choice.some(kinds, choice.int(1, maxKinds)),
+    steps: Array.from({ length: random.int(20, 32) }, () => makeStep(random)),
+  }
+}
+
+function makeStep(random: Random): Step {
+  const action = random.weighted(actionWeights)
+  const seed = random.int(0, 2 ** 31)
+  const isTroubled = /work|synchronise/.test(action) && random.chance(0.7)
+  return { action, seed, trouble: isTroubled ? makeTrouble(random, action) : undefined }
+}
+
+function makeTrouble(random: Random, action: Step['action']): Trouble {
+  const effect = random.weighted(effectWeights)
+  // The user cannot leave the account while a form is being saved.
+  if (effect === 'account changed during a call' && action !== 'synchronise') {
+    return makeTrouble(random, action)
+  }
+  if (effect === 'restart before a write to the storage') {
+    return { effect, target: 'any', after: random.int(0, 9), lasts: false }
+  }
+  const target = random.weighted({ write: 6, upload: 1, any: 3 })
+  const after = target === 'any' ? random.int(0, 3) : random.pick([0, 0, 0, 1])
+  return { effect, target, after, lasts: effect !== 'refusal' && random.chance(0.3) }
+}

@@ -1,0 +1,37 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { KindSummary } from '../../src/testing/soak/protocol.ts'
+import { maxKinds } from './plan.ts'
+import { describeHistory } from './report.ts'
+import { Soak } from './runner.ts'
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000, maxConcurrency: 2 })
+
+let soak: Soak
+let kinds: KindSummary[]
+
+beforeAll(async () => {
+  soak = await Soak.open()
+  kinds = await soak.kinds()
+})
+afterAll(() => soak?.close())
+
+const seeds = [1, 2, 3, 4, 5, 6]
+
+test.concurrent.for(seeds)('history %i loses and doubles nothing', async (seed) => {
+  // Together the histories play every kind.
+  const share = kinds.filter((_, index) => index % seeds.length === seed - 1)
+  expect(share.length).toBeLessThanOrEqual(maxKinds)
+  const outcome = await soak.play(seed, { kinds: share })
+  expect(outcome.problems, describeHistory(outcome)).toEqual([])
+  expect(outcome.fates.length).toBeGreaterThan(0)
+})
+
+test('a synchroniser that deletes before it sends is found out', async () => {
+  const discussions = kinds.filter(({ name }) => name === 'discussion')
+  const problems: string[] = []
+  for (let seed = 1; seed <= 10 && !problems.length; seed++) {
+    const outcome = await soak.play(seed, { kinds: discussions, deletesFirst: true })
+    problems.push(...outcome.problems)
+  }
+  expect(problems).toContainEqual(expect.stringMatching(/^(lost|wrong files): discussion/))
+})

@@ -1,0 +1,51 @@
+import type { SoakKind } from '@/testing/soak/kind'
+
+const courseid = 2
+/** One whose answer can be changed, and one whose answer is final. */
+const moduleIds = [125, 126]
+
+/** No `responses` is the removal of an answer. */
+const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
+  name: 'choice',
+  writes: ['mod_choice_submit_choice_response', 'mod_choice_delete_choice_responses'],
+  stores: ['qxa_mod_choice_offline_responses'],
+
+  async prepare({ qx }) {
+    for (const moduleId of moduleIds) {
+      const { id } = await qx.$qxaModChoice.getChoice(courseid, moduleId)
+      await qx.$qxaModChoice.getOptions(id)
+    }
+  },
+
+  async act({ qx, userid, random, mark, save }) {
+    const { $qxaModChoice: choices, $qxaModChoiceSync: sync } = qx
+    const choice = await choices.getChoice(courseid, random.pick(moduleIds))
+    const options = await choices.getOptions(choice.id)
+    const item = { instance: choice.id, courseid, userid }
+    const isRemoval = choice.allowupdate && random.chance(0.25)
+    const count = isRemoval ? 0 : random.int(1, choice.allowmultiple ? 3 : 1)
+    const responses = random.some(options, count).map(({ id }) => id)
+    const work = {
+      mark: mark(),
+      isUnmarked: true,
+      data: { choiceid: choice.id, responses },
+      slot: sync.idOf(item),
+      warnsAt: { component: sync.component, id: sync.warningsIdOf(item) },
+    }
+    await save(work, () =>
+      isRemoval
+        ? sync.deleteResponses(item, choice.name)
+        : sync.submitResponse(item, choice.name, responses),
+    )
+  },
+
+  find({ userid, data: { choiceid, responses } }, state) {
+    const options = state.choices.find(({ id }) => id === choiceid)?.options ?? []
+    const isThere = options.every(
+      ({ id, userids }) => userids.includes(userid) === responses.includes(id),
+    )
+    return isThere ? [{ id: choiceid }] : []
+  },
+}
+
+export default [choices]

@@ -1,0 +1,101 @@
+import { getAnswersFromForm } from '@/core/components/question/form'
+import { qxQuestionAnswersStore, qxQuestionStore } from '@/core/components/question/stores'
+import { parseInertly } from '@/core/util/inert'
+import type { SoakKind, User } from '@/testing/soak/kind'
+import { beforePlaying, maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
+import { hasOnlySummary, isNavigationSequential, isQuizOffline } from './attempts'
+import { qxaModQuizComponent, summaryPage } from './constants'
+import { qxaModQuizAttemptsStore } from './offline'
+import type { AttemptSession } from './player/session'
+import { openAttempt, readStart } from './player/start'
+import { Preflight } from './preflight'
+import { ATTEMPT_FINISHED } from './wire'
+
+/** An answer, or without `slot` the submission of the attempt. */
+interface Data {
+  attemptid: number
+  slot?: number
+}
+
+const moduleId = 213
+const item = { instance: 2, courseid: 3 }
+const warnsAt = { component: qxaModQuizComponent, id: item.instance }
+
+const attempts: SoakKind<Data> = {
+  name: 'quiz',
+  accounts: ['student'],
+  writes: ['mod_quiz_process_attempt', 'mod_quiz_save_attempt'],
+  stores: [qxaModQuizAttemptsStore, qxQuestionAnswersStore, qxQuestionStore],
+  conflicts: [
+    'qxa.mod_quiz.warningattemptfinished',
+    'qxa.mod_quiz.warningdatadiscarded',
+    'qxa.mod_quiz.warningdatadiscardedfromfinished',
+  ],
+
+  arrange(_state, random) {
+    const answers = [{ text: 'Vienna', fraction: 1 }]
+    const page = [{ type: 'shortanswer' as const, text: '<p>Where?</p>', answers }]
+    const settings = {
+      navmethod: random.pick(['free', 'sequential']),
+      allowofflineattempts: Number(random.chance(0.8)),
+    }
+    return { quizzes: { [item.instance]: { settings, pages: [page, page, page] } } }
+  },
+
+  async prepare({ qx }) {
+    const { $qxaModQuizPrefetchHandler: download } = qx
+    const at = await placeOf(qx, moduleId)
+    if (await download.isDownloadable(at)) await download.prefetch(at, true)
+  },
+
+  async act(user) {
+    const { qx } = user
+    const { $qxaModQuizSync: sync } = qx
+    await maybeSync(user, sync, item)
+    const quiz = await qx.$qxaModQuiz.getQuizById(item.courseid, item.instance)
+    const hasWaiting = await sync.hasDataToSync(quiz.id)
+    if (isQuizOffline(quiz) && !(await beforePlaying(qx, moduleId, hasWaiting))) return
+    await whileHolding(user, sync, item, async () => {
+      const start = await readStart(qx, { courseid: item.courseid, quizid: quiz.id })
+      const { session } = await openAttempt(qx, start, new Preflight(qx, ''))
+      if (!hasOnlySummary(session.attempt)) await play(user, session)
+    })
+    await maybeSync(user, sync, item)
+  },
+
+  find({ mark, data: { attemptid, slot } }, state) {
+    const attempt = state.quizAttempts.find(({ id }) => id === attemptid)
+    const isThere = slot
+      ? attempt?.usage.slots[slot - 1].response.answer === mark
+      : attempt?.state === ATTEMPT_FINISHED
+    return isThere ? [{ id: attemptid }] : []
+  },
+}
+
+async function play(user: User<Data>, session: AttemptSession) {
+  const { random, mark, save } = user
+  const { id: attemptid } = session.attempt
+  let page = session.attempt.currentpage
+  for (let moves = random.int(1, 5); moves > 0 && page !== summaryPage; moves--) {
+    const { questions, nextpage } = await session.openPage(page)
+    const [{ slot, html }] = questions
+    const fields = getAnswersFromForm(parseInertly(html))
+    const name = Object.keys(fields).find((each) => each.endsWith('_answer')) ?? ''
+    const answer = (how: 'saveAttempt' | 'processAttempt') => {
+      const work = { mark: mark(), data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
+      return save({ ...work, warnsAt }, () => session[how]({ ...fields, [name]: work.mark }))
+    }
+    if (random.chance(0.2)) await answer('saveAttempt')
+    // After a failure the page stays, and the user tries once more.
+    if (!(await answer('processAttempt')) && !(await answer('processAttempt'))) return
+    const jumps = !isNavigationSequential(session.quiz) && random.chance(0.3)
+    page = jumps ? random.int(0, 2) : nextpage < 0 ? summaryPage : nextpage
+  }
+  if (page !== summaryPage) return void (await session.openPage(page))
+  await session.openSummary()
+  if (random.chance(0.2)) return
+  const submission = { mark: mark(), isUnmarked: true, data: { attemptid }, warnsAt }
+  await save(submission, () => session.processAttempt({}, { finish: true }))
+}
+
+export default [attempts]

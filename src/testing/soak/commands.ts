@@ -1,0 +1,149 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { qxCoreSynchronizationStore } from '@/core/background/synchroniser'
+import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged } from '@/core/events'
+import { textOfFailure } from '@/core/util/failures'
+import type { Device } from './device'
+import { judge } from './judge'
+import type { SiteState } from './kind'
+import { kindOf, kinds } from './kinds'
+import type { Account, Commands, HandledCall } from './protocol'
+import { Random } from './random'
+import { makeUser } from './user'
+import { takeWarnings } from './warnings'
+
+/** Longer than any item's interval between two synchronisations. */
+const timeBetweenRuns = 3_600_000
+
+/** Carries out the steps of a history in the running application. */
+export class SoakCommands implements Commands {
+  constructor(
+    private readonly qx: Services,
+    private readonly device: Device,
+    private readonly callsUnderWay: Set<number>,
+  ) {}
+
+  kinds() {
+    return kinds.map(({ name, writes, accounts = ['student', 'teacher'] }) => ({
+      name,
+      writes,
+      accounts,
+    }))
+  }
+
+  arrange(kind: string, state: unknown, seed: number): object {
+    return kindOf(kind).arrange?.(state as SiteState, new Random(seed)) ?? {}
+  }
+
+  async addAccount(account: Account, siteUrl: string) {
+    const { $qxSitesManager: sites } = this.qx
+    await sites.logout()
+    const { token, privatetoken } = await sites.getUserToken(siteUrl, account, 'practice')
+    this.device.siteIds.set(account, await sites.newSite(siteUrl, token, privatetoken))
+    await this.#loadHandlers()
+  }
+
+  async renewToken(account: Account) {
+    const { $qxSitesManager: sites, $qxLoginHelper: login } = this.qx
+    const site = await sites.getSite(this.device.siteIds.get(account))
+    await login.renewToken(site, await sites.getUserToken(site.getURL(), account, 'practice'))
+  }
+
+  async switchTo(account: Account) {
+    const { $qxSitesManager: sites } = this.qx
+    const siteId = this.device.siteIds.get(account) ?? ''
+    if (sites.isCurrentSite(siteId)) return
+    await sites.logout()
+    await sites.loadSite(siteId)
+  }
+
+  setOnline(isOnline: boolean) {
+    this.device.isOnline = isOnline
+    if (isOnline) this.qx.$qxEvents.trigger(qxCoreEventOnline)
+    this.qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, isOnline)
+  }
+
+  async play(kind: string, part: 'prepare' | 'act' | 'finish', seed: number) {
+    const { user, picked } = makeUser(this.qx, this.device, kind, new Random(seed))
+    await this.#loadHandlers()
+    try {
+      await kindOf(kind)[part]?.(user)
+    } catch (failure) {
+      const text = `${kind} could not ${part}: ${textOfFailure(failure)}`
+      if (failure instanceof Error) console.error(failure)
+      else if (part === 'prepare') this.device.errors.push(text)
+      else this.device.note(text)
+    }
+    for (const file of picked) {
+      await this.qx.$qxFS.removeFileByFileEntry(file).catch(ignore('clear a picked file'))
+    }
+  }
+
+  async synchronise(account?: Account) {
+    this.device.skew += timeBetweenRuns
+    const siteId = (account && this.device.siteIds.get(account)) ?? ''
+    await this.qx.$qxCronDelegate.forceSyncExecution(siteId).catch(ignore('synchronise'))
+  }
+
+  passDays(days: number) {
+    this.device.skew += days * 86_400_000
+  }
+
+  async settle() {
+    while (this.callsUnderWay.size || this.qx.$qxSync.ongoing.size) {
+      await new Promise((resolve) => setTimeout(resolve, 2))
+    }
+    for (const account of this.device.siteIds.keys()) {
+      await takeWarnings(this.qx, this.device, account)
+    }
+  }
+
+  async leftovers(names: string[]): Promise<string[]> {
+    const { qx, device } = this
+    const database = await qx.$qxSitesManager.getSiteDb()
+    const left: string[] = []
+    for (const kind of names.map(kindOf)) {
+      for (const store of kind.stores) {
+        const records = await database.getAll(store)
+        left.push(...records.map((record) => `a record in ${store}: ${JSON.stringify(record)}`))
+      }
+      const { user } = makeUser(qx, device, kind.name, new Random(0))
+      left.push(...((await kind.leftovers?.(user)) ?? []))
+    }
+    const notes = await database.getAll<{ component: string; id: unknown }>(
+      qxCoreSynchronizationStore,
+    )
+    for (const { component, id } of notes) {
+      if (String(id).startsWith('unconfirmed#')) left.push(`the note ${id} of ${component}`)
+    }
+    const folders = [qx.$qxFS.getSiteFolder(qx.$qxSite.getId() ?? ''), qx.$qxFS.getTmpFolder()]
+    for (const folder of folders) left.push(...(await this.#filesIn(folder)))
+    return left
+  }
+
+  judge(state: unknown, calls: HandledCall[]) {
+    const { pieces, answered, cutShort } = this.device
+    return judge({
+      pieces,
+      find: (piece) => kindOf(piece.kind).find(piece, state as SiteState),
+      cutShort: calls.filter(({ id }) => cutShort.has(id)).map(({ parameters }) => parameters),
+      unanswered: calls.filter(({ id }) => !answered.has(id)).map(({ parameters }) => parameters),
+    })
+  }
+
+  /** Downloads, which lie in the file pool, are meant to stay. */
+  async #filesIn(folder: string): Promise<string[]> {
+    const entries = await this.qx.$qxFS.getDirectoryContents(folder).catch(() => [])
+    const found = entries
+      .filter(({ name }) => name !== 'filepool')
+      .map(async ({ name, isFile }) =>
+        isFile ? [`the file ${folder}/${name}`] : this.#filesIn(`${folder}/${name}`),
+      )
+    return (await Promise.all(found)).flat()
+  }
+
+  /** The side menu and the course screen do this before any activity opens. */
+  async #loadHandlers() {
+    await this.qx.$qxCoursePrefetchDelegate.update()
+  }
+}

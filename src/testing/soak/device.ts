@@ -1,0 +1,105 @@
+import type { Piece } from './kind'
+import type { Account, Commands, DeviceControls, Line, StartOptions } from './protocol'
+
+/** The page around the application's frame. It keeps all that must outlast a restart. */
+export class Device implements DeviceControls {
+  readonly pieces: Piece[] = []
+  readonly siteIds = new Map<Account, string>()
+  /** The calls whose answers have reached the application. */
+  readonly answered = new Set<number>()
+  /** Those of them that came in a step in which it was then killed. */
+  readonly cutShort = new Set<number>()
+  readonly errors: string[] = []
+  isOnline = true
+  options: StartOptions = { kinds: [] }
+  /** Milliseconds by which the schedule's clock is ahead. */
+  skew = 0
+  /** The frame calls it once the application is ready. */
+  onStarted: (commands: Commands) => void = () => {}
+
+  readonly #lines: Line[] = []
+  readonly #answeredInStep: number[] = []
+  #marks = 0
+  #calls = 0
+  #writesLeft = 0
+  #stepsSinceRefusal = Infinity
+  #running?: { frame: HTMLIFrameElement; commands: Commands; end: PromiseWithResolvers<void> }
+
+  note(text: string) {
+    this.#lines.push({ time: Date.now(), text: `     device: ${text}` })
+  }
+
+  nextMark(): string {
+    return `w${++this.#marks}x`
+  }
+
+  nextCall(): number {
+    return ++this.#calls
+  }
+
+  onAnswer(call: number) {
+    this.answered.add(call)
+    this.#answeredInStep.push(call)
+  }
+
+  onRefusal() {
+    this.#stepsSinceRefusal = 0
+  }
+
+  /** The step before counts too, since a synchronisation in the background can outlast its step. */
+  get wasJustRefused(): boolean {
+    return this.#stepsSinceRefusal <= 1
+  }
+
+  async start(options: StartOptions) {
+    this.options = options
+    const frame = document.createElement('iframe')
+    frame.srcdoc = '<script type="module" src="/frame.js"></script>'
+    const commands = await new Promise<Commands>((resolve) => {
+      this.onStarted = resolve
+      document.body.append(frame)
+    })
+    this.#running = { frame, commands, end: Promise.withResolvers() }
+  }
+
+  /** Removing the frame ends its scripts, requests, locks and transactions, without any clean-up. */
+  kill() {
+    for (const call of this.#answeredInStep) this.cutShort.add(call)
+    this.#running?.frame.remove()
+    this.#running?.end.resolve()
+    this.#running = undefined
+    this.#writesLeft = 0
+  }
+
+  killAtWrite(count: number) {
+    this.#writesLeft = count
+  }
+
+  /** The frame calls it before every write to its storage. */
+  onWrite(what: string) {
+    if (!this.#writesLeft || --this.#writesLeft) return
+    this.note(`killed before it could ${what}`)
+    this.kill()
+  }
+
+  isRunning(): boolean {
+    return !!this.#running
+  }
+
+  async command(name: keyof Commands, args: unknown[]): Promise<unknown> {
+    if (!this.#running) return undefined
+    const { commands, end } = this.#running
+    return new Promise((resolve, reject) => {
+      void end.promise.then(resolve)
+      Promise.resolve(Reflect.apply(commands[name], commands, args)).then(resolve, reject)
+    })
+  }
+
+  endStep() {
+    this.#stepsSinceRefusal++
+    this.#answeredInStep.length = 0
+    return { lines: this.#lines.splice(0), errors: this.errors.splice(0) }
+  }
+}
+
+Object.assign(window, { device: new Device() })

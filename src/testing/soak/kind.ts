@@ -1,0 +1,121 @@
+import type { Services } from '@/kernel/services'
+import type { Attachment, PickedAttachment } from '@/core/files/attachments'
+import type { SiteState, StoredFile } from '../../../practice-site/state'
+import type { Changes } from '../practice-site'
+import type { Account } from './protocol'
+import type { Random } from './random'
+
+export type { Account, SiteState }
+
+/**
+ * One kind of work that can wait, for the soak test. A feature's `soak.ts` exports a list of them as
+ * its default. The code runs in the application's frame and dies with it at a restart, so it keeps
+ * nothing in variables. `Data` is plain data about one piece of work, for `find`.
+ */
+export interface SoakKind<Data = unknown> {
+  /** One word, for `--kinds` and the totals. */
+  name: string
+  /** Who does this work; both when absent. */
+  accounts?: Account[]
+  /** The site's functions that take the work. Faults aim at them. */
+  writes: string[]
+  /** The stores that must be empty once everything is synchronised. */
+  stores: string[]
+  /**
+   * The language keys of its reasons for giving work up because the site has moved on. Any other
+   * warning excuses a loss only if the site has just refused something.
+   */
+  conflicts?: string[]
+  /** Changes the site before the history begins. */
+  arrange?(state: SiteState, random: Random): Changes<SiteState>
+  /** Downloads what the work needs. Runs once for each account, while the site is healthy. */
+  prepare?(user: User<Data>): Promise<unknown>
+  /**
+   * Does what a user would on one visit, through the services that the screens call. Every save goes
+   * through `user.save`. A rejection is a screen that did not load; an `Error` fails the history.
+   */
+  act(user: User<Data>): Promise<unknown>
+  /** Runs at the end, while the site is healthy: for work that needs the user, such as a password. */
+  finish?(user: User<Data>): Promise<unknown>
+  /** Every record on the site that holds the piece now. */
+  find(piece: Piece<Data>, state: SiteState): Found[]
+  /** Describes what is left on the device outside `stores`. Files are checked for every kind. */
+  leftovers?(user: User<Data>): Promise<string[]>
+}
+
+/** The signed-in user, during one step of a history. */
+export interface User<Data = unknown> {
+  qx: Services
+  account: Account
+  userid: number
+  siteId: string
+  random: Random
+  /** This user's earlier pieces of this kind, oldest first. */
+  pieces: Piece<Data>[]
+  /** A word such as "w17x" that is unique in the history and part of no other mark. */
+  mark(): string
+  /** Picks up to `max` new files, perhaps none. They are cleared after the step, as a form's are. */
+  pickFiles(max?: number): Promise<PickedAttachment[]>
+  /** Picks a file with the name of another and different content. */
+  pickNamesake(of: Attachment): Promise<PickedAttachment>
+  /**
+   * Records a piece of work and saves it. Resolves to false when `save` rejects: the user is shown the
+   * failure. So `save` must reject exactly when the screen would report one.
+   */
+  save(work: Work<Data>, save: () => Promise<unknown>): Promise<boolean>
+  /** The user deletes the waiting work of a slot, which then need not arrive. */
+  discard(slot: string, discard: () => Promise<unknown>): Promise<boolean>
+}
+
+export interface Work<Data = unknown> {
+  /** From `user.mark()`. Put it into the text: it also tells which requests carried the work. */
+  mark: string
+  /** The work has no text, so its waiting record does not hold the mark. */
+  isUnmarked?: boolean
+  data: Data
+  /** All attachments that the site must end up with, also those kept from an earlier version. */
+  files?: Attachment[]
+  /**
+   * Pieces of one kind and slot replace each other, as the versions of an edited post do. Both
+   * accounts share the slots, so put the user's id into one that is personal.
+   */
+  slot?: string
+  /** Where a synchronisation stores its warning when it gives this work up. */
+  warnsAt: { component: string; id: string | number }
+}
+
+export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files'> {
+  kind: string
+  account: Account
+  userid: number
+  /** The attachments' names. */
+  files: string[]
+  /** The contents of those that were just picked, by name. */
+  contents?: Record<string, string>
+  /** "cut" until the save reports something, and so for ever when a restart ends it. */
+  outcome: 'cut' | 'saved' | 'failed'
+  /** It stands for `user.discard`, and is not looked for. */
+  isDiscard?: boolean
+  /** It waits on the device no longer, so a later warning is about other work. */
+  hasLeft?: boolean
+  /** A warning that was stored at `warnsAt` before it had left. */
+  warning?: Warning
+}
+
+export interface Warning {
+  text: string
+  /** Absent when the work was given up for no good reason, such as a broken connection. */
+  cause?: 'refusal' | 'conflict'
+}
+
+export interface Found {
+  /** Names the site's record. Two records for one piece, or for one slot, are a double. */
+  id: string | number
+  /** The record's attachments; see `filesAt`. */
+  files?: StoredFile[]
+}
+
+/** The site's files whose area ends like this, such as "mod_forum/attachment/12". */
+export function filesAt(state: SiteState, areaEnd: string): StoredFile[] {
+  return state.files.filter(({ area }) => area.endsWith(areaEnd))
+}

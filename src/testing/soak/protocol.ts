@@ -1,0 +1,77 @@
+/* What the soak test's director in Node (scripts/soak) and the page say to each other. */
+
+export type Account = 'student' | 'teacher'
+
+export interface KindSummary {
+  name: string
+  accounts: Account[]
+  writes: string[]
+}
+
+/** A request that the site has acted on. */
+export interface HandledCall {
+  /** The number that the application's frame put into its URL. */
+  id: number
+  parameters: string
+}
+
+/** A line of the printed history. */
+export interface Line {
+  /** Milliseconds. */
+  time: number
+  text: string
+}
+
+/** What became of a piece of work. */
+export type Fate = 'arrived' | 'replaced' | 'refused' | 'warned' | 'conflict' | 'cut' | 'lost'
+
+export interface Verdict {
+  problems: string[]
+  fates: { kind: string; fate: Fate }[]
+  /** How much work is on the site twice because an answer never arrived. */
+  excusedDoubles: number
+}
+
+/** What the running application is asked to do. `state` is the practice site's. */
+export interface Commands {
+  kinds(): KindSummary[]
+  /** The changes that a kind wants made to the site. */
+  arrange(kind: string, state: unknown, seed: number): object
+  addAccount(account: Account, siteUrl: string): Promise<void>
+  renewToken(account: Account): Promise<void>
+  switchTo(account: Account): Promise<void>
+  setOnline(isOnline: boolean): void
+  /** Runs one of a kind's functions for the signed-in user. */
+  play(kind: string, part: 'prepare' | 'act' | 'finish', seed: number): Promise<void>
+  /** Runs the periodic tasks, for one account or for all. */
+  synchronise(account?: Account): Promise<void>
+  /** Moves the schedule's clock on. */
+  passDays(days: number): void
+  /** Waits for background work, then reads the warnings. */
+  settle(): Promise<void>
+  /** Describes what the signed-in account still has on the device. */
+  leftovers(kinds: string[]): Promise<string[]>
+  judge(state: unknown, calls: HandledCall[]): Verdict
+}
+
+export interface StartOptions {
+  /** The kinds of work in this history. */
+  kinds: string[]
+  /** Breaks the synchroniser on purpose, to show that the test can fail. */
+  deletesFirst?: boolean
+}
+
+/** The page that holds the application's frame, and outlives it. */
+export interface DeviceControls {
+  start(options: StartOptions): Promise<void>
+  kill(): void
+  /** Kills the application when it begins that many more writes to its storage; 0 for never. */
+  killAtWrite(count: number): void
+  /** The site has refused a request. */
+  onRefusal(): void
+  isRunning(): boolean
+  /** Resolves with nothing when the application is killed meanwhile. */
+  command(name: keyof Commands, args: unknown[]): Promise<unknown>
+  /** Returns the step's lines for the history, and its programming errors. */
+  endStep(): { lines: Line[]; errors: string[] }
+}

@@ -1,0 +1,93 @@
+import type { Services } from '@/kernel/services'
+import {
+  filenameOfLocal,
+  isOnlineAttachment,
+  type Attachment,
+  type PickedAttachment,
+} from '@/core/files/attachments'
+import { textOfFailure } from '@/core/util/failures'
+import { pickedFile } from '../picked-file'
+import type { Device } from './device'
+import { contentOf } from './judge'
+import type { Piece, User, Work } from './kind'
+import type { Account } from './protocol'
+import type { Random } from './random'
+
+const nameOf = (file: Attachment) =>
+  isOnlineAttachment(file) ? file.filename : filenameOfLocal(file)
+
+/** A frame that is removed from within still runs its pending microtasks, though nothing else. */
+export const isKilled = () => !window.frameElement
+
+const haltIfKilled = () => isKilled() && new Promise(() => {})
+
+/** The signed-in user for one step, and the files that they have picked in it. */
+export function makeUser(qx: Services, device: Device, kind: string, random: Random) {
+  const siteId = qx.$qxSite.getId() ?? ''
+  const userid = qx.$qxSite.getUserId() ?? 0
+  const account = qx.$qxSite.getInfo()?.username as Account
+  const picked: PickedAttachment[] = []
+  const pickedContents = new Map<Attachment, string>()
+
+  async function record(work: Work, action: () => Promise<unknown>, isDiscard = false) {
+    if (isKilled()) return false
+    const files = (work.files ?? []).map(nameOf)
+    const piece: Piece = { ...work, kind, account, userid, files, isDiscard, outcome: 'cut' }
+    for (const file of work.files ?? []) {
+      const content = pickedContents.get(file)
+      if (content) piece.contents = { ...piece.contents, [nameOf(file)]: content }
+    }
+    device.pieces.push(piece)
+    const { mark, slot, data } = work
+    const details = [slot && `in slot ${slot}`, JSON.stringify(data), ...files].filter(Boolean)
+    device.note(`${isDiscard ? 'discards' : 'saves'} ${mark} ${details.join(' ')}`)
+    try {
+      await action().finally(haltIfKilled)
+      piece.outcome = 'saved'
+      device.note(`${mark} is done`)
+    } catch (failure) {
+      if (failure instanceof Error) console.error(failure)
+      piece.outcome = 'failed'
+      device.note(`${mark} fails: ${textOfFailure(failure)}`)
+    }
+    return piece.outcome === 'saved'
+  }
+
+  async function pick(name: string, content: string) {
+    const file = await pickedFile(qx, name, content)
+    picked.push(file)
+    pickedContents.set(file, content)
+    return file
+  }
+
+  async function pickFiles(max = 2) {
+    const files: PickedAttachment[] = []
+    for (let count = random.int(0, max); count > 0; count--) {
+      const name = `${device.nextMark()}.txt`
+      files.push(await pick(name, contentOf(name)))
+    }
+    return files
+  }
+
+  const user: User = {
+    qx,
+    account,
+    userid,
+    siteId,
+    random,
+    get pieces() {
+      return device.pieces.filter(
+        (piece) => piece.kind === kind && piece.account === account && !piece.isDiscard,
+      )
+    },
+    mark: () => device.nextMark(),
+    pickFiles,
+    pickNamesake: (of) => pick(nameOf(of), `${contentOf(nameOf(of))}, ${device.nextMark()}`),
+    save: (work, save) => record(work, save),
+    discard(slot, discard) {
+      const warnsAt = { component: '', id: '' }
+      return record({ mark: device.nextMark(), slot, data: undefined, warnsAt }, discard, true)
+    },
+  }
+  return { user, picked }
+}

@@ -1,0 +1,48 @@
+import { effectScope } from 'vue'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { useModuleDownload } from '@/core/components/course/activity/download'
+import type { ActivitySync, SyncItem } from '@/core/components/course/activity/sync'
+import type { User } from './kind'
+
+/* What the screens of an activity with a player do around it, for the kinds of the soak test. */
+
+export async function placeOf(qx: Services, moduleId: number) {
+  const module = await qx.$qxCourse.getModule(moduleId)
+  return { module, courseId: Number(module.course), site: await qx.$qxSitesManager.getSite() }
+}
+
+/** The start button: brings the download up to date, and tells whether the player may open. */
+export async function beforePlaying(qx: Services, moduleId: number, hasWaiting: boolean) {
+  const { module, courseId } = await placeOf(qx, moduleId)
+  const scope = effectScope()
+  const options = { invalidates: 'never', confirm: false } as const
+  const download = scope.run(() => useModuleDownload(qx, module, courseId, options))
+  return download?.beforePlaying(hasWaiting).finally(() => scope.stop())
+}
+
+/** Keeps synchronisations away from an item, as an open player does. */
+export async function whileHolding<Item extends SyncItem, Extra>(
+  { qx, siteId }: Pick<User, 'qx' | 'siteId'>,
+  sync: ActivitySync<Item, Extra>,
+  item: Item,
+  play: () => Promise<unknown>,
+) {
+  const block = [sync.component, sync.idOf(item), 'player', siteId] as const
+  qx.$qxSyncBlock.blockOperation(...block)
+  try {
+    await sync.waitForSync(sync.idOf(item), siteId)
+    await play()
+  } finally {
+    qx.$qxSyncBlock.unblockOperation(...block)
+  }
+}
+
+/** The index screen synchronises when it opens. Half the time the user has had it open already. */
+export async function maybeSync<Item extends SyncItem, Extra>(
+  { random }: Pick<User, 'random'>,
+  sync: ActivitySync<Item, Extra>,
+  item: Item,
+) {
+  if (random.chance(0.5)) await sync.sync(item).catch(ignore('synchronise'))
+}

@@ -1,0 +1,46 @@
+import type { Services } from '@/kernel/services'
+import { qxCoreSynchronizationWarningsStore as store } from '@/core/background/synchroniser'
+import type { DBHandle } from '@/core/database'
+import type { Device } from './device'
+import type { Piece, Warning } from './kind'
+import { kindOf } from './kinds'
+import type { Account } from './protocol'
+
+type StoredWarnings = Piece['warnsAt'] & { warnings: string[] }
+
+/** Takes the stored warnings, as a screen would, and notes them on the work that they can be about. */
+export async function takeWarnings(qx: Services, device: Device, account: Account) {
+  const database = await qx.$qxSitesManager.getSiteDb(device.siteIds.get(account))
+  const pieces = device.pieces.filter((piece) => piece.account === account && !piece.hasLeft)
+  // Before the warnings, since a warning is stored before its record is removed.
+  const gone = await findGone(database, pieces)
+  for (const { component, id } of await database.getAll<StoredWarnings>(store)) {
+    const taken = await database.modify<StoredWarnings>(store, [component, id], () => undefined)
+    const text = taken?.warnings.join(' ') ?? ''
+    device.note(`${account} is warned at ${component} ${id}: ${text}`)
+    for (const piece of pieces) {
+      if (piece.warnsAt.component !== component || piece.warnsAt.id !== id) continue
+      if (!piece.warning?.cause) piece.warning = { text, cause: findCause(qx, device, piece, text) }
+    }
+  }
+  for (const piece of gone) piece.hasLeft = true
+}
+
+function findCause(qx: Services, device: Device, piece: Piece, text: string): Warning['cause'] {
+  const { conflicts = [] } = kindOf(piece.kind)
+  if (conflicts.some((key) => text.includes(qx.$qxLang.instant(key)))) return 'conflict'
+  return device.wasJustRefused ? 'refusal' : undefined
+}
+
+/** The pieces that no waiting record holds. Any record of its kind may hold an unmarked one. */
+async function findGone(database: DBHandle, pieces: Piece[]): Promise<Piece[]> {
+  const gone: Piece[] = []
+  for (const [kind, ofKind] of Map.groupBy(pieces, ({ kind }) => kind)) {
+    const stores = await Promise.all(kindOf(kind).stores.map((name) => database.getAll(name)))
+    const waiting = stores.flat().map((record) => JSON.stringify(record))
+    const isWaiting = ({ mark, isUnmarked }: Piece) =>
+      waiting.some((record) => isUnmarked || record.includes(mark))
+    gone.push(...ofKind.filter((piece) => !isWaiting(piece)))
+  }
+  return gone
+}
