@@ -6,8 +6,7 @@ import {
   type Evidence,
 } from './content/competencies.ts'
 import { pictureOf } from './files.ts'
-import { findCourse, findUser, fullName } from './records.ts'
-import { need } from './refusal.ts'
+import { findById, findCourse, findUser, fullName } from './records.ts'
 import type { PracticeSite } from './site.ts'
 import type { SiteState } from './state.ts'
 
@@ -19,10 +18,7 @@ export interface Subject {
 }
 
 export function findCompetency({ competencies }: SiteState, id: number): Competency {
-  return need(
-    competencies.find((competency) => competency.id === id),
-    `competency ${id}`,
-  )
+  return findById(competencies, id, 'competency')
 }
 
 function ancestorsOf(state: SiteState, { parentid }: Competency): Competency[] {

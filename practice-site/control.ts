@@ -41,7 +41,7 @@ function isFromThisMachine({ headers: { host = '', origin } }: SiteRequest): boo
  * Deep-merges a patch. Array elements are addressed by id, as in `{ users: { 3: { hasAgreed: false
  * } } }`; an array replaces an array, and null deletes.
  */
-function merge(target: object, changes: object) {
+export function merge(target: object, changes: object) {
   const record = target as Record<string, unknown>
   for (const [name, value] of Object.entries(changes)) {
     const key = Array.isArray(target) ? placeOf(target, name) : name

@@ -19,6 +19,7 @@ export async function handle(site: PracticeSite, request: SiteRequest): Promise<
   const fault = strike(site.faults, request.address, call.called)
   const logged = { ...call, ...pick(request), status: 0 }
   site.requests.push(logged)
+  if (site.intercept) Object.assign(fault, await site.intercept(logged))
   if (fault.hold) await site.faultsCleared()
   if (fault.delay) await wait(fault.delay)
   const answer = await decide(site, request, fault)

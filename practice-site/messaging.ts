@@ -2,6 +2,7 @@ import { now } from './content/dates.ts'
 import type { Message, Relation } from './content/messages.ts'
 import { define, type Call } from './functions/define.ts'
 import type { Shape, Values } from './parameters.ts'
+import { nextId } from './records.ts'
 import { Refusal } from './refusal.ts'
 import type { SiteState } from './state.ts'
 
@@ -65,7 +66,7 @@ export function findObstacle(state: SiteState, from: number, to: number): string
 }
 
 export function addMessage(state: SiteState, from: number, to: number, text: string, time = now()) {
-  const id = Math.max(0, ...state.messages.map((message) => message.id)) + 1
+  const id = nextId(state.messages)
   state.messages.push({ id, useridfrom: from, useridto: to, text, timecreated: time, timeread: 0 })
   return id
 }

@@ -4,7 +4,28 @@ import type { Course, CourseModule, SiteState, User } from './state.ts'
 /** The course that is the site's start page. */
 export const siteHomeId = 1
 
+/** The values of a module's `groupmode` besides 0, which is no groups. */
+export const separateGroups = 1
+export const visibleGroups = 2
+
 export const fullName = ({ firstname, lastname }: User) => `${firstname} ${lastname}`
+
+/** Refuses when no record has the id; `kind` names the record in that message. */
+export function findById<T extends { id: number }>(records: T[], id: number, kind: string): T {
+  return need(
+    records.find((record) => record.id === id),
+    `${kind} ${id}`,
+  )
+}
+
+export function nextId(records: { id: number }[]): number {
+  return Math.max(0, ...records.map(({ id }) => id)) + 1
+}
+
+/** Pages count from 0. */
+export function pageOf<T>(all: T[], page: number, size: number): T[] {
+  return all.slice(page * size, (page + 1) * size)
+}
 
 export function findUser({ users }: SiteState, id: number): User {
   return need(
@@ -14,17 +35,11 @@ export function findUser({ users }: SiteState, id: number): User {
 }
 
 export function findCourse({ courses }: SiteState, id: number): Course {
-  return need(
-    courses.find((course) => course.id === id),
-    `course ${id}`,
-  )
+  return findById(courses, id, 'course')
 }
 
 export function findModule({ modules }: SiteState, cmid: number): CourseModule {
-  return need(
-    modules.find(({ id }) => id === cmid),
-    `course module ${cmid}`,
-  )
+  return findById(modules, cmid, 'course module')
 }
 
 export function isMember({ members }: Course, userid: number): boolean {

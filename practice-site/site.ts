@@ -18,6 +18,8 @@ export class PracticeSite {
   state: SiteState
   faults: Fault[] = []
   requests: LoggedRequest[] = []
+  /** For a test in Node: decides the fault of each request, which waits for it. */
+  intercept?: (request: LoggedRequest) => Promise<Fault>
   #held: (() => void)[] = []
 
   constructor(

@@ -9,6 +9,8 @@ export interface Walk {
   feature: string
   title: string
   run: Tour[string]
+  /** The only window width to run it at, if its `tour.ts` exports one. */
+  onlyWidth?: number
 }
 
 /** The walks of the named features, or of all. "forum", "mod/forum" and "mod" all name the forum. */
@@ -22,8 +24,10 @@ export async function findWalks(names: string[]): Promise<Walk[]> {
     const folder = dirname(file).replaceAll(sep, '/')
     const feature = folder.replace(/^(addons|core\/components|core)\//, '')
     if (names.length && !names.some((name) => `/${feature}/`.includes(`/${name}/`))) continue
-    const tour: Tour = (await import(pathToFileURL(join(source, file)).href)).default
-    walks.push(...Object.entries(tour).map(([title, run]) => ({ feature, title, run })))
+    const { default: tour, onlyWidth } = await import(pathToFileURL(join(source, file)).href)
+    for (const [title, run] of Object.entries(tour as Tour)) {
+      walks.push({ feature, title, run, onlyWidth })
+    }
   }
   return walks
 }

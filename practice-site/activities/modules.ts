@@ -4,7 +4,7 @@ import { now } from '../content/dates.ts'
 import { describeFile, filesIn } from '../files.ts'
 import { define, type Call } from '../functions/define.ts'
 import { int, list, optional } from '../parameters.ts'
-import { checkMayEnter, findCourse, isTeacher, mayEnter } from '../records.ts'
+import { checkMayEnter, findCourse, isMember, isTeacher, mayEnter } from '../records.ts'
 import { need, Refusal } from '../refusal.ts'
 import type { CourseModule } from '../state.ts'
 
@@ -18,6 +18,10 @@ export function isOpenTo({ state, user }: Call, module: CourseModule): boolean {
 
 export function teaches({ state, user }: Call, module: CourseModule): boolean {
   return isTeacher(findCourse(state, module.course), user.id)
+}
+
+export function isEnrolled({ state, user }: Call, module: CourseModule): boolean {
+  return isMember(findCourse(state, module.course), user.id)
 }
 
 export function ownGroups({ state, user }: Call, module: CourseModule): number[] {
@@ -55,7 +59,7 @@ export function describeInstance(call: Call, module: CourseModule) {
   }
 }
 
-/** A function such as `mod_page_get_pages_by_courses`; `answer` gets the modules that the caller may use. */
+/** For a list of another shape than `defineList` gives; `answer` gets the modules that the caller may use. */
 export function defineByCourses<A>(
   type: string,
   answer: (call: Call, modules: CourseModule[]) => A,
@@ -68,6 +72,18 @@ export function defineByCourses<A>(
       call,
       modules.filter((module) => isOpenTo(call, module)),
     )
+  })
+}
+
+/** A function such as `mod_page_get_pages_by_courses`, which lists the activities' records in `field`. */
+export function defineList<Field extends string, R>(
+  type: string,
+  field: Field,
+  describe: (call: Call, module: CourseModule) => R,
+) {
+  return defineByCourses(type, (call, modules) => {
+    const records = { [field]: modules.map((module) => describe(call, module)) }
+    return { ...(records as Record<Field, R[]>), warnings: [] }
   })
 }
 

@@ -8,6 +8,7 @@ import {
   fullName,
   isMember,
   isTeacher,
+  pageOf,
   siteHomeId,
 } from '../records.ts'
 import { Refusal } from '../refusal.ts'
@@ -134,7 +135,7 @@ export const courseFunctions: Functions = {
           id !== siteHomeId && `${fullname} ${summary}`.toLowerCase().includes(wanted),
       )
       const size = perpage || found.length
-      const courses = found.slice(page * size, (page + 1) * size)
+      const courses = pageOf(found, page, size)
       return {
         total: found.length,
         courses: courses.map((course) => describeCourse(call, course)),

@@ -1,4 +1,5 @@
 import { flag, int, text } from '../parameters.ts'
+import { nextId } from '../records.ts'
 import { define, type Functions } from './define.ts'
 
 export const deviceFunctions: Functions = {
@@ -14,7 +15,7 @@ export const deviceFunctions: Functions = {
     },
     ({ state: { devices }, user }, device) => {
       const known = devices.find(({ userid, uuid }) => userid === user.id && uuid === device.uuid)
-      const id = Math.max(0, ...devices.map(({ id }) => id)) + 1
+      const id = nextId(devices)
       if (known) Object.assign(known, device)
       else devices.push({ ...device, id, userid: user.id })
       return []

@@ -1,5 +1,5 @@
 import { int, optional } from '../parameters.ts'
-import { findCourse, findModule, isTeacher } from '../records.ts'
+import { findCourse, findModule, isTeacher, separateGroups } from '../records.ts'
 import type { Group } from '../state.ts'
 import { define, type Call, type Functions } from './define.ts'
 
@@ -10,8 +10,6 @@ const describe = ({ text }: Call, { id, name, description }: Group) => ({
   descriptionformat: 1,
   idnumber: '',
 })
-
-const separateGroups = 1
 
 export const groupFunctions: Functions = {
   core_group_get_activity_groupmode: define({ cmid: int }, ({ state }, { cmid }) => ({

@@ -12,7 +12,7 @@ import {
 } from '../messaging.ts'
 import { describePreferences, type Provider } from '../output-preferences.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'
-import { fullName } from '../records.ts'
+import { findById, fullName } from '../records.ts'
 import { need } from '../refusal.ts'
 import type { Call, Functions } from './define.ts'
 import { listNotifications, markNotificationRead } from './notifications.ts'
@@ -31,11 +31,7 @@ const pageOf = <T>(all: T[], { limitfrom, limitnum }: { limitfrom: number; limit
   all.slice(limitfrom, limitnum ? limitfrom + limitnum : undefined)
 
 /** Deleted users too: their messages stay. */
-const personOf = ({ state }: Call, userid: number) =>
-  need(
-    state.users.find(({ id }) => id === userid),
-    `user ${userid}`,
-  )
+const personOf = ({ state }: Call, userid: number) => findById(state.users, userid, 'user')
 
 const findMessage = ({ state, user }: Call, messageid: number) =>
   need(

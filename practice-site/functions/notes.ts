@@ -1,7 +1,7 @@
 import { now } from '../content/dates.ts'
 import type { Note } from '../content/notes.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
-import { findCourse, isMember, isTeacher } from '../records.ts'
+import { findCourse, isMember, isTeacher, nextId } from '../records.ts'
 import { Refusal } from '../refusal.ts'
 import { define, type Call, type Functions } from './define.ts'
 
@@ -34,7 +34,7 @@ function createNote(
   if (!isMember(findCourse(state, courseid), userid)) {
     return { noteid: -1, errormessage: 'The user is not enrolled in this course.' }
   }
-  const id = Math.max(0, ...state.notes.map((note) => note.id)) + 1
+  const id = nextId(state.notes)
   const created = now()
   state.notes.push({ id, courseid, userid, authorid: user.id, publishstate, content, created })
   return { noteid: id }

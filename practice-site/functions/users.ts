@@ -3,8 +3,8 @@ import { profileFields } from '../content/profile-fields.ts'
 import { filesIn, pictureOf } from '../files.ts'
 import { mimeType } from '../mime-types.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'
-import { findCourse, findUser, fullName, isMember } from '../records.ts'
-import { need, Refusal } from '../refusal.ts'
+import { findById, findCourse, findUser, fullName, isMember } from '../records.ts'
+import { Refusal } from '../refusal.ts'
 import type { Course, User } from '../state.ts'
 import { define, type Call, type Functions } from './define.ts'
 
@@ -100,10 +100,7 @@ export const userFunctions: Functions = {
   core_user_view_user_profile: define(
     { userid: int, courseid: optional(int, 0) },
     ({ state }, { userid }) => {
-      const { isDeleted } = need(
-        state.users.find(({ id }) => id === userid),
-        `user ${userid}`,
-      )
+      const { isDeleted } = findById(state.users, userid, 'user')
       if (isDeleted) throw new Refusal('userdeleted', 'This user account has been deleted')
       return { status: true, warnings: [] }
     },

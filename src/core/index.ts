@@ -12,6 +12,7 @@ import { FileSystem } from './files'
 import { Host } from './host'
 import { Http } from './http'
 import { Language } from './language'
+import { migration, sitesFile } from './migration'
 import { Settings, qxCoreConfigStore } from './settings'
 import { CurrentSite } from './sites/current-site'
 import { followCustomTexts } from './sites/custom-texts'
@@ -88,4 +89,4 @@ const base: Module = {
 }
 
 /** The modules that all others depend on. */
-export const core: Module[] = [base, background, filepool]
+export const core: Module[] = [base, background, filepool, migration, sitesFile]

@@ -70,6 +70,7 @@ class TestApplication {
 
   /** Starts no periodic task, so that the test decides when work is sent. */
   goOnline() {
+    vi.spyOn(this.qx.$qxCronDelegate, 'catchUp').mockResolvedValue()
     this.#setOnline(true)
   }
 

@@ -1,6 +1,7 @@
 import { boot, type Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import { remoteStyles } from '@/addons/remotestyles'
+import { sitesFile } from '@/core/migration'
 import { remoteAddons } from '@/core/remote-addons'
 import type { Configuration } from '@/core/configuration'
 import configuration from '../../config.json'
@@ -11,7 +12,7 @@ interface TestOptions {
   config?: Partial<Configuration>
   /** Overrides for services. */
   services?: Record<string, unknown>
-  /** All but `remoteAddons` and `remoteStyles` when absent. */
+  /** `usualModules` when absent. */
   modules?: Module[]
 }
 
@@ -26,5 +27,7 @@ export const usualModules = modules.filter(
 /** Boots the services without mounting any UI. */
 export function bootForTest(options: TestOptions = {}): Services {
   const qxCoreConfigConstants: Configuration = { ...configuration, ...options.config }
-  return boot(options.modules ?? usualModules, { qxCoreConfigConstants, ...options.services })
+  // The sites file is written on a timer, which would fire during a later test.
+  const booted = (options.modules ?? usualModules).filter((module) => module !== sitesFile)
+  return boot(booted, { qxCoreConfigConstants, ...options.services })
 }

@@ -1,14 +1,13 @@
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isTeacher } from '../../records.ts'
 import { Refusal } from '../../refusal.ts'
-import { openInstance } from '../modules.ts'
+import { openInstance, teaches } from '../modules.ts'
 import { findAssign, studentsOf, Work } from './records.ts'
 
 export function openAssign(call: Call, id: number) {
-  const { state, user } = call
+  const { state } = call
   const module = openInstance(call, 'assign', id)
   const assign = findAssign(state, id)
-  const isGrader = isTeacher(findCourse(state, module.course), user.id)
+  const isGrader = teaches(call, module)
   const workOf = (userid: number) => new Work(state, module, assign, userid)
   return {
     module,

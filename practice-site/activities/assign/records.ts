@@ -1,8 +1,7 @@
 import type { AssignSettings, PluginSubtype } from '../../../src/addons/mod/assign/wire.ts'
 import { areaOf } from '../../areas.ts'
 import { now } from '../../content/dates.ts'
-import { findCourse } from '../../records.ts'
-import { need } from '../../refusal.ts'
+import { findById, findCourse } from '../../records.ts'
 import type { CourseModule, SiteState } from '../../state.ts'
 
 /** One attempt of a user or, with `userid` 0, of a group. */
@@ -53,10 +52,7 @@ export const fileAreas = {
 }
 
 export function findAssign({ assignments }: SiteState, id: number): Assign {
-  return need(
-    assignments.find((each) => each.id === id),
-    `assignment ${id}`,
-  )
+  return findById(assignments, id, 'assignment')
 }
 
 export function enabledPlugins({ settings }: Assign, subtype: PluginSubtype): string[] {

@@ -2,7 +2,7 @@ import { define } from '../../functions/define.ts'
 import { int, optional } from '../../parameters.ts'
 import type { Activity } from '../activity.ts'
 import {
-  defineByCourses,
+  defineList,
   describeInstance,
   fileContents,
   openInstance,
@@ -16,10 +16,7 @@ export const book: Activity = {
   seed: seedBooks,
   contents: (call, module) => [structureContent(module), ...fileContents(call, module, 'chapter')],
   functions: {
-    mod_book_get_books_by_courses: defineByCourses('book', (call, modules) => ({
-      books: modules.map((module) => describeInstance(call, module)),
-      warnings: [],
-    })),
+    mod_book_get_books_by_courses: defineList('book', 'books', describeInstance),
     mod_book_view_book: define(
       { bookid: int, chapterid: optional(int, 0) },
       (call, { bookid, chapterid }) => {

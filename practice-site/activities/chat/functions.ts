@@ -2,9 +2,9 @@ import { now } from '../../content/dates.ts'
 import { pictureOf } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, optional, text } from '../../parameters.ts'
-import { findUser, fullName } from '../../records.ts'
-import { need, Refusal } from '../../refusal.ts'
-import { defineByCourses, defineView, describeInstance, openInstance } from '../modules.ts'
+import { findById, findUser, fullName } from '../../records.ts'
+import { Refusal } from '../../refusal.ts'
+import { defineList, defineView, describeInstance, openInstance } from '../modules.ts'
 import type { Chat } from './content.ts'
 
 /** Seconds without a poll after which a user has left. */
@@ -12,10 +12,7 @@ const sessionLifetime = 35
 const historyLength = 20
 
 function findChat({ state }: Call, id: number): Chat {
-  return need(
-    state.chats.find((chat) => chat.id === id),
-    `chat ${id}`,
-  )
+  return findById(state.chats, id, 'chat')
 }
 
 /** Polls ask for what came after a time, so no two messages share one. Returns the message's id. */
@@ -43,13 +40,10 @@ function openSession({ state, user }: Call, chatsid: string): Chat {
 }
 
 export const chatFunctions: Functions = {
-  mod_chat_get_chats_by_courses: defineByCourses('chat', (call, modules) => ({
-    chats: modules.map((module) => ({
-      ...describeInstance(call, module),
-      chattime: findChat(call, module.instance).chattime,
-      schedule: 3,
-    })),
-    warnings: [],
+  mod_chat_get_chats_by_courses: defineList('chat', 'chats', (call, module) => ({
+    ...describeInstance(call, module),
+    chattime: findChat(call, module.instance).chattime,
+    schedule: 3,
   })),
 
   mod_chat_login_user: define({ chatid: int }, (call, { chatid }) => {

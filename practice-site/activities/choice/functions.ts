@@ -7,25 +7,23 @@ import { now } from '../../content/dates.ts'
 import { pictureOf } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, optional } from '../../parameters.ts'
-import { findCourse, findUser, fullName, isTeacher } from '../../records.ts'
-import { need, Refusal } from '../../refusal.ts'
+import { findById, findUser, fullName } from '../../records.ts'
+import { Refusal } from '../../refusal.ts'
 import type { SiteState } from '../../state.ts'
 import {
   complete,
-  defineByCourses,
+  defineList,
   defineView,
   describeInstance,
   openInstance,
+  teaches,
 } from '../modules.ts'
 import type { Choice } from './content.ts'
 
 type Option = Choice['options'][number]
 
 export function findChoice({ choices }: SiteState, id: number): Choice {
-  return need(
-    choices.find((choice) => choice.id === id),
-    `choice ${id}`,
-  )
+  return findById(choices, id, 'choice')
 }
 
 function openChoice(call: Call, id: number) {
@@ -68,7 +66,7 @@ function getResults(call: Call, { choiceid }: { choiceid: number }) {
   const { module, choice, isClosed, hasAnswered } = openChoice(call, choiceid)
   const { showresults, publish } = choice.settings
   const maySee =
-    isTeacher(findCourse(call.state, module.course), call.user.id) ||
+    teaches(call, module) ||
     showresults === qxaModChoiceResultsAlways ||
     (showresults === qxaModChoiceResultsAfterClose && isClosed) ||
     (showresults === qxaModChoiceResultsAfterAnswer && hasAnswered)
@@ -93,12 +91,9 @@ function getResults(call: Call, { choiceid }: { choiceid: number }) {
 const responseShape = { choiceid: int, responses: optional(list(int), []) }
 
 export const choiceFunctions: Functions = {
-  mod_choice_get_choices_by_courses: defineByCourses('choice', (call, modules) => ({
-    choices: modules.map((module) => ({
-      ...describeInstance(call, module),
-      ...findChoice(call.state, module.instance).settings,
-    })),
-    warnings: [],
+  mod_choice_get_choices_by_courses: defineList('choice', 'choices', (call, module) => ({
+    ...describeInstance(call, module),
+    ...findChoice(call.state, module.instance).settings,
   })),
 
   mod_choice_get_choice_options: define({ choiceid: int }, (call, { choiceid }) => {

@@ -1,12 +1,10 @@
 import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isMember } from '../../records.ts'
+import { findById, separateGroups } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
-import { openInstance, ownGroups, teaches } from '../modules.ts'
+import { isEnrolled, openInstance, ownGroups, teaches } from '../modules.ts'
 import type { Database, Entry } from './records.ts'
-
-const separateGroups = 1
 
 export function findDatabase({ state }: Call, { instance }: CourseModule): Database {
   return need(state.databases[instance], `database ${instance}`)
@@ -28,8 +26,7 @@ export function openDatabase(call: Call, id: number): CourseModule {
 export function mayAdd(call: Call, module: CourseModule, groupid: number): boolean {
   if (teaches(call, module)) return true
   const isOwnGroup = !module.groupmode || !groupid || ownGroups(call, module).includes(groupid)
-  const takesPart = isMember(findCourse(call.state, module.course), call.user.id)
-  return takesPart && isOwnGroup && isAvailable(call, module)
+  return isEnrolled(call, module) && isOwnGroup && isAvailable(call, module)
 }
 
 export function mayManage(call: Call, module: CourseModule, entry: Entry): boolean {
@@ -60,10 +57,7 @@ export function visibleEntries(call: Call, module: CourseModule): Entry[] {
 
 /** Refuses an entry that does not exist or that the caller may not see. */
 export function openEntry(call: Call, id: number) {
-  const entry = need(
-    call.state.dataEntries.find((each) => each.id === id),
-    `entry ${id}`,
-  )
+  const entry = findById(call.state.dataEntries, id, 'entry')
   const module = openDatabase(call, entry.dataid)
   if (!visibleEntries(call, module).includes(entry)) {
     throw new Refusal('notapproved', 'You may not see this entry.')

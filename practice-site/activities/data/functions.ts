@@ -2,12 +2,12 @@ import { now } from '../../content/dates.ts'
 import { describeFile, filesIn } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
-import { findUser, fullName } from '../../records.ts'
+import { findUser, fullName, pageOf } from '../../records.ts'
 import { Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
 import {
   complete,
-  defineByCourses,
+  defineList,
   defineView,
   describeInstance,
   openInstance,
@@ -64,9 +64,8 @@ function listEntries(
   const found = visibleEntries(call, module)
     .filter((entry) => !groupid || [0, groupid].includes(entry.groupid))
     .filter(isWanted)
-  const entries = sortEntries(call.state, found, sort, order)
-    .slice(page * perpage, (page + 1) * perpage)
-    .map((entry) => describeEntry(call, module, entry))
+  const sorted = sortEntries(call.state, found, sort, order)
+  const entries = pageOf(sorted, page, perpage).map((entry) => describeEntry(call, module, entry))
   return { entries, totalcount: found.length, warnings: [] }
 }
 
@@ -93,12 +92,9 @@ function addEntry(call: Call, sent: { databaseid: number; groupid: number; data:
 }
 
 export const dataFunctions: Functions = {
-  mod_data_get_databases_by_courses: defineByCourses('data', (call, modules) => ({
-    databases: modules.map((module) => ({
-      ...describeInstance(call, module),
-      ...findDatabase(call, module).settings,
-    })),
-    warnings: [],
+  mod_data_get_databases_by_courses: defineList('data', 'databases', (call, module) => ({
+    ...describeInstance(call, module),
+    ...findDatabase(call, module).settings,
   })),
 
   mod_data_view_database: defineView('data', 'databaseid'),

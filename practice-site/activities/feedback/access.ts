@@ -1,17 +1,14 @@
 import type { FeedbackAccess } from '../../../src/addons/mod/feedback/wire.ts'
 import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isMember, isTeacher } from '../../records.ts'
-import { need, Refusal } from '../../refusal.ts'
+import { findById, findCourse, isMember, isTeacher } from '../../records.ts'
+import { Refusal } from '../../refusal.ts'
 import type { SiteState } from '../../state.ts'
 import { openInstance } from '../modules.ts'
 import type { Feedback } from './content.ts'
 
 export function findFeedback({ feedbacks }: SiteState, id: number): Feedback {
-  return need(
-    feedbacks.find((feedback) => feedback.id === id),
-    `feedback ${id}`,
-  )
+  return findById(feedbacks, id, 'feedback')
 }
 
 export type Opened = ReturnType<typeof openFeedback>

@@ -4,7 +4,7 @@ import { define, type Call, type Functions } from '../../functions/define.ts'
 import { makeCaptcha } from '../../functions/sign-up.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
 import { need } from '../../refusal.ts'
-import { complete, defineByCourses, describeInstance, reportView } from '../modules.ts'
+import { complete, defineList, describeInstance, reportView } from '../modules.ts'
 import { findFeedback, openFeedback, openForAnswering, type Opened } from './access.ts'
 import type { Answers, Item } from './content.ts'
 import { describeItem, hasChoices, hasValue, isValid, shownPages } from './items.ts'
@@ -95,20 +95,17 @@ function describeCaptcha({ site, state }: Call): string {
 }
 
 export const formFunctions: Functions = {
-  mod_feedback_get_feedbacks_by_courses: defineByCourses('feedback', (call, modules) => ({
-    feedbacks: modules.map((module) => {
-      const feedback = findFeedback(call.state, module.instance)
-      return {
-        ...describeInstance(call, module),
-        timeopen: feedback.timeopen ?? 0,
-        timeclose: feedback.timeclose ?? 0,
-        multiple_submit: Number(!!feedback.allowsSeveral),
-        page_after_submit: call.text(feedback.thanks),
-        pageaftersubmitfiles: [],
-      }
-    }),
-    warnings: [],
-  })),
+  mod_feedback_get_feedbacks_by_courses: defineList('feedback', 'feedbacks', (call, module) => {
+    const feedback = findFeedback(call.state, module.instance)
+    return {
+      ...describeInstance(call, module),
+      timeopen: feedback.timeopen ?? 0,
+      timeclose: feedback.timeclose ?? 0,
+      multiple_submit: Number(!!feedback.allowsSeveral),
+      page_after_submit: call.text(feedback.thanks),
+      pageaftersubmitfiles: [],
+    }
+  }),
 
   mod_feedback_get_feedback_access_information: define(
     byId,

@@ -2,7 +2,7 @@ import { MODE_RESPONSETIME, tooFewResponses } from '../../../src/addons/mod/feed
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { escape } from '../../html.ts'
 import { int, optional } from '../../parameters.ts'
-import { findUser, fullName } from '../../records.ts'
+import { findUser, fullName, pageOf } from '../../records.ts'
 import { openWith } from './access.ts'
 import type { Item, Submission } from './content.ts'
 import { choicesOf, describeItem, hasChoices, hasValue, textsOf } from './items.ts'
@@ -13,8 +13,6 @@ const minAnonymousResponses = 2
 
 const byGroup = { feedbackid: int, groupid: optional(int, 0) }
 const byPage = { ...byGroup, page: optional(int, 0) }
-
-const pageOf = <T>(all: T[], page: number) => all.slice(page * pageSize, (page + 1) * pageSize)
 
 function inGroup<T extends { userid: number }>({ state }: Call, groupid: number, all: T[]): T[] {
   const members = state.groups.find(({ id }) => id === groupid)?.members ?? []
@@ -67,7 +65,7 @@ export const reportFunctions: Functions = {
         .filter(hasValue)
         .map((item) => ({ id: item.id, printval: print(item, values[item.id]) }))
     return {
-      attempts: pageOf(named, page).map((submission) => ({
+      attempts: pageOf(named, page, pageSize).map((submission) => ({
         id: submission.id,
         userid: submission.userid,
         courseid: course.id,
@@ -76,7 +74,7 @@ export const reportFunctions: Functions = {
         responses: responsesOf(submission),
       })),
       totalattempts: named.length,
-      anonattempts: pageOf(anonymous, page).map((submission) => ({
+      anonattempts: pageOf(anonymous, page, pageSize).map((submission) => ({
         id: submission.id,
         number: feedback.submissions.indexOf(submission) + 1,
         responses: responsesOf(submission),
@@ -90,7 +88,7 @@ export const reportFunctions: Functions = {
     const missing = inGroup(call, groupid, course.members)
       .filter(({ role }) => role === 'student')
       .filter(({ userid }) => !feedback.submissions.some((each) => each.userid === userid))
-    const users = pageOf(missing, page).map(({ userid }) => ({
+    const users = pageOf(missing, page, pageSize).map(({ userid }) => ({
       userid,
       courseid: course.id,
       fullname: fullName(findUser(call.state, userid)),

@@ -1,5 +1,5 @@
 import type { Activity } from '../activity.ts'
-import { defineByCourses, defineView, describeInstance, fileContents } from '../modules.ts'
+import { defineList, defineView, describeInstance, fileContents } from '../modules.ts'
 import { seedFolders } from './content.ts'
 
 export const folder: Activity = {
@@ -7,10 +7,7 @@ export const folder: Activity = {
   seed: seedFolders,
   contents: fileContents,
   functions: {
-    mod_folder_get_folders_by_courses: defineByCourses('folder', (call, modules) => ({
-      folders: modules.map((module) => describeInstance(call, module)),
-      warnings: [],
-    })),
+    mod_folder_get_folders_by_courses: defineList('folder', 'folders', describeInstance),
     mod_folder_view_folder: defineView('folder', 'folderid'),
   },
 }

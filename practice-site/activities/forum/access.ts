@@ -1,23 +1,18 @@
 import { allParticipants } from '../../../src/addons/mod/forum/wire.ts'
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isMember } from '../../records.ts'
+import { findById, separateGroups } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
-import { openInstance, ownGroups, teaches } from '../modules.ts'
+import { isEnrolled, openInstance, ownGroups, teaches } from '../modules.ts'
 import type { Discussion, Forum } from './content.ts'
 
-const separateGroups = 1
-
 export function findForum({ state }: Call, { instance }: CourseModule): Forum {
-  return need(
-    state.forums.find(({ id }) => id === instance),
-    `forum ${instance}`,
-  )
+  return findById(state.forums, instance, 'forum')
 }
 
 function takesPart(call: Call, module: CourseModule): boolean {
   const isOpen = findForum(call, module).type !== 'news' || teaches(call, module)
-  return isOpen && isMember(findCourse(call.state, module.course), call.user.id)
+  return isOpen && isEnrolled(call, module)
 }
 
 /** With groups, only teachers address everybody or a group that is not their own. */

@@ -1,4 +1,5 @@
 import { allParticipants } from '../../../src/addons/mod/forum/wire.ts'
+import { nextId } from '../../records.ts'
 import type { CourseModule, SiteState } from '../../state.ts'
 import { addFiles, addModule } from '../seed.ts'
 import { debate } from './samples/debate.ts'
@@ -43,8 +44,6 @@ declare module '../../state.ts' {
     discussions: Discussion[]
   }
 }
-
-const nextId = (records: { id: number }[]) => Math.max(0, ...records.map(({ id }) => id)) + 1
 
 export const nextDiscussionId = ({ discussions }: SiteState) => nextId(discussions)
 

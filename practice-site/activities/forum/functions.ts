@@ -3,6 +3,7 @@ import { now } from '../../content/dates.ts'
 import { saveDraft } from '../../drafts.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
+import { pageOf } from '../../records.ts'
 import { Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
 import {
@@ -87,7 +88,7 @@ export const forumFunctions: Functions = {
       const discussions = visibleDiscussions(call, module)
         .map((discussion) => describeDiscussion(call, module, discussion))
         .sort((a, b) => +b.pinned - +a.pinned || b.timemodified - a.timemodified || b.id - a.id)
-      return { discussions: discussions.slice(page * perpage, (page + 1) * perpage), warnings: [] }
+      return { discussions: pageOf(discussions, page, perpage), warnings: [] }
     },
   ),
 

@@ -2,8 +2,9 @@ import { now } from '../../content/dates.ts'
 import { saveDraft } from '../../drafts.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, optional, record, text, type Values } from '../../parameters.ts'
-import { need, Refusal } from '../../refusal.ts'
-import { complete, defineByCourses, openInstance, reportView } from '../modules.ts'
+import { findById, nextId } from '../../records.ts'
+import { Refusal } from '../../refusal.ts'
+import { complete, defineList, openInstance, reportView } from '../modules.ts'
 import {
   attachmentArea,
   describeEntry,
@@ -39,7 +40,7 @@ function addEntry(call: Call, { glossaryid, definition, ...sent }: Values<typeof
     throw new Refusal('errconceptalreadyexists', 'The glossary has this concept already.')
   }
 
-  const id = Math.max(0, ...entries.map((entry) => entry.id)) + 1
+  const id = nextId(entries)
   const draftId = option('attachmentsid')
   if (draftId) saveDraft(call, int.read(draftId, 'attachmentsid'), attachmentArea(module, id))
   const chosen = option('categories').split(',').map(Number)
@@ -61,10 +62,7 @@ function addEntry(call: Call, { glossaryid, definition, ...sent }: Values<typeof
 
 /** Refuses an entry that does not exist or that the caller may not see. */
 function openEntry(call: Call, id: number) {
-  const entry = need(
-    call.state.glossaryEntries.find((each) => each.id === id),
-    `entry ${id}`,
-  )
+  const entry = findById(call.state.glossaryEntries, id, 'entry')
   const module = openInstance(call, 'glossary', entry.glossaryid)
   if (!visibleEntries(call, module).includes(entry)) {
     throw new Refusal('invalidentry', 'This entry has not been approved yet.')
@@ -75,10 +73,7 @@ function openEntry(call: Call, id: number) {
 export const glossaryFunctions: Functions = {
   ...listFunctions,
 
-  mod_glossary_get_glossaries_by_courses: defineByCourses('glossary', (call, modules) => ({
-    glossaries: modules.map((module) => describeGlossary(call, module)),
-    warnings: [],
-  })),
+  mod_glossary_get_glossaries_by_courses: defineList('glossary', 'glossaries', describeGlossary),
 
   mod_glossary_get_categories: define(
     { id: int, from: int, limit: int },

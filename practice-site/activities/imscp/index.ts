@@ -1,6 +1,6 @@
 import type { Activity } from '../activity.ts'
 import {
-  defineByCourses,
+  defineList,
   defineView,
   describeInstance,
   fileContents,
@@ -13,10 +13,7 @@ export const imscp: Activity = {
   seed: seedPackages,
   contents: (call, module) => [structureContent(module), ...fileContents(call, module)],
   functions: {
-    mod_imscp_get_imscps_by_courses: defineByCourses('imscp', (call, modules) => ({
-      imscps: modules.map((module) => describeInstance(call, module)),
-      warnings: [],
-    })),
+    mod_imscp_get_imscps_by_courses: defineList('imscp', 'imscps', describeInstance),
     mod_imscp_view_imscp: defineView('imscp', 'imscpid'),
   },
 }

@@ -1,17 +1,14 @@
 import { areaOf } from '../../areas.ts'
 import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isTeacher } from '../../records.ts'
-import { need, Refusal } from '../../refusal.ts'
+import { findById } from '../../records.ts'
+import { Refusal } from '../../refusal.ts'
 import type { SiteState } from '../../state.ts'
-import { openInstance } from '../modules.ts'
+import { openInstance, teaches } from '../modules.ts'
 import type { Lesson, Retake } from './records.ts'
 
 export function findLesson({ lessons }: SiteState, id: number): Lesson {
-  return need(
-    lessons.find((lesson) => lesson.id === id),
-    `lesson ${id}`,
-  )
+  return findById(lessons, id, 'lesson')
 }
 
 /** In the order of their numbers. */
@@ -29,7 +26,7 @@ export function visit(call: Call, lessonid: number) {
   return {
     module,
     lesson,
-    teaches: isTeacher(findCourse(call.state, module.course), call.user.id),
+    teaches: teaches(call, module),
     finished: own.filter(({ isFinished }) => isFinished),
     current: own.find(({ isFinished }) => !isFinished),
     area: (name: string) => areaOf('module', module.id, 'mod_lesson', name),

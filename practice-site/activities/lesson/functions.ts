@@ -4,7 +4,7 @@ import { describeFile, filesIn } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text } from '../../parameters.ts'
 import { need, Refusal } from '../../refusal.ts'
-import { defineByCourses, describeInstance, reportView } from '../modules.ts'
+import { defineList, describeInstance, reportView } from '../modules.ts'
 import { admit, reasonsAgainst, retakesOf, visit, type Visit } from './access.ts'
 import { enter, findPage, follow, isQuestion, pageAfter } from './judge.ts'
 import { describeEnd, figuresOf, finish, launch, reviewPage, submit } from './play.ts'
@@ -62,10 +62,9 @@ function ownRetakes(call: Call, lessonid: number, userid = call.user.id) {
 const reviewed = ({ finished }: Visit) => need(finished.at(-1), 'a finished attempt')
 
 export const lessonFunctions: Functions = {
-  mod_lesson_get_lessons_by_courses: defineByCourses('lesson', (call, modules) => ({
-    lessons: modules.map(({ instance }) => describeLesson(call, visit(call, instance))),
-    warnings: [],
-  })),
+  mod_lesson_get_lessons_by_courses: defineList('lesson', 'lessons', (call, { instance }) =>
+    describeLesson(call, visit(call, instance)),
+  ),
 
   mod_lesson_get_lesson: define(entrance, (call, { lessonid, password }) => ({
     lesson: describeLesson(call, visit(call, lessonid), password),

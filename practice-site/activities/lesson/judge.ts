@@ -11,7 +11,7 @@ import {
   LESSON_PAGE_SHORTANSWER,
   LESSON_THISPAGE,
 } from '../../../src/addons/mod/lesson/constants.ts'
-import { need } from '../../refusal.ts'
+import { findById } from '../../records.ts'
 import type { Answer, Lesson, Page, Retake } from './records.ts'
 
 // Shares no code with the application's engine, so that the two can be checked against each other.
@@ -20,10 +20,7 @@ export const isQuestion = ({ qtype }: Page) => qtype < LESSON_PAGE_BRANCHTABLE
 export const isShown = ({ qtype }: Page) => qtype <= LESSON_PAGE_BRANCHTABLE
 
 export function findPage({ pages }: Lesson, pageid: number): Page {
-  return need(
-    pages.find(({ id }) => id === pageid),
-    `page ${pageid}`,
-  )
+  return findById(pages, pageid, 'page')
 }
 
 export function pageAfter({ pages }: Lesson, page: Page): Page | undefined {

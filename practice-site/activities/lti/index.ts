@@ -4,13 +4,7 @@ import { int } from '../../parameters.ts'
 import { fullName } from '../../records.ts'
 import type { CourseModule } from '../../state.ts'
 import type { Activity } from '../activity.ts'
-import {
-  defineByCourses,
-  defineView,
-  describeInstance,
-  fileContents,
-  openInstance,
-} from '../modules.ts'
+import { defineList, defineView, describeInstance, fileContents, openInstance } from '../modules.ts'
 import { foreignUrl } from '../seed.ts'
 import { seedTools } from './content.ts'
 
@@ -40,12 +34,9 @@ export const lti: Activity = {
   type: 'lti',
   seed: seedTools,
   functions: {
-    mod_lti_get_ltis_by_courses: defineByCourses('lti', (call, modules) => ({
-      ltis: modules.map((module) => ({
-        ...describeInstance(call, module),
-        icon: fileContents(call, module, 'icon').at(0)?.fileurl,
-      })),
-      warnings: [],
+    mod_lti_get_ltis_by_courses: defineList('lti', 'ltis', (call, module) => ({
+      ...describeInstance(call, module),
+      icon: fileContents(call, module, 'icon').at(0)?.fileurl,
     })),
     mod_lti_get_tool_launch_data: define({ toolid: int }, (call, { toolid }) =>
       signLaunch(call, openInstance(call, 'lti', toolid)),

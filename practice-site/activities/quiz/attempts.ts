@@ -3,16 +3,12 @@ import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
 import { setGrade } from '../../gradebook.ts'
 import { finishUsage, maxTotalMark, startUsage, totalMark } from '../../questions/index.ts'
-import { findCourse, isTeacher } from '../../records.ts'
-import { need } from '../../refusal.ts'
-import { complete, openInstance } from '../modules.ts'
+import { findById, nextId } from '../../records.ts'
+import { complete, openInstance, teaches } from '../modules.ts'
 import type { Quiz, QuizAttempt } from './content.ts'
 
 export function findQuiz({ state }: Call, id: number): Quiz {
-  return need(
-    state.quizzes.find((quiz) => quiz.id === id),
-    `quiz ${id}`,
-  )
+  return findById(state.quizzes, id, 'quiz')
 }
 
 export function attemptsOf({ state, user }: Call, quizId: number): QuizAttempt[] {
@@ -39,7 +35,7 @@ export class OpenQuiz {
   ) {
     this.module = openInstance(call, 'quiz', id)
     this.quiz = findQuiz(call, id)
-    this.isTeacher = isTeacher(findCourse(call.state, this.module.course), call.user.id)
+    this.isTeacher = teaches(call, this.module)
     for (const attempt of this.attempts.filter(isOpen)) this.expire(attempt, latency)
   }
 
@@ -92,7 +88,7 @@ export class OpenQuiz {
   start(): QuizAttempt {
     const { state, user } = this.call
     const { pages, settings } = this.quiz
-    const id = Math.max(0, ...state.quizAttempts.map((each) => each.id)) + 1
+    const id = nextId(state.quizAttempts)
     let slot = 0
     const attempt: QuizAttempt = {
       id,

@@ -10,8 +10,9 @@ import {
   processAnswers,
   type FormFields,
 } from '../../questions/index.ts'
+import { findById } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
-import { defineByCourses, defineView, describeInstance } from '../modules.ts'
+import { defineList, defineView, describeInstance } from '../modules.ts'
 import { findQuiz, isOpen, OpenQuiz } from './attempts.ts'
 import type { Quiz, QuizAttempt } from './content.ts'
 
@@ -51,10 +52,7 @@ function checkPreflight({ password, settings }: Quiz, preflight: FormFields) {
 }
 
 function findAttempt(call: Call, id: number) {
-  const attempt = need(
-    call.state.quizAttempts.find((each) => each.id === id),
-    `attempt ${id}`,
-  )
+  const attempt = findById(call.state.quizAttempts, id, 'attempt')
   if (attempt.userid !== call.user.id) throw new Refusal('notyourattempt', 'Not your attempt.')
   return { attempt, opened: new OpenQuiz(call, attempt.quiz) }
 }
@@ -111,19 +109,16 @@ function describeQuestions(call: Call, opened: OpenQuiz, attempt: QuizAttempt, o
 }
 
 const overviewFunctions: Functions = {
-  mod_quiz_get_quizzes_by_courses: defineByCourses('quiz', (call, modules) => ({
-    quizzes: modules.map((module) => {
-      const { settings, pages, feedback } = findQuiz(call, module.instance)
-      return {
-        ...describeInstance(call, module),
-        ...settings,
-        sumgrades: maxTotalMark(pages.flat()),
-        hasquestions: Number(pages.length > 0),
-        hasfeedback: Number(!!feedback),
-      }
-    }),
-    warnings: [],
-  })),
+  mod_quiz_get_quizzes_by_courses: defineList('quiz', 'quizzes', (call, module) => {
+    const { settings, pages, feedback } = findQuiz(call, module.instance)
+    return {
+      ...describeInstance(call, module),
+      ...settings,
+      sumgrades: maxTotalMark(pages.flat()),
+      hasquestions: Number(pages.length > 0),
+      hasfeedback: Number(!!feedback),
+    }
+  }),
 
   mod_quiz_get_user_attempts: define(
     { ...ofUser, status: optional(text, 'finished'), includepreviews: optional(flag, false) },

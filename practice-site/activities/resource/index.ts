@@ -1,5 +1,5 @@
 import type { Activity } from '../activity.ts'
-import { defineByCourses, defineView, describeInstance, fileContents } from '../modules.ts'
+import { defineList, defineView, describeInstance, fileContents } from '../modules.ts'
 import { seedResources } from './content.ts'
 
 export const resource: Activity = {
@@ -7,12 +7,9 @@ export const resource: Activity = {
   seed: seedResources,
   contents: fileContents,
   functions: {
-    mod_resource_get_resources_by_courses: defineByCourses('resource', (call, modules) => ({
-      resources: modules.map((module) => ({
-        ...describeInstance(call, module),
-        display: module.display ?? 0,
-      })),
-      warnings: [],
+    mod_resource_get_resources_by_courses: defineList('resource', 'resources', (call, module) => ({
+      ...describeInstance(call, module),
+      display: module.display ?? 0,
     })),
     mod_resource_view_resource: defineView('resource', 'resourceid'),
   },

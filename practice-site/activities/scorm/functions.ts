@@ -1,19 +1,15 @@
 import type { ScoRecord } from '../../../src/addons/mod/scorm/wire.ts'
 import { areaOf } from '../../areas.ts'
+import { now } from '../../content/dates.ts'
 import { filesIn, fileUrl } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { setGrade } from '../../gradebook.ts'
 import { flag, int, list, optional, record, text } from '../../parameters.ts'
+import { findById } from '../../records.ts'
 import { need } from '../../refusal.ts'
 import { openSource, sha256 } from '../../sources.ts'
 import type { CourseModule, SiteState } from '../../state.ts'
-import {
-  complete,
-  defineByCourses,
-  defineView,
-  describeInstance,
-  openInstance,
-} from '../modules.ts'
+import { complete, defineList, defineView, describeInstance, openInstance } from '../modules.ts'
 import type { ScormPackage } from './content.ts'
 
 const startValues = {
@@ -29,10 +25,7 @@ const startValues = {
 }
 
 export function findScorm({ scorms }: SiteState, id: number): ScormPackage {
-  return need(
-    scorms.find((scorm) => scorm.id === id),
-    `SCORM package ${id}`,
-  )
+  return findById(scorms, id, 'SCORM package')
 }
 
 function openScorm(call: Call, id: number) {
@@ -100,10 +93,7 @@ const counting = { scormid: int, userid: int, ignoremissingcompletion: optional(
 const tracking = { scoid: int, attempt: int, tracks: list(record({ element: text, value: text })) }
 
 export const scormFunctions: Functions = {
-  mod_scorm_get_scorms_by_courses: defineByCourses('scorm', (call, modules) => ({
-    scorms: modules.map((module) => describeScorm(call, module)),
-    warnings: [],
-  })),
+  mod_scorm_get_scorms_by_courses: defineList('scorm', 'scorms', describeScorm),
 
   mod_scorm_get_scorm_scoes: define({ scormid: int }, (call, { scormid }) => ({
     scoes: openScorm(call, scormid).scorm.scos,
@@ -134,7 +124,7 @@ export const scormFunctions: Functions = {
     const { module, scorm, attempts } = openBySco(call, scoid)
     const values = ((attempts[attempt] ??= {})[scoid] ??= {})
     for (const { element, value } of tracks) values[element] = value
-    scorm.timetracked = Math.round(Date.now() / 1000)
+    scorm.timetracked = now()
     const all = Object.values(attempts).flatMap((each) => Object.values(each))
     const scores = all.flatMap((each) => each['cmi.core.score.raw'] || []).map(Number)
     if (scores.length) setGrade(call.state, module.id, call.user.id, { grade: Math.max(...scores) })

@@ -1,22 +1,14 @@
 import { now } from '../../content/dates.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, record, text } from '../../parameters.ts'
-import { need, Refusal } from '../../refusal.ts'
+import { findById } from '../../records.ts'
+import { Refusal } from '../../refusal.ts'
 import type { CourseModule, SiteState } from '../../state.ts'
-import {
-  complete,
-  defineByCourses,
-  defineView,
-  describeInstance,
-  openInstance,
-} from '../modules.ts'
+import { complete, defineList, defineView, describeInstance, openInstance } from '../modules.ts'
 import type { Survey } from './content.ts'
 
 export function findSurvey({ surveys }: SiteState, id: number): Survey {
-  return need(
-    surveys.find((survey) => survey.id === id),
-    `survey ${id}`,
-  )
+  return findById(surveys, id, 'survey')
 }
 
 function describeSurvey(call: Call, module: CourseModule) {
@@ -31,10 +23,7 @@ function describeSurvey(call: Call, module: CourseModule) {
 const submission = { surveyid: int, answers: list(record({ key: text, value: text })) }
 
 export const surveyFunctions: Functions = {
-  mod_survey_get_surveys_by_courses: defineByCourses('survey', (call, modules) => ({
-    surveys: modules.map((module) => describeSurvey(call, module)),
-    warnings: [],
-  })),
+  mod_survey_get_surveys_by_courses: defineList('survey', 'surveys', describeSurvey),
 
   mod_survey_get_questions: define({ surveyid: int }, (call, { surveyid }) => {
     openInstance(call, 'survey', surveyid)

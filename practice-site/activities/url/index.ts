@@ -1,5 +1,5 @@
 import type { Activity } from '../activity.ts'
-import { defineByCourses, defineView, describeInstance } from '../modules.ts'
+import { defineList, defineView, describeInstance } from '../modules.ts'
 import { seedUrls } from './content.ts'
 
 export const url: Activity = {
@@ -9,12 +9,9 @@ export const url: Activity = {
     { type: 'url', filename: name, fileurl: externalurl },
   ],
   functions: {
-    mod_url_get_urls_by_courses: defineByCourses('url', (call, modules) => ({
-      urls: modules.map((module) => ({
-        ...describeInstance(call, module),
-        externalurl: module.externalurl,
-      })),
-      warnings: [],
+    mod_url_get_urls_by_courses: defineList('url', 'urls', (call, module) => ({
+      ...describeInstance(call, module),
+      externalurl: module.externalurl,
     })),
     mod_url_view_url: defineView('url', 'urlid'),
   },

@@ -1,20 +1,15 @@
 import type { Call } from '../../functions/define.ts'
-import { findCourse, isMember, isTeacher } from '../../records.ts'
+import { findById, findCourse, isMember, isTeacher, visibleGroups } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
 import { openInstance } from '../modules.ts'
 import type { Subwiki, Wiki } from './content.ts'
 
-const visibleGroups = 2
-
 /** The id of every subwiki that has no page yet. */
 export const notCreated = -1
 
 export function findWiki({ state }: Call, id: number): Wiki {
-  return need(
-    state.wikis.find((wiki) => wiki.id === id),
-    `wiki ${id}`,
-  )
+  return findById(state.wikis, id, 'wiki')
 }
 
 /** The groups and users whose subwikis the caller may see. */

@@ -3,15 +3,10 @@ import { now } from '../../content/dates.ts'
 import { describeFile, filesIn } from '../../files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, optional, record, text } from '../../parameters.ts'
+import { nextId } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
-import {
-  defineByCourses,
-  defineView,
-  describeInstance,
-  openInstance,
-  reportView,
-} from '../modules.ts'
+import { defineList, defineView, describeInstance, openInstance, reportView } from '../modules.ts'
 import {
   checkMayEdit,
   findWiki,
@@ -37,8 +32,6 @@ const listOptions = record({
 const fileArea = (module: CourseModule, { id }: Subwiki) =>
   areaOf('module', module.id, `mod_wiki/attachments/${id}`)
 
-const nextId = (records: { id: number }[]) => Math.max(0, ...records.map(({ id }) => id)) + 1
-
 /** Refuses while somebody else holds the page's lock. */
 function openForEditing(call: Call, pageid: number) {
   const { subwiki, page } = openPage(call, pageid)
@@ -50,12 +43,9 @@ function openForEditing(call: Call, pageid: number) {
 }
 
 export const wikiFunctions: Functions = {
-  mod_wiki_get_wikis_by_courses: defineByCourses('wiki', (call, modules) => ({
-    wikis: modules.map((module) => ({
-      ...describeInstance(call, module),
-      firstpagetitle: findWiki(call, module.instance).firstpagetitle,
-    })),
-    warnings: [],
+  mod_wiki_get_wikis_by_courses: defineList('wiki', 'wikis', (call, module) => ({
+    ...describeInstance(call, module),
+    firstpagetitle: findWiki(call, module.instance).firstpagetitle,
   })),
 
   mod_wiki_get_subwikis: define({ wikiid: int }, (call, { wikiid }) => ({

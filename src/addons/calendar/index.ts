@@ -12,6 +12,7 @@ export const calendar: Module = {
     qx.$qxSitesFactory.registerStores([
       { name: qxaCalendarEventsStore, keyPath: 'id', indexes: [{ name: 'notificationtime' }] },
     ])
+    qx.$qxUpdateManager.registerStep({ version: 2017, site: () => import('./migration') })
     qx.$qxNavigation.states.add(
       {
         name: 'site.calendar',

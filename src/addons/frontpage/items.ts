@@ -14,10 +14,6 @@ export interface ItemLink {
 
 export type ShownItem = { name: FrontpageItem; link?: ItemLink; module?: CourseModule }
 
-interface Forums {
-  getCourseForums(courseId: number): Promise<{ type: string; cmid: number }[]>
-}
-
 type LinkItem = ItemLink & { isShown(courses: Services['$qxCourses']): boolean | Promise<boolean> }
 
 const links: Record<Exclude<FrontpageItem, 'news'>, LinkItem> = {
@@ -69,7 +65,7 @@ async function readNewsForum(qx: Services): Promise<CourseModule | undefined> {
   const site = await qx.$qxSitesManager.getSite()
   if (!Number(site.getStoredConfig('newsitems'))) return undefined
   const homeId = site.getSiteHomeId()
-  const forums = await qx.$qxAddonManager.find<Forums>('$qxaModForum')?.getCourseForums(homeId)
+  const forums = await qx.$qxAddonManager.get('$qxaModForum')?.getCourseForums(homeId)
   const news = forums?.find(({ type }) => type === 'news')
   if (!news) return undefined
   const info = await qx.$qxCourse.getModuleBasicInfo(news.cmid)

@@ -73,6 +73,7 @@ export class NotesHandlers {
   syncHandler(): PeriodicTask {
     return {
       execute: (siteId) => this.qx.$qxaNotesSync.syncAllNotes(siteId),
+      catchUp: () => this.qx.$qxaNotesSync.syncAllNotes(),
       getInterval: () => syncTaskInterval,
       isSync: () => true,
       usesNetwork: () => true,

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import { timestamp } from '@/core/util/times'
 import { htmlFormat } from './constants'
 import type { PublishState } from './wire'
@@ -10,7 +11,7 @@ export const qxaNotesOfflineNotesStore = 'qxa_notes_offline_notes'
 export const offlineNotesSchema: StoreSchema = {
   name: qxaNotesOfflineNotesStore,
   keyPath: ['userid', 'content', 'created'],
-  indexes: ['userid', 'courseid', 'publishstate', 'created'].map((name) => ({ name })),
+  indexes: indexesOn('userid', 'courseid', 'publishstate', 'created'),
 }
 
 export interface OfflineNote {

@@ -1,12 +1,11 @@
 import { computed, ref, type Ref } from 'vue'
 import { useServices } from '@/kernel/vue'
-import type { MessageOutputDelegate } from '@/addons/messageoutput/delegate'
 import type { OutputPreferences } from '@/core/components/settings/wire'
 
 /** The processor, such as email, whose preferences are shown. It stays chosen across refreshes. */
 export function useProcessor(preferences: Ref<OutputPreferences | undefined>) {
   const { $qxAddonManager: addons, $qxSettingsHelper: helper } = useServices()
-  const outputs = addons.find<MessageOutputDelegate>('$qxaMessageOutputDelegate')
+  const outputs = addons.get('$qxaMessageOutputDelegate')
   const chosenName = ref('airnotifier')
 
   const current = computed(() =>

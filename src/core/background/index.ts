@@ -57,7 +57,9 @@ export const background: Module = {
   run(qx) {
     const { $qxEvents: events } = qx
     events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
-      if (isOnline) qx.$qxCronDelegate.startNetworkHooks()
+      if (!isOnline) return
+      qx.$qxCronDelegate.startNetworkHooks()
+      qx.$qxCronDelegate.catchUp().catch(ignore('send what waited for the connection'))
     })
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
     events.on(qxCoreEventSiteDeleted, (site) => {

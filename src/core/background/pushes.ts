@@ -39,11 +39,11 @@ export interface UnreadCounters {
 }
 
 export function findPushRegistry(qx: Services): PushRegistry | undefined {
-  return qx.$qxAddonManager.find('$qxPushNotificationsDelegate')
+  return qx.$qxAddonManager.get('$qxPushNotificationsDelegate')
 }
 
 export function findUnreadCounters(qx: Services): UnreadCounters | undefined {
-  return qx.$qxAddonManager.find('$qxaPushNotifications')
+  return qx.$qxAddonManager.get('$qxaPushNotifications')
 }
 
 /** Listens to pushes that arrive in the foreground. Returns a function that stops listening. */

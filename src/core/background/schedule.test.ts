@@ -129,6 +129,25 @@ test('a task that needs a connection waits for it; others do not', async () => {
   ])
 })
 
+test('work is sent as soon as the connection returns, but not over unwanted mobile data', async () => {
+  const { machine, clock, makeTask, qx } = begin()
+  const catchUp = vi.fn()
+  const task = makeTask({ catchUp })
+  qx.$qxCronDelegate.register('failing', makeTask({ catchUp: () => Promise.reject() }))
+  qx.$qxCronDelegate.register('task', task)
+  await qx.$qxConfig.set(qxCoreSettingsSyncOnlyOnWifi, true)
+  await clock.advance(minute)
+
+  for (const isOnMobileData of [true, false]) {
+    machine.isOnMobileData = isOnMobileData
+    qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, true)
+    await clock.advance(minute)
+    expect(catchUp).toHaveBeenCalledTimes(isOnMobileData ? 0 : 1)
+  }
+  await clock.advance(hour)
+  expect(task.runs).toEqual([0, 60])
+})
+
 test('a waiting task resumes when the connection flickers as it returns', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

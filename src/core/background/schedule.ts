@@ -16,6 +16,8 @@ export const qxCoreCronStore = 'cron'
 export interface PeriodicTask {
   /** `siteId` is the site of a forced run; a scheduled run covers every site. */
   execute(siteId?: string): unknown
+  /** Sends waiting work when the connection returns, besides the schedule. */
+  catchUp?(): unknown
   /** Milliseconds between two runs; an hour when absent. */
   getInterval?(): number | string
   /** Whether it needs a connection; it does when absent. */
@@ -84,6 +86,18 @@ export class CronDelegate {
   /** Starts the tasks that stopped while offline. */
   startNetworkHooks() {
     for (const record of this.#records(usesNetwork)) this.#start(record)
+  }
+
+  /** Lets the tasks send what has waited for the connection. Their timers stay as they are. */
+  async catchUp(): Promise<void> {
+    await this.qx.$qxApp.ready()
+    if (await this.#mustWaitForWifi()) return
+    const runs = this.#records((task) => !!task.catchUp).map(({ name, task }) =>
+      this.#queue(() =>
+        this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.catchUp?.()),
+      ),
+    )
+    await allPromises(runs)
   }
 
   hasSyncHooks(): boolean {

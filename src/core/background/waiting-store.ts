@@ -14,15 +14,17 @@ export class WaitingStore<R extends object> {
     private readonly schema: StoreSchema,
     /** The folder of a record's files, relative to the site's folder. */
     private readonly folderOf?: (record: R) => string | undefined,
+    /** Converts a record of an older format on every read: a migration can fail or come late. */
+    private readonly upgrade = (record: R) => record,
   ) {}
 
   /** The records whose fields strictly equal those of `match`, in key order. */
   async list(match: Partial<R> = {}, siteId?: string): Promise<R[]> {
     const candidates = await this.#candidates(await this.#database(siteId), match)
     const wanted = Object.entries(match)
-    return candidates.filter((record) =>
-      wanted.every(([field, value]) => Reflect.get(record, field) === value),
-    )
+    return candidates
+      .map(this.upgrade)
+      .filter((record) => wanted.every(([field, value]) => Reflect.get(record, field) === value))
   }
 
   async find(match: Partial<R>, siteId?: string): Promise<R | undefined> {
@@ -35,16 +37,21 @@ export class WaitingStore<R extends object> {
 
   /** What is stored under a record's key now. */
   async reread(record: R, siteId?: string): Promise<R | undefined> {
-    return (await this.#database(siteId)).find<R>(this.schema.name, this.#keyOf(record))
+    const database = await this.#database(siteId)
+    const stored = await database.find<R>(this.schema.name, this.#keyOf(record))
+    return stored && this.upgrade(stored)
   }
 
-  /** Stores a record, and only then removes the records under other keys that it `replaces`. */
+  /** Stores a record and removes those that it `replaces`, in one transaction; then their folders. */
   async put(record: R, siteId = this.#currentSiteId, replaces: R[] = []): Promise<R> {
     const plain = copy(record)
-    await (await this.#database(siteId)).insert(this.schema.name, plain)
-    for (const old of replaces) {
-      if (!isSame(this.#keyOf(old), this.#keyOf(plain))) await this.remove(old, siteId)
-    }
+    const database = await this.#database(siteId)
+    const store = this.schema.name
+    const others = replaces.filter((old) => !isSame(this.#keyOf(old), this.#keyOf(plain)))
+    const remove = others.map((old) => this.#keyOf(old))
+    if (remove.length) await database.transact([{ store, remove, put: [plain] }])
+    else await database.insert(store, plain)
+    for (const old of others) await this.#removeFolder(old, siteId)
     return plain
   }
 
@@ -78,10 +85,11 @@ export class WaitingStore<R extends object> {
 
   async #compareAndSet(expected: R, next: R | undefined, siteId?: string): Promise<boolean> {
     const database = await this.#database(siteId)
+    const isExpected = (stored?: R) => isSame(stored && this.upgrade(stored), expected)
     const before = await database.modify<R>(this.schema.name, this.#keyOf(expected), (stored) =>
-      isSame(stored, expected) ? next : stored,
+      isExpected(stored) ? next : stored,
     )
-    return isSame(before, expected)
+    return isExpected(before)
   }
 
   /** The record is gone already, so a folder that cannot be removed only costs space. */

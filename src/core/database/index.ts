@@ -83,6 +83,11 @@ export class DBHandle {
     this.#strictStores.add(store)
   }
 
+  /** Whether the database has a store, which may be one that only an older version declared. */
+  hasStore(store: string): Promise<boolean> {
+    return this.#run('hasStore', (database) => database.objectStoreNames.contains(store))
+  }
+
   async get<T>(store: string, key: unknown): Promise<T> {
     const found = await this.find<T>(store, key)
     return found === undefined ? Promise.reject() : found

@@ -17,6 +17,11 @@ export interface DatabaseSchema {
   stores: StoreSchema[]
 }
 
+/** An index on each of these fields, named after it. */
+export function indexesOn(...fields: string[]): IndexSchema[] {
+  return fields.map((name) => ({ name }))
+}
+
 /** Adds a store unless it is incomplete or its name is taken. */
 export function addStore({ stores }: DatabaseSchema, store: StoreSchema, log: Logger) {
   const { name, keyPath } = store

@@ -33,11 +33,6 @@ export class AddonManager {
     return this.isAvailable(name) ? this.qx.$qxInjector.get(name) : undefined
   }
 
-  /** Like `get`, without logging a warning when the service is missing. */
-  find<T>(name: string): T | undefined {
-    return this.qx.$qxInjector.has(name) ? this.get<T>(name) : undefined
-  }
-
   isAvailable(name: string): boolean {
     if (!name) return false
     const isKnown = this.qx.$qxInjector.has(name)

@@ -23,4 +23,21 @@ export default {
     await Promise.all([app.page.waitForEvent('load'), app.menu('Change site')])
     await app.see('Maya Lindqvist')
   },
+
+  async 'a link into another account survives the reload'(app) {
+    await app.signIn('student')
+    await app.menu('Pond watch')
+    await app.showMenu()
+    await Promise.all([app.page.waitForEvent('load'), app.menu('Change site')])
+    await app.click('Add a site')
+    await app.signIn('teacher')
+    await app.menu('Pond watch')
+
+    const link = `${app.site.url.replace('://', '://student@')}/mod/choice/view.php?id=125`
+    await app.page.evaluate(`handleOpenURL('variruzududa://link=${encodeURIComponent(link)}')`)
+    await Promise.all([app.page.waitForEvent('load'), app.click('OK')])
+    await app.page.waitForURL(/mod_choice/)
+    await app.showMenu()
+    await app.page.getByRole('navigation', { name: 'Maya Lindqvist' }).waitFor()
+  },
 } satisfies Tour

@@ -229,6 +229,12 @@ export class SitesManager {
     await this.#save(site)
   }
 
+  async setSiteConfig(siteId: string, config: SiteConfig): Promise<void> {
+    const site = await this.getSite(siteId)
+    site.setConfig(config)
+    await this.#save(site)
+  }
+
   updateSiteToken(
     siteUrl: string,
     username: string,

@@ -60,3 +60,10 @@ export async function filterEnabledSites<A extends unknown[]>(
   if (checkAll) return enabled
   return enabled.length ? [...siteIds] : []
 }
+
+/** Reads an asynchronous sequence, such as the pages of a list, to its end. */
+export async function collect<T>(sequence: AsyncIterable<T>): Promise<T[]> {
+  const items: T[] = []
+  for await (const item of sequence) items.push(item)
+  return items
+}

@@ -11,6 +11,8 @@ export interface View<P> {
   params: P
   /** The screens below this one, nearest first. */
   behind(): Target[]
+  /** False once the user has left or another screen covers this one, as after a long wait. */
+  isOnTop(): boolean
   /** Each time the screen is shown, the first time included. */
   onEntered(listener: TransitionListener): void
   /** Just before another screen replaces or covers this one. */
@@ -32,6 +34,7 @@ export function useView<P = Params>(): View<P> {
     visit,
     params: visit.params as P,
     behind: () => navigation.behind(visit).map((below) => below.target),
+    isOnTop: () => navigation.visits.at(-1) === visit,
     onEntered: (listener) => whileMounted(visit.on('entered', listener)),
     onLeaving: (listener) => whileMounted(visit.on('leaving', listener)),
     onLeft: (listener) => whileMounted(visit.on('left', listener)),

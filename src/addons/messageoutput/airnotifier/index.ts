@@ -18,12 +18,10 @@ export const airnotifier: Module = {
     })
   },
   run(qx) {
-    qx.$qxAddonManager
-      .get('$qxaMessageOutputDelegate')
-      ?.registerHandler(
-        'qxaMessageOutputAirnotifier',
-        'airnotifier',
-        '$qxaMessageOutputAirnotifierHandlers.processorPreferences',
-      )
+    qx.$qxaMessageOutputDelegate.registerHandler(
+      'qxaMessageOutputAirnotifier',
+      'airnotifier',
+      '$qxaMessageOutputAirnotifierHandlers.processorPreferences',
+    )
   },
 }

@@ -13,7 +13,6 @@ const saveGradeFunction = 'mod_assign_save_grade'
 const noAccessWarning = 1
 
 const cacheKeys = {
-  assignments: (courseId: number) => `qxaModAssign:assignment:${courseId}`,
   mappings: (assignId: number) => `qxaModAssign:usermappings:${assignId}`,
   /** Also the prefix of every status of the assignment. */
   submissions: (assignId: number) => `qxaModAssign:submissions:${assignId}`,
@@ -154,7 +153,7 @@ export class Assign extends ActivityService<Assignment> {
   }
 
   invalidateAssignmentData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.assignments(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   invalidateAssignmentUserMappingsData(assignId: number, siteId?: string): Promise<void> {
@@ -162,16 +161,12 @@ export class Assign extends ActivityService<Assignment> {
   }
 
   /** The list and every status. */
-  async invalidateAllSubmissionData(assignId: number, siteId?: string): Promise<void> {
-    await (
-      await this.site(siteId)
-    ).invalidateWsCacheForKeyStartingWith(cacheKeys.submissions(assignId))
+  invalidateAllSubmissionData(assignId: number, siteId?: string): Promise<void> {
+    return this.invalidatePrefix(cacheKeys.submissions(assignId), siteId)
   }
 
-  async invalidateListParticipantsData(assignId: number, siteId?: string): Promise<void> {
-    await (
-      await this.site(siteId)
-    ).invalidateWsCacheForKeyStartingWith(cacheKeys.participants(assignId))
+  invalidateListParticipantsData(assignId: number, siteId?: string): Promise<void> {
+    return this.invalidatePrefix(cacheKeys.participants(assignId), siteId)
   }
 
   /** The course's assignments and grades and, given one assignment, all that was read about it. */
@@ -200,14 +195,12 @@ export class Assign extends ActivityService<Assignment> {
     }
   }
 
+  protected override listKeyOf(courseId: number): string {
+    return `qxaModAssign:assignment:${courseId}`
+  }
+
   protected async list(courseId: number, how?: Reading) {
-    const key = cacheKeys.assignments(courseId)
-    const { courses } = await this.read(
-      'mod_assign_get_assignments',
-      { courseids: [courseId] },
-      key,
-      how,
-    )
+    const { courses } = await this.readList('mod_assign_get_assignments', courseId, how)
     return courses?.[0]?.assignments
   }
 }

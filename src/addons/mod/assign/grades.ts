@@ -37,7 +37,7 @@ export function scaleItems(scale: string): string[] {
 }
 
 /** From 1; 0 for a text that is not on the scale. */
-export function scalePosition(scale: string, text: unknown): number {
+function scalePosition(scale: string, text: unknown): number {
   return scaleItems(scale).indexOf(String(text)) + 1
 }
 
@@ -71,8 +71,9 @@ export function allowsAnotherAttempt(
 
 const ownItemOf = (items: GradeItem[]) =>
   items.find(({ outcomeid, scaleid }) => !outcomeid && !scaleid)
+/** A tie goes to the waiting grade, which is no conflict and so would give way without a warning. */
 const isNewerThan = (waiting: WaitingGrade, item?: GradeItem) =>
-  (item?.gradedategraded ?? 0) < waiting.timemodified
+  (item?.gradedategraded ?? 0) <= waiting.timemodified
 
 /** The gradebook has display text, so the feedback's own number stands in where that is not plain. */
 function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
@@ -89,7 +90,7 @@ export function openGradingForm(
   stored?: WaitingGrade,
 ) {
   const { info, items, feedback } = site
-  const waiting = stored && (feedback?.gradeddate ?? 0) < stored.timemodified ? stored : undefined
+  const waiting = stored && (feedback?.gradeddate ?? 0) <= stored.timemodified ? stored : undefined
   const isWaiting = !!waiting && isNewerThan(waiting, ownItemOf(items))
   const grade = isWaiting ? waiting.grade : (readGrade(site) ?? '')
   const form: GradingForm = {

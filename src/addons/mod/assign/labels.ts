@@ -27,18 +27,18 @@ const emptyStatuses = [
 export const notSentBadge: Badge = { text: 'qx.core.notsent', class: 'badge-energized' }
 export const notSyncedBadge: Badge = { text: 'qxa.mod_assign.gradenotsynced', class: '' }
 
-export function getSubmissionStatusClass(status: string): string {
+function getSubmissionStatusClass(status: string): string {
   if (status === qxaModAssignSubmissionStatusSubmitted) return green
   if (status === qxaModAssignSubmissionStatusDraft) return blue
   return emptyStatuses.includes(status) ? red : ''
 }
 
-export function getSubmissionGradingStatusClass(status?: string): string {
+function getSubmissionGradingStatusClass(status?: string): string {
   if (!status) return ''
   return countsAsGraded(status) ? green : red
 }
 
-export function getSubmissionGradingStatusTranslationId(status: string): string {
+function getSubmissionGradingStatusTranslationId(status: string): string {
   const isPlain = [qxaModAssignGradingStatusGraded, qxaModAssignGradingStatusNotGraded].includes(
     status,
   )

@@ -2,25 +2,27 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import type { PluginData } from './plugins'
 
 export const qxaModAssignSubmissionsStore = 'qxa_mod_assign_submissions'
 export const qxaModAssignSubmissionsGradeStore = 'qxa_mod_assign_submissions_grading'
 
 const keyPath = ['assignmentid', 'userid']
-const indexes = (...more: string[]) =>
-  [...keyPath, 'timemodified', ...more].map((name) => ({ name }))
+
+/** Below the site's folder. */
+export const filesFolder = 'offlineassign'
 
 export const submissionsSchema: StoreSchema = {
   name: qxaModAssignSubmissionsStore,
   keyPath,
-  indexes: indexes('courseid', 'onlinetimemodified'),
+  indexes: indexesOn(...keyPath, 'timemodified', 'courseid', 'onlinetimemodified'),
 }
 
 export const gradesSchema: StoreSchema = {
   name: qxaModAssignSubmissionsGradeStore,
   keyPath,
-  indexes: indexes(),
+  indexes: indexesOn(...keyPath, 'timemodified'),
 }
 
 export interface Key {
@@ -73,7 +75,7 @@ export interface WaitingGrade extends GradingValues {
 
 /** Below the site's folder. Each plug-in keeps its files in a subfolder. */
 export function getSubmissionFolder({ assignmentid, userid }: Key): string {
-  return `offlineassign/${assignmentid}/${userid}`
+  return `${filesFolder}/${assignmentid}/${userid}`
 }
 
 export function hasPluginData(record?: WaitingSubmission): boolean {

@@ -19,7 +19,10 @@ export class AssignPrefetch extends ActivityPrefetch {
   override readonly component = qxaModAssignComponent
   override readonly updatesNames =
     /^(configuration|.*files|submissions|grades|gradeitems|outcomes|comments)$/
-  protected readonly service = this.qx.$qxaModAssign
+
+  protected get service() {
+    return this.qx.$qxaModAssign
+  }
 
   override isDownloadable({ site }: Place): Promise<boolean> {
     return this.service.isPrefetchEnabled(site.getId())

@@ -100,8 +100,8 @@ test('a waiting grade yields to a newer gradebook, and only to that', () => {
     info,
     items: [{ gradeformatted: 'Fair', gradedategraded }],
   })
-  expect(withNewerGradebook(waiting, site(now)).grade).toBe(2)
-  expect(withNewerGradebook(waiting, site(now - 1)).grade).toBe(3)
+  expect(withNewerGradebook(waiting, site(now + 1)).grade).toBe(2)
+  expect(withNewerGradebook(waiting, site(now)).grade).toBe(3)
   expect(openGradingForm(settings(), site(now - 1), true, waiting)).toMatchObject({
     isWaiting: true,
     form: { grade: 3 },

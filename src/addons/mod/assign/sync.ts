@@ -10,6 +10,7 @@ import {
   qxaModAssignSyncTime,
 } from './constants'
 import {
+  filesFolder,
   hasPluginData,
   type GradingValues,
   type Key,
@@ -36,6 +37,7 @@ export interface OwnWork {
 export class AssignSync extends ActivitySync<AssignItem> {
   override readonly component = qxaModAssignComponent
   protected override readonly moduleName = 'assign'
+  protected override readonly filesFolder = filesFolder
   override readonly syncInterval = qxaModAssignSyncTime
 
   idOf({ instance }: AssignItem): number {

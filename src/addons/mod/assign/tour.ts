@@ -19,6 +19,7 @@ export default {
     await app.see('Not sent')
     await app.stop('waiting')
     await app.goOnline()
+    await app.page.getByText(/has offline data/).waitFor({ state: 'hidden' })
     await app.click(/This is my own work/, 'Submit assignment', 'OK')
     await app.see('Submitted for grading')
     await app.stop('submitted')

@@ -1,7 +1,7 @@
 import { useServices } from '@/kernel/vue'
+import { userConfirms } from '@/core/components/course/activity/confirm'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { textOfFailure } from '@/core/util/failures'
-import { promiseWorks } from '@/core/util/promises'
 import { confirmUpload } from './confirm-upload'
 import { editState, qxaModAssignSubmittedForGradingEvent } from './constants'
 import { ownEvent } from './events'
@@ -26,8 +26,7 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     if (details.assign.requiresubmissionstatement && !isAccepted) {
       return util.showErrorModal('qxa.mod_assign.acceptsubmissionstatement', true)
     }
-    const question = qx.$qxLang.instant('qxa.mod_assign.confirmsubmission')
-    if (!(await promiseWorks(util.showConfirm(question)))) return
+    if (!(await userConfirms(qx, 'qxa.mod_assign.confirmsubmission'))) return
     const submit = () => qx.$qxaModAssignSync.submitForGrading(shown() ?? details, isAccepted)
     if (!(await editing.save(submit, failure))) return
     reload()

@@ -10,10 +10,9 @@ import {
   type ModuleParams,
 } from './constants'
 import { ownEvent } from './events'
-import { withPlugins, type InputData } from './plugins'
-import { getSubmissionObjectFromAttempt } from './rules'
+import type { InputData } from './plugins'
+import { readForEditing } from './read-for-editing'
 import { itemOf, type OwnWork } from './sync'
-import type { Assignment, SubmissionStatus } from './wire'
 
 /** The form for the signed-in user's submission. `getInput` reads its controls. */
 export function useSubmissionEditor(getInput: () => InputData) {
@@ -59,25 +58,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
   async function load() {
     const assign = await assigns.getAssignment(courseId, moduleid)
     release = await editing.hold(sync, itemOf({ assign, courseId }))
-    await plugins.ready()
-    const status = await readStatus(assign)
-    if (!status.lastattempt?.canedit) {
-      const action = qx.$qxLang.instant('qxa.mod_assign.editsubmission')
-      return qx.$qxLang.translateAndReject('qx.core.nopermissions', { $a: action })
-    }
-    work.value = { assign, courseId, submission: submissionOf(assign, status) }
-  }
-
-  /** The cached status has filtered texts, and so does only for submissions that have none to edit. */
-  async function readStatus(assign: Assignment): Promise<SubmissionStatus> {
-    const userId = qx.$qxSite.getUserId()
-    try {
-      return await assigns.getSubmissionStatus(assign.id, userId, { filter: false, cache: 'never' })
-    } catch (failure) {
-      const cached = await assigns.getSubmissionStatus(assign.id, userId)
-      if (plugins.canEditSubmissionOffline(assign, submissionOf(assign, cached))) return cached
-      throw failure
-    }
+    work.value = await readForEditing(qx, assign, courseId)
   }
 
   async function hasChanged(): Promise<boolean> {
@@ -116,8 +97,4 @@ export function useSubmissionEditor(getInput: () => InputData) {
   }
 
   return { work, statement, save }
-}
-
-function submissionOf(assign: Assignment, { lastattempt }: SubmissionStatus) {
-  return withPlugins(assign, getSubmissionObjectFromAttempt(assign, lastattempt))
 }

@@ -9,7 +9,6 @@ export const qxaModBookComponent = 'qxaModBook'
 export class Book extends ContentService<BookRecord> {
   readonly component = qxaModBookComponent
   protected readonly listFunction = 'mod_book_get_books_by_courses'
-  protected readonly cacheKeyOf = (courseId: number) => `qxaModBook:book:${courseId}`
 
   override async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.site(siteId)
@@ -29,8 +28,7 @@ export class Book extends ContentService<BookRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).books
+    return (await this.readList(this.listFunction, courseId, how)).books
   }
 }
 

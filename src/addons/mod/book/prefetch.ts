@@ -3,7 +3,7 @@ import { qxaModBookComponent } from './book'
 
 export class BookPrefetch extends ContentPrefetch {
   override readonly component = qxaModBookComponent
-  override readonly updatesNames = /^configuration$|^.*files$|^entries$/
+  override readonly updatesNames = /^(configuration|.*files|entries)$/
   protected override readonly outdatedUnlessChecked = true
   protected override readonly listsIntroFiles = true
 

@@ -3,9 +3,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import type { ChatMessage } from './messages'
 import type { ChatRecord, ChatUser, LatestMessages, SiteMessage } from './wire'
 
-export const qxaModChatComponent = 'qxaModChat'
-
-const cacheKeyOf = (courseId: number) => `qxaModChat:chat:${courseId}`
+const qxaModChatComponent = 'qxaModChat'
 
 /** Chat rooms. They work online only. */
 export class Chat extends ActivityService<ChatRecord> {
@@ -64,12 +62,11 @@ export class Chat extends ActivityService<ChatRecord> {
   }
 
   invalidateAnswers(_moduleId: number, courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeyOf(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read('mod_chat_get_chats_by_courses', data, cacheKeyOf(courseId), how)).chats
+    return (await this.readList('mod_chat_get_chats_by_courses', courseId, how)).chats
   }
 }
 

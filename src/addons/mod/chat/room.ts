@@ -5,7 +5,7 @@ import type { ChatMessage } from './messages'
 import type { ChatUser } from './wire'
 
 /** Milliseconds between two polls. */
-export const qxaChatPollInterval = 4000
+const qxaChatPollInterval = 4000
 
 const pollFailure = 'qxa.mod_chat.errorwhileretrievingmessages'
 

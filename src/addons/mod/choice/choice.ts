@@ -6,7 +6,6 @@ import type { ChoiceOption, ChoiceRecord, ChoiceResult } from './wire'
 export const qxaModChoiceComponent = 'qxaModChoice'
 
 const cacheKeys = {
-  choices: (courseId: number) => `qxaModChoice:choice:${courseId}`,
   options: (choiceId: number) => `qxaModChoice:options:${choiceId}`,
   results: (choiceId: number) => `qxaModChoice:results:${choiceId}`,
 }
@@ -64,7 +63,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
   }
 
   invalidateChoiceData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.choices(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   /** The options and the results. */
@@ -84,9 +83,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    const key = cacheKeys.choices(courseId)
-    return (await this.read('mod_choice_get_choices_by_courses', data, key, how)).choices
+    return (await this.readList('mod_choice_get_choices_by_courses', courseId, how)).choices
   }
 }
 

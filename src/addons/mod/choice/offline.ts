@@ -1,18 +1,14 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 
 export const qxaModChoiceOfflineResponsesStore = 'qxa_mod_choice_offline_responses'
 
 export const responsesSchema: StoreSchema = {
   name: qxaModChoiceOfflineResponsesStore,
   keyPath: ['choiceid', 'userid'],
-  indexes: [
-    { name: 'choiceid' },
-    { name: 'courseid' },
-    { name: 'userid' },
-    { name: 'timecreated' },
-  ],
+  indexes: indexesOn('choiceid', 'courseid', 'userid', 'timecreated'),
 }
 
 /** A user's last answer to a choice, or the removal of one, that has not been sent yet. */

@@ -6,9 +6,12 @@ import { phaseOf } from './rules'
 
 export class ChoicePrefetch extends ActivityPrefetch {
   override readonly component = qxaModChoiceComponent
-  override readonly updatesNames = /^configuration$|^.*files$|^answers$/
+  override readonly updatesNames = /^(configuration|.*files|answers)$/
   protected override readonly outdatedUnlessChecked = true
-  protected readonly service = this.qx.$qxaModChoice
+
+  protected get service() {
+    return this.qx.$qxaModChoice
+  }
 
   override async isDownloadable(at: Place): Promise<boolean> {
     return phaseOf(await this.#getChoice(at), timestamp()) !== 'upcoming'

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { userConfirms } from '@/core/components/course/activity/confirm'
 import { promiseWorks } from '@/core/util/promises'
 import { approveEntry, deleteEntry, type Target } from './writes'
 
@@ -19,9 +20,7 @@ export async function approve(qx: Services, findTarget: FindTarget, isApproved: 
 /** For a link, which can stand in anybody's text under any label. */
 export async function confirmAndApprove(qx: Services, findTarget: FindTarget, isApproved: boolean) {
   const question = isApproved ? 'qxa.mod_data.confirmapprove' : 'qxa.mod_data.confirmdisapprove'
-  if (await promiseWorks(qx.$qxUtil.showConfirm(qx.$qxLang.instant(question)))) {
-    await approve(qx, findTarget, isApproved)
-  }
+  if (await userConfirms(qx, question)) await approve(qx, findTarget, isApproved)
 }
 
 export async function confirmAndDelete(qx: Services, findTarget: FindTarget) {

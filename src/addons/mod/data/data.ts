@@ -2,7 +2,6 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import { qxaModDataComponent, qxaModDataPerPage } from './constants'
 import type { ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
 
-const listKey = (courseId: number) => `${qxaModDataComponent}:data:${courseId}`
 const keyOf = (dataId: number, rest = '') => `${qxaModDataComponent}:${dataId}${rest}`
 
 /** One page of a group's entries. By default the first of all groups, the newest entry on top. */
@@ -100,16 +99,16 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   invalidateDatabaseData(courseId: number, siteId?: string) {
-    return this.invalidate([listKey(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   /** Everything about a database but its own record: access, fields and entries. */
   invalidateDatabaseWSData(dataId: number, siteId?: string) {
-    return this.#invalidatePrefix(keyOf(dataId), siteId)
+    return this.invalidatePrefix(keyOf(dataId), siteId)
   }
 
   invalidateEntriesData(dataId: number, siteId?: string) {
-    return this.#invalidatePrefix(keyOf(dataId, ':entries:'), siteId)
+    return this.invalidatePrefix(keyOf(dataId, ':entries:'), siteId)
   }
 
   invalidateEntryData(dataId: number, entryId: number, siteId?: string) {
@@ -130,13 +129,7 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const params = { courseids: [courseId] }
-    const key = listKey(courseId)
-    return (await this.read('mod_data_get_databases_by_courses', params, key, how)).databases
-  }
-
-  async #invalidatePrefix(prefix: string, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(prefix)
+    return (await this.readList('mod_data_get_databases_by_courses', courseId, how)).databases
   }
 }
 

@@ -1,9 +1,12 @@
 import type { Services } from '@/kernel/services'
+import { identifyFiles } from '@/core/components/course/activity/file-identity'
 import { isSameText } from '@/core/components/course/activity/send-once'
+import { isRefusal } from '@/core/util/failures'
 import { qxaModDataPerPage } from './constants'
-import { applyValues } from './contents'
+import { applyValues, decodeValue, encodeValues } from './contents'
 import type { EditValue } from './fields/types'
-import type { EntryRecord } from './wire'
+import type { EntryKey } from './offline'
+import type { ContentItem, EntryRecord } from './wire'
 
 /** An entry that may have reached the site although its answer never came. */
 interface Search {
@@ -13,6 +16,35 @@ interface Search {
   /** Seconds. */
   since: number
   siteId: string
+}
+
+/** The values as the `version` of `sendOnce`. */
+export function toVersion(values: EditValue[]): Promise<ContentItem[]> {
+  return encodeValues(
+    values,
+    async (files) => files.length && { files: await identifyFiles(files) },
+  )
+}
+
+/** Of the files only the names come back, which is all that a search compares. */
+export function fromVersion(version: ContentItem[]): EditValue[] {
+  return version.map((item) => {
+    const { fieldid, subfield } = item
+    const value = decodeValue(item)
+    const hasFiles = typeof value === 'object' && !!value && 'files' in value
+    return { fieldid, subfield, ...(hasFiles ? (value as Pick<EditValue, 'files'>) : { value }) }
+  })
+}
+
+/** Whether the site no longer has an entry. A refusal alone could have other reasons. */
+export async function isGone(qx: Services, { dataid, entryid }: EntryKey, siteId: string) {
+  const { $qxaModData: databases } = qx
+  const how = { siteId, cache: 'never' } as const
+  const unlessRefused = (failure: unknown) =>
+    isRefusal(failure) ? undefined : Promise.reject(failure)
+  if (await databases.getEntry(dataid, entryid, how).catch(unlessRefused)) return false
+  const listed = await databases.fetchAllEntries(dataid, 0, how).catch(unlessRefused)
+  return !!listed && listed.every(({ id }) => id !== entryid)
 }
 
 /** The id of the entry on the site, if it is there. */

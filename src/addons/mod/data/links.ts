@@ -1,9 +1,6 @@
 import type { Services } from '@/kernel/services'
-import type { ActivityLink, Link } from '@/core/components/course/activity/links'
+import { numberOf, type ActivityLink, type Link } from '@/core/components/course/activity/links'
 import { editState, entryState } from './constants'
-
-/** Absent and 0 both give nothing. Ids may be negative. */
-const numberOf = (text?: string) => parseInt(text ?? '', 10) || undefined
 
 function findModule(qx: Services, { params, site }: Link) {
   return qx.$qxCourse.getModuleBasicInfoByInstance(parseInt(params.d, 10), 'data', site.getId())

@@ -1,17 +1,19 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import type { ContentItem } from './wire'
 
 export const qxaModDataEntriesStore = 'qxa_mod_data_entry'
+
+/** Below the site's folder. */
+export const filesFolder = 'offlinedatabase'
 
 export const actionsSchema: StoreSchema = {
   name: qxaModDataEntriesStore,
   keyPath: ['dataid', 'entryid', 'action'],
   indexes: [
-    ...['dataid', 'courseid', 'groupid', 'action', 'entryid', 'timemodified'].map((name) => ({
-      name,
-    })),
+    ...indexesOn('dataid', 'courseid', 'groupid', 'action', 'entryid', 'timemodified'),
     { name: 'dataAndEntry', keyPath: ['dataid', 'entryid'] },
   ],
 }
@@ -35,7 +37,7 @@ export interface WaitingAction extends EntryKey {
   followsOwnChange?: true
 }
 
-const getDatabaseFolder = ({ dataid }: EntryKey) => `offlinedatabase/${dataid}`
+const getDatabaseFolder = ({ dataid }: EntryKey) => `${filesFolder}/${dataid}`
 
 /** The folder of one field's waiting files, below the site's. */
 export function getEntryFieldFolder(entry: EntryKey, fieldId: number): string {

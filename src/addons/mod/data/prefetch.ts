@@ -11,7 +11,10 @@ export class DataPrefetch extends ActivityPrefetch {
   override readonly component = qxaModDataComponent
   override readonly updatesNames =
     /^(configuration|entries|gradeitems|outcomes|comments)$|files$|^ratings/
-  protected readonly service = this.qx.$qxaModData
+
+  protected get service() {
+    return this.qx.$qxaModData
+  }
 
   override async isDownloadable(at: Place): Promise<boolean> {
     const database = await this.#getDatabase(at, 'any-age')

@@ -2,9 +2,9 @@ import type { Services } from '@/kernel/services'
 import { failWrite } from '@/core/util/failures'
 import { encodeValues } from './contents'
 import type { EditValue } from './fields/types'
-import { findSentEntry } from './find-sent'
+import { findSentEntry, fromVersion, toVersion } from './find-sent'
 import type { EntryKey } from './offline'
-import type { FieldNotification, Notifications } from './wire'
+import type { ContentItem, FieldNotification, Notifications } from './wire'
 
 /* Sending an entry's values: the same from the editor and from a synchronisation. */
 
@@ -24,27 +24,34 @@ export class Objection {
   }
 }
 
-/** Adds an entry, once only, and resolves with its id on the site. */
-export function sendAdd(qx: Services, entry: SiteEntry, values: EditValue[], groupid?: number) {
+/**
+ * Adds an entry, once only, and resolves with its id on the site. If an earlier version has arrived,
+ * it edits that.
+ */
+export async function sendAdd(
+  qx: Services,
+  entry: SiteEntry,
+  values: EditValue[],
+  groupid?: number,
+) {
   const { dataid, entryid, siteId } = entry
   async function send() {
     const contents = await upload(qx, values, siteId)
     const answer = await qx.$qxaModData.addEntryOnline(dataid, contents, groupid, siteId)
-    if (!answer.newentryid) return refuse(answer)
-    await carryOverActions(qx, entry, answer.newentryid)
-    return answer.newentryid
+    return answer.newentryid || refuse(answer)
   }
-  async function findSent(since: number) {
-    const id = await findSentEntry(qx, { dataid, groupid, values, since, siteId })
-    if (id) await carryOverActions(qx, entry, id)
-    return id
+  const write = {
+    key: `${dataid}#${entryid}`,
+    version: await toVersion(values),
+    send,
+    findSent: (since: number, version: ContentItem[]) =>
+      findSentEntry(qx, { dataid, groupid, values: fromVersion(version), since, siteId }),
+    amend: (id: number) => sendEdit(qx, { ...entry, entryid: id }, values),
+    isWaiting: () => qx.$qxaModDataOffline.actions.has({ dataid, entryid, action: 'add' }, siteId),
   }
-  const isWaiting = () =>
-    qx.$qxaModDataOffline.actions.has({ dataid, entryid, action: 'add' }, siteId)
-  return qx.$qxaModDataSync.sendOnce(
-    { key: `${dataid}#${entryid}`, send, findSent, isWaiting },
-    siteId,
-  )
+  const id = await qx.$qxaModDataSync.sendOnce(write, siteId)
+  await carryOverActions(qx, entry, id)
+  return id
 }
 
 export async function sendEdit(qx: Services, entry: SiteEntry, values: EditValue[]) {

@@ -1,11 +1,14 @@
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
+import { isOnlineAttachment } from '@/core/files/attachments'
 import { isRefusal } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from './constants'
 import { restoreValues } from './contents'
-import { hasValues } from './find-sent'
+import type { EditValue } from './fields/types'
+import { hasValues, isGone } from './find-sent'
 import type { EntryKey, WaitingAction } from './offline'
 import { sendAdd, sendEdit } from './send'
+import type { EntryRecord } from './wire'
 
 interface Replay {
   qx: Services
@@ -68,6 +71,11 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
   const { siteId } = run
   const actions = await offline.getEntryActions(key, siteId)
   actions.sort((a, b) => a.timemodified - b.timemodified)
+  // Usually by this very deletion, whose answer was lost.
+  if (actions.some(({ action }) => action === 'delete') && (await isGone(qx, key, siteId))) {
+    for (const action of actions) await run.sent(offline.actions, action)
+    return true
+  }
   if (await hasChangedOnSite(replay, actions)) {
     const text = warning(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
     for (const action of actions) await run.discard(offline.actions, action, text)
@@ -97,9 +105,20 @@ async function hasChangedOnSite({ qx, run }: Replay, actions: WaitingAction[]): 
   const entry = await qx.$qxaModData
     .getEntry(oldest.dataid, oldest.entryid, { siteId, cache: 'never' })
     .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
-  if (!entry) return true
+  // Any other refusal of the read is no verdict on the work: the write decides.
+  if (!entry) return isGone(qx, oldest, siteId)
+  const edit = actions.find(({ action }) => action === 'edit')
+  const values = edit && (await restoreValues(qx, edit, siteId))
+  if (values?.some((value) => keepsRemovedFile(value, entry))) return true
   if (entry.timemodified < oldest.timemodified / 1000) return false
   // The change may be the waiting edit itself, whose answer was lost.
-  const edit = actions.find(({ action }) => action === 'edit')
-  return !edit || !(await hasValues(qx, entry, await restoreValues(qx, edit, siteId), siteId))
+  return !values || !(await hasValues(qx, entry, values, siteId))
+}
+
+/** An edit of a stale copy can name a file that the site no longer has, and could never be sent. */
+function keepsRemovedFile({ fieldid, files = [] }: EditValue, entry: EntryRecord): boolean {
+  const onSite = entry.contents.find((content) => content.fieldid === fieldid)?.files ?? []
+  return files
+    .filter(isOnlineAttachment)
+    .some((kept) => !onSite.some(({ filename }) => filename === kept.filename))
 }

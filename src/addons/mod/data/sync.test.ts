@@ -31,8 +31,9 @@ const add = async (species: string, ...more: EditValue[]) =>
 const edit = async (entryid: number, species: string, ...more: EditValue[]) =>
   editEntry(app.qx, target(entryid), await formWith(app.qx, species, ...more))
 
-async function photo(): Promise<EditValue> {
-  return { fieldid: fieldIds.photo, subfield: 'file', files: [await pickedFile(app.qx, 'eel.png')] }
+async function photo(content?: string): Promise<EditValue> {
+  const files = [await pickedFile(app.qx, 'eel.png', content)]
+  return { fieldid: fieldIds.photo, subfield: 'file', files }
 }
 
 test('an entry with a picture, added, approved and edited offline, arrives in order after a restart', async () => {
@@ -96,6 +97,57 @@ test('an entry whose answer is lost waits with its file, and is not added twice'
   expect(await waiting()).toEqual([])
 })
 
+const loseAnswer = (on: string) => practiceSite.fault({ on, lose: true, times: 1 })
+const notes = (value: string) => ({ fieldid: fieldIds.notes, value })
+
+test.each([
+  ['its words', 'Elver', 'thin'],
+  ['only its markup', 'Eel', '<b>thin</b>'],
+])('an edit of %s after a lost answer changes the entry that arrived', async (_, name, text) => {
+  const before = (await practiceSite.state()).dataEntries.length
+  await loseAnswer('mod_data_add_entry')
+  await add('Eel', notes('thin'))
+  await offline(() => edit(localId, name, notes(text)))
+  expect((await sync()).warnings).toEqual([])
+  const added = (await practiceSite.state()).dataEntries.slice(before)
+  expect(added).toMatchObject([
+    { contents: { [fieldIds.species]: { content: name }, [fieldIds.notes]: { content: text } } },
+  ])
+})
+
+test('a file swapped after a lost answer arrives, although its name and size are the same', async () => {
+  await loseAnswer('mod_data_add_entry')
+  await add('Eel', await photo('old'))
+  await edit(localId, 'Eel', await photo('new'))
+  expect(await practiceSite.requests('mod_data_update_entry')).toHaveLength(1)
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an edited entry never overwrites another one that reads like its first version', async () => {
+  await add('Eel')
+  await practiceSite.fault({ on: 'mod_data_add_entry', status: 502, times: 1 })
+  await addEntry(app.qx, target(localId - 1), await formWith(app.qx, 'Eel'), 0)
+  await edit(localId - 1, 'Elver')
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+  expect(await entriesOnSite('Elver')).toHaveLength(1)
+})
+
+test('a deletion whose answer is lost ends without a warning', async () => {
+  await loseAnswer('mod_data_delete_entry')
+  await deleteEntry(app.qx, target(tadpole))
+  expect(await sync()).toEqual({ warnings: [], updated: true })
+  expect(await waiting()).toEqual([])
+})
+
+test('an approval whose answer is lost does not cancel out with its opposite', async () => {
+  await becomeTeacher()
+  await loseAnswer('mod_data_approve_entry')
+  await approveEntry(app.qx, target(tadpole), true)
+  await offline(() => approveEntry(app.qx, target(tadpole), false))
+  await sync()
+  expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: false }])
+})
+
 test('a refused save leaves what waited as it was', async () => {
   await offline(() => add('Eel'))
   await expect(edit(localId, 'Eel', ...offThePlanet)).rejects.toMatchObject({
@@ -127,6 +179,25 @@ test('an edit gives way to a later change on the site, whatever the cache says',
   expect(await entriesOnSite('Eel')).toEqual([])
 })
 
+test('a refused read of the entry is no conflict, but an entry that is gone is one', async () => {
+  await offline(() => edit(tadpole, 'Eel'))
+  const refuse = { errorcode: 'nopermissions', message: 'Not now' }
+  await practiceSite.fault({ on: 'mod_data_get_entry', refuse, times: 1 })
+  expect((await sync()).warnings).toEqual([])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+
+  await deleteEntry(app.qx, target(tadpole))
+  await offline(() => edit(tadpole, 'Elver'))
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+})
+
+test('an edit that keeps a file which the site no longer has does not wait for ever', async () => {
+  const files = [{ filename: 'gone.png', fileurl: `${practiceSite.url}/gone.png` }]
+  await offline(() => edit(tadpole, 'Eel', { fieldid: fieldIds.photo, subfield: 'file', files }))
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await waiting()).toEqual([])
+})
+
 test('an entry keeps waiting while its files cannot be read', async () => {
   await offline(async () => add('Eel', await photo()))
   vi.spyOn(app.qx.$qxFS, 'getDirectoryContents').mockRejectedValue('Disk error')
@@ -142,13 +213,13 @@ test('an entry that was sent meanwhile is not reported as deleted or approved', 
   expect(await waiting()).toEqual([])
 })
 
-test('opposite changes cancel out, and a deletion supersedes the rest', async () => {
+test('a change supersedes its opposite, and a deletion all the rest', async () => {
   await offline(async () => {
     await add('Eel')
     await deleteEntry(app.qx, target())
     await approveEntry(app.qx, target(tadpole), true)
     await approveEntry(app.qx, target(tadpole), false)
-    expect(await waiting()).toEqual([])
+    expect(await waiting()).toEqual(['disapprove'])
     await edit(tadpole, 'Eel')
     await deleteEntry(app.qx, target(tadpole))
   })

@@ -1,11 +1,13 @@
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced, type SyncItem } from '@/core/components/course/activity/sync'
 import { qxaModDataComponent, qxaModDataEventAutomSynced, qxaModDataSyncTime } from './constants'
+import { filesFolder } from './offline'
 
 /** Sends a database's waiting actions: the entries side by side, each entry's actions in order. */
 export class DataSync extends ActivitySync<SyncItem> {
   override readonly component = qxaModDataComponent
   protected override readonly moduleName = 'data'
+  protected override readonly filesFolder = filesFolder
   override readonly syncInterval = qxaModDataSyncTime
 
   idOf({ instance }: SyncItem): number {

@@ -1,10 +1,10 @@
 import { nextTick, reactive, ref, type Ref } from 'vue'
 import { useServices } from '@/kernel/vue'
+import { userConfirms } from '@/core/components/course/activity/confirm'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreDontShowError } from '@/core/constants'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/screen-data'
-import { promiseWorks } from '@/core/util/promises'
 import { qxaModDataEventAutomSynced, type DataParams } from './constants'
 import { readEntry } from './entries'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from './form'
@@ -95,8 +95,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   /** Builds the form anew. */
   async function chooseGroup(): Promise<boolean> {
-    const confirm = () => promiseWorks(util.showConfirm(language.instant('qx.core.confirmloss')))
-    return (!(await hasChanged()) || (await confirm())) && screen.reload()
+    const mayDrop = !(await hasChanged()) || (await userConfirms(qx, 'qx.core.confirmloss'))
+    return mayDrop && screen.reload()
   }
 
   return { ...screen, group, chooseGroup, save }

@@ -39,6 +39,8 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
 export async function deleteEntry(qx: Services, target: Target): Promise<void> {
   const { dataid, entryid, siteId } = target
   if (entryid < 0) {
+    // A copy that a lost answer has left on the site stays: the list shows it too, and the user may
+    // mean to remove only the duplicate.
     if (!(await takeBack(qx, target))) return rejectStaleId(qx)
   } else {
     const save = {
@@ -57,23 +59,25 @@ export async function restoreEntry(qx: Services, target: Target): Promise<void> 
   if (await takeBack(qx, target, 'delete')) await announceChange(qx, target)
 }
 
-/** Approves or disapproves. When the opposite still waits, the two cancel out. */
+/**
+ * Approves or disapproves. It replaces a waiting opposite, and the two do not cancel out: the site may
+ * have the opposite already, after a lost answer or behind a stale cache.
+ */
 export async function approveEntry(qx: Services, target: Target, approve: boolean): Promise<void> {
   const { dataid, entryid, siteId } = target
   const action: WaitingAction['action'] = approve ? 'approve' : 'disapprove'
-  if (!(await takeBack(qx, target, approve ? 'disapprove' : 'approve'))) {
-    const save = {
-      store: qx.$qxaModDataOffline.actions,
-      replaces: { dataid, entryid, action },
-      waits: entryid < 0 ? ('always' as const) : undefined,
-      send: () => qx.$qxaModData.approveEntryOnline(entryid, approve, siteId),
-      async keep() {
-        const exists = entryid > 0 || (await findAction(qx, target, 'add'))
-        return exists ? recordOf(target, action) : rejectStaleId(qx)
-      },
-    }
-    await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
+  const opposite = await findAction(qx, target, approve ? 'disapprove' : 'approve')
+  const save = {
+    store: qx.$qxaModDataOffline.actions,
+    replaces: { dataid, entryid, action: opposite?.action ?? action },
+    waits: entryid < 0 ? ('always' as const) : undefined,
+    send: () => qx.$qxaModData.approveEntryOnline(entryid, approve, siteId),
+    async keep() {
+      const exists = entryid > 0 || (await findAction(qx, target, 'add'))
+      return exists ? recordOf(target, action) : rejectStaleId(qx)
+    },
   }
+  await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
   await announceChange(qx, target)
 }
 

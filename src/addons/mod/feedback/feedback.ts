@@ -1,13 +1,12 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { allPromises, promiseWorks } from '@/core/util/promises'
+import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
 import type { Responses } from './pages'
-import { collect, walkPages } from './walk'
+import { walkPages } from './walk'
 import type { Attempt, CurrentValue, FeedbackRecord, PageResult } from './wire'
 
-const listKey = (courseId: number) => `qxaModFeedback:feedback:${courseId}`
 const keyOf = (feedbackId: number, rest: string) => `qxaModFeedback:${feedbackId}:${rest}`
 
 /** Talks to the site about feedbacks. The form works through `$qxaModFeedbackHelper`, also offline. */
@@ -126,12 +125,12 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   }
 
   invalidateFeedbackData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([listKey(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   /** All that is cached about one feedback, except the course's list. */
-  async invalidateFeedbackWSData(id: number, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(keyOf(id, ''))
+  invalidateFeedbackWSData(id: number, siteId?: string): Promise<void> {
+    return this.invalidatePrefix(keyOf(id, ''), siteId)
   }
 
   invalidateResumePageData(id: number): Promise<void> {
@@ -157,8 +156,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const method = 'mod_feedback_get_feedbacks_by_courses'
-    return (await this.read(method, { courseids: [courseId] }, listKey(courseId), how)).feedbacks
+    return (await this.readList('mod_feedback_get_feedbacks_by_courses', courseId, how)).feedbacks
   }
 
   #read<Name extends string>(method: Name, id: number, key: string, how?: Reading, more = {}) {

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import type { Responses } from './pages'
 
 export const qxaModFeedbackResponsesStore = 'qxa_mod_feedback_responses'
@@ -8,9 +9,7 @@ export const qxaModFeedbackResponsesStore = 'qxa_mod_feedback_responses'
 export const responsesSchema: StoreSchema = {
   name: qxaModFeedbackResponsesStore,
   keyPath: ['feedbackid', 'page'],
-  indexes: ['feedbackid', 'page', 'courseid', 'responses', 'timemodified'].map((name) => ({
-    name,
-  })),
+  indexes: indexesOn('feedbackid', 'page', 'courseid', 'responses', 'timemodified'),
 }
 
 /** The answers to one page of a form. */

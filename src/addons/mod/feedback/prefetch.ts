@@ -1,8 +1,8 @@
 import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Reading } from '@/core/components/course/activity/service'
+import { versionOfFiles } from '@/core/components/course/prefetch/handler'
 import type { Place } from '@/core/components/course/types'
-import { getRevisionFromFileList, getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { toWriteFailure } from '@/core/util/failures'
 import { timestamp } from '@/core/util/times'
 import { qxaModFeedbackComponent } from './constants'
@@ -11,7 +11,10 @@ export class FeedbackPrefetch extends ActivityPrefetch {
   override readonly component = qxaModFeedbackComponent
   override readonly updatesNames =
     /^configuration$|^.*files$|^attemptsfinished|^attemptsunfinished$/
-  protected readonly service = this.qx.$qxaModFeedback
+
+  protected get service() {
+    return this.qx.$qxaModFeedback
+  }
 
   async getFiles(at: Place) {
     const feedback = await this.#getFeedback(at)
@@ -30,8 +33,7 @@ export class FeedbackPrefetch extends ActivityPrefetch {
 
   /** By the intro alone, so that a status needs no read of the items. */
   override async getRevisionAndTimemodified(at: Place) {
-    const files = await this.getIntroFiles(at)
-    return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
+    return versionOfFiles(await this.getIntroFiles(at))
   }
 
   override async isDownloadable(at: Place): Promise<boolean> {

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { collect } from '@/core/util/promises'
 import { findGroupWarning, toAnalysisItems } from './analysis'
 import { getItemForm, getPageItemsResponses, hasSameResponses, markErrors } from './item-forms'
 import { buildPage, fillValues, findNextPage, type AnsweredItem } from './pages'
-import { collect, walkPages } from './walk'
+import { walkPages } from './walk'
 import { currentTimestamp, tooFewResponses } from './wire'
 
 function item(id: number, typ: string, presentation = '', more: Partial<AnsweredItem> = {}) {

@@ -186,3 +186,21 @@ test.each([
   expect(await sync()).toEqual({ updated: true, warnings })
   expect([await waiting(), await submitted()]).toEqual([[], [sent]])
 })
+
+test.each([
+  ['was found on the site', true],
+  ['still waits', false],
+])(
+  'a submission whose reply was lost, and that %s, is not taken for the next',
+  async (_, syncs) => {
+    const submit = (text: string) => leave(0, { feedbackid: 2, responses: { textfield_22: text } })
+    await download(1341)
+    await practiceSite.fault({ on: process, lose: true, times: 1 })
+    await submit('First')
+    if (syncs) await sync(2)
+    await practiceSite.fault({ on: process, status: 502, times: 1 })
+    await submit('Second')
+    await sync(2)
+    expect(await submitted(2)).toEqual([{ 22: 'First' }, { 22: 'Second' }])
+  },
+)

@@ -1,4 +1,3 @@
-import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { SaveResult } from '@/core/components/course/activity/save'
@@ -20,9 +19,13 @@ export interface FeedbackSyncItem {
   before?: number
 }
 
-/** The ids under which the times of this device's last page and last submission are stored. */
+/*
+ * The ids under which times are stored: of this device's last page, of its last page that may have
+ * submitted, and of the last such page before the one that is now being sent.
+ */
 const lastSendId = (feedbackId: number) => `sent#${feedbackId}`
 const lastSubmissionId = (feedbackId: number) => `submitted#${feedbackId}`
+const earlierSubmissionId = (feedbackId: number) => `submittedbefore#${feedbackId}`
 
 /** Sends the pages of a form, in order: at once if it can, and otherwise later. */
 export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
@@ -156,35 +159,45 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   async #send(id: number, page: number, answers: Responses, goPrevious: boolean, siteId?: string) {
     // Beforehand, since the page may arrive although its reply does not.
     await this.setSyncTime(lastSendId(id), siteId)
+    if (!goPrevious) await this.setSyncTime(lastSubmissionId(id), siteId)
     const { $qxaModFeedback: feedbacks } = this.qx
     const result = await feedbacks.processPageOnline(id, page, answers, goPrevious, siteId)
-    if (result.completed) {
-      await this.setSyncTime(lastSubmissionId(id), siteId).catch(ignore('note the submission'))
+    if (!goPrevious && !result.completed) {
+      await this.#copyTime(earlierSubmissionId(id), lastSubmissionId(id), siteId).catch(
+        ignore('note that nothing was submitted'),
+      )
     }
     return result
   }
 
   /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */
-  #submitOnce(record: WaitingPage, send: () => Promise<PageResult>, siteId?: string) {
-    const { feedbackid, page, responses, finished = true } = record
+  async #submitOnce(record: WaitingPage, send: () => Promise<PageResult>, siteId?: string) {
+    const { feedbackid: id, page, responses: version, finished = true } = record
     if (!finished) return send()
-    const key = `${feedbackid}#${page}#${md5(JSON.stringify(responses))}`
+    const key = `${id}#${page}`
+    if (!(await this.isUnconfirmed(key, siteId))) {
+      await this.#copyTime(lastSubmissionId(id), earlierSubmissionId(id), siteId)
+    }
+    // One object for all versions of the page: the site does not tell which of them it has.
+    const submitted: PageResult = { jumpto: page, completed: true }
     const findSent = async (since: number) =>
-      (await this.#hasUnconfirmedSubmission(feedbackid, since, siteId))
-        ? { jumpto: page, completed: true }
-        : undefined
-    const isWaiting = () => this.#store.has({ feedbackid, page }, siteId)
-    return this.sendOnce({ key, send, findSent, isWaiting }, siteId)
+      (await this.#hasUnconfirmedSubmission(id, since, siteId)) ? submitted : undefined
+    const isWaiting = () => this.#store.has({ feedbackid: id, page }, siteId)
+    return this.sendOnce({ key, version, send, findSent, isWaiting }, siteId)
+  }
+
+  async #copyTime(from: string, to: string, siteId?: string): Promise<void> {
+    await this.setSyncTime(to, siteId, await this.getSyncTime(from, siteId))
   }
 
   async #hasUnconfirmedSubmission(id: number, since: number, siteId?: string): Promise<boolean> {
     const { $qxaModFeedback: feedbacks } = this.qx
     const how = { siteId, cache: 'never' } as const
-    const confirmedAt = (await this.getSyncTime(lastSubmissionId(id), siteId)) / 1000
+    const earlierAt = (await this.getSyncTime(earlierSubmissionId(id), siteId)) / 1000
     // An attempt that is still open has not been submitted.
     if (await feedbacks.getCurrentCompletedTimeModified(id, how)) return false
     const submittedAt = (await feedbacks.getLastCompleted(id, how))?.timemodified ?? 0
-    return submittedAt >= Math.max(since, confirmedAt + clockTolerance)
+    return submittedAt >= Math.max(since, earlierAt + clockTolerance)
   }
 
   #refuse(message: string): Promise<never> {

@@ -15,8 +15,8 @@ interface Report<Answer, Row> {
 /** Goes back from a screen whose first load has failed. */
 export function useBackOnFailure(retry: ScreenData<unknown>['retry']) {
   const { $qxNavigation: navigation } = useServices()
-  const { visit } = useView()
-  watch(retry, (hasFailed) => hasFailed && navigation.visits.at(-1) === visit && navigation.back())
+  const { isOnTop } = useView()
+  watch(retry, (hasFailed) => hasFailed && isOnTop() && navigation.back())
 }
 
 /** A list of responses or people, by group and in pages. `data.first` is the first page's answer. */

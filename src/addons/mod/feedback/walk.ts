@@ -24,9 +24,3 @@ export async function* walkPages<Entry>(
     if (isComplete || !hasGrown) return
   }
 }
-
-export async function collect<Entry>(walk: AsyncIterable<Entry>): Promise<Entry[]> {
-  const entries: Entry[] = []
-  for await (const entry of walk) entries.push(entry)
-  return entries
-}

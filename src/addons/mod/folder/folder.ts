@@ -10,7 +10,6 @@ export const qxaModFolderComponent = 'qxaModFolder'
 export class Folder extends ContentService<FolderRecord> {
   readonly component = qxaModFolderComponent
   protected readonly listFunction = 'mod_folder_get_folders_by_courses'
-  protected readonly cacheKeyOf = (courseId: number) => `qxaModFolder:folder:${courseId}`
 
   override async isPluginEnabled(): Promise<boolean> {
     return true
@@ -42,8 +41,7 @@ export class Folder extends ContentService<FolderRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).folders
+    return (await this.readList(this.listFunction, courseId, how)).folders
   }
 }
 

@@ -14,7 +14,6 @@ import {
 } from './wire'
 
 const cacheKeys = {
-  forums: (courseId: number) => `qxaModForum:forum:${courseId}`,
   discussions: (forumId: number) => `qxaModForum:discussions:${forumId}`,
   posts: (discussionId: number) => `qxaModForum:discussion:${discussionId}`,
   canAdd: (forumId: number) => `qxaModForum:canadddiscussion:${forumId}:`,
@@ -58,8 +57,7 @@ export class Forum extends ActivityService<ForumRecord> {
   }
 
   getCourseForums(courseId: number, how?: Reading): Promise<ForumRecord[]> {
-    const data = { courseids: [courseId] }
-    return this.read('mod_forum_get_forums_by_courses', data, cacheKeys.forums(courseId), how)
+    return this.readList('mod_forum_get_forums_by_courses', courseId, how)
   }
 
   getForum(courseId: number, moduleId: number, how?: Reading): Promise<ForumRecord> {
@@ -137,7 +135,7 @@ export class Forum extends ActivityService<ForumRecord> {
   }
 
   invalidateForumData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.forums(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   invalidateDiscussionsList(forumId: number, siteId?: string): Promise<void> {
@@ -148,8 +146,8 @@ export class Forum extends ActivityService<ForumRecord> {
     return this.invalidate([cacheKeys.posts(discussionId)], siteId)
   }
 
-  async invalidateCanAddDiscussion(forumId: number, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(cacheKeys.canAdd(forumId))
+  invalidateCanAddDiscussion(forumId: number, siteId?: string): Promise<void> {
+    return this.invalidatePrefix(cacheKeys.canAdd(forumId), siteId)
   }
 
   protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
@@ -157,7 +155,7 @@ export class Forum extends ActivityService<ForumRecord> {
     const listed = await this.getDiscussionsInPages(id, Infinity, { siteId, cache: 'any-age' })
     const posts = listed.discussions.map(({ discussion }) => cacheKeys.posts(discussion))
     await Promise.all([
-      this.invalidate([cacheKeys.forums(courseId), cacheKeys.discussions(id), ...posts], siteId),
+      this.invalidate([this.listKeyOf(courseId), cacheKeys.discussions(id), ...posts], siteId),
       this.invalidateCanAddDiscussion(id, siteId),
     ])
   }

@@ -29,4 +29,11 @@ export const forum = defineActivity({
       }),
     },
   },
+  configure(qx) {
+    qx.$qxUpdateManager.registerStep({
+      version: 2018,
+      site: () => import('./migration'),
+      othersInBackground: true,
+    })
+  },
 })

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
 import type { PostOptions } from './wire'
 
@@ -8,11 +9,12 @@ export const qxaModForumOfflineDiscussionsStore = 'qxa_mod_forum_offline_discuss
 export const qxaModForumOfflineRepliesStore = 'qxa_mod_forum_offline_replies'
 
 const sharedIndexes = [
-  { name: 'courseid' },
-  { name: 'userid' },
-  { name: 'timecreated' },
+  ...indexesOn('courseid', 'userid', 'timecreated'),
   { name: 'forumAndUser', keyPath: ['forumid', 'userid'] },
 ]
+
+/** Below the site's folder. */
+export const filesFolder = 'offlineforum'
 
 export const discussionsSchema: StoreSchema = {
   name: qxaModForumOfflineDiscussionsStore,
@@ -61,7 +63,25 @@ export type WaitingPost = WaitingDiscussion | WaitingReply
 export function folderOf(post: WaitingPost): string {
   const name =
     'postid' in post ? `reply_${post.postid}_${post.userid}` : `newdisc_${post.timecreated}`
-  return `offlineforum/${post.forumid}/${name}`
+  return `${filesFolder}/${post.forumid}/${name}`
+}
+
+/** Before version 2018 a post had these in place of `options`. */
+interface OldFields {
+  subscribe?: boolean
+  attachments?: StoredFiles
+}
+
+/** The post in the current format; the same object if it has that already. */
+export function upgradePost<P extends WaitingPost>(post: P & OldFields): P {
+  if (post.options && !('subscribe' in post) && !('attachments' in post)) return post
+  const { subscribe, attachments, ...rest } = post
+  const options = {
+    ...(subscribe !== undefined && { discussionsubscribe: subscribe }),
+    ...(attachments && { attachmentsid: attachments }),
+    ...post.options,
+  }
+  return { ...rest, options } as P
 }
 
 export class ForumOffline {
@@ -69,8 +89,13 @@ export class ForumOffline {
   readonly replies: WaitingStore<WaitingReply>
 
   constructor(qx: Services) {
-    this.discussions = new WaitingStore<WaitingDiscussion>(qx, discussionsSchema, folderOf)
-    this.replies = new WaitingStore<WaitingReply>(qx, repliesSchema, folderOf)
+    this.discussions = new WaitingStore<WaitingDiscussion>(
+      qx,
+      discussionsSchema,
+      folderOf,
+      upgradePost,
+    )
+    this.replies = new WaitingStore<WaitingReply>(qx, repliesSchema, folderOf, upgradePost)
   }
 }
 

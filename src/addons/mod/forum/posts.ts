@@ -30,7 +30,7 @@ export function extractStartingPost(posts: ShownPost[]) {
   return { first, replies: posts.filter((post) => post !== first) }
 }
 
-export function sortDiscussionPosts(posts: ShownPost[], direction: 'ASC' | 'DESC'): ShownPost[] {
+function sortDiscussionPosts(posts: ShownPost[], direction: 'ASC' | 'DESC'): ShownPost[] {
   const sign = direction === 'ASC' ? 1 : -1
   return posts.toSorted((a, b) => sign * (a.created - b.created))
 }

@@ -1,4 +1,5 @@
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
+import { offersUpdateCheck } from '@/core/components/course/prefetch/update-check'
 import type { Place } from '@/core/components/course/types'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
@@ -10,8 +11,11 @@ const downloadedPages = 2
 
 export class ForumPrefetch extends ActivityPrefetch {
   override readonly component = qxaModForumComponent
-  override readonly updatesNames = /^configuration$|^.*files$|^discussions$/
-  protected readonly service = this.qx.$qxaModForum
+  override readonly updatesNames = /^(configuration|.*files|discussions)$/
+
+  protected get service() {
+    return this.qx.$qxaModForum
+  }
 
   async getFiles(at: Place) {
     const forum = await this.#getForum(at)
@@ -37,7 +41,7 @@ export class ForumPrefetch extends ActivityPrefetch {
 
   override async invalidateModule(at: Place): Promise<void> {
     const siteId = at.site.getId()
-    if (!this.qx.$qxCoursePrefetchDelegate.canCheckUpdates()) {
+    if (!offersUpdateCheck(at.site)) {
       await this.service.invalidateDiscussionsList((await this.#getForum(at)).id, siteId)
     }
     await this.service.invalidateForumData(at.courseId, siteId)

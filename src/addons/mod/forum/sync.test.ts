@@ -94,6 +94,14 @@ test('after a lost answer a changed reply is sent, and the same words may be pos
   expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
 })
 
+test('after a lost answer a reply that differs only in its markup is not taken for sent', async () => {
+  await breaks['the answer']()
+  await saves.reply([])
+  const bold = `<b>${message}</b>`
+  await sync().replyPost({ ...reply, message: bold }, [])
+  expect(await postsOnSite(bold)).toHaveLength(1)
+})
+
 test.each(['in the background', 'from its form'])(
   'a waiting reply sent %s arrives once although the application ends before it is removed',
   async (how) => {
@@ -118,7 +126,9 @@ test('a refused edit does not make a reply whose answer was lost arrive twice', 
   expect(await saves.reply([])).toBe(false)
   const refuse = { errorcode: 'couldnotadd', message: 'Too long' }
   await practiceSite.fault({ on: add, refuse, times: 1 })
-  await expect(sync().replyPost({ ...reply, message: 'Edited' }, [])).rejects.toMatch('Too long')
+  await expect(sync().replyPost({ ...reply, message: `<b>${message}</b>` }, [])).rejects.toMatch(
+    'Too long',
+  )
   await sync().syncAll()
   expect(await waiting()).toEqual([])
   expect(await postsOnSite(message)).toHaveLength(1)

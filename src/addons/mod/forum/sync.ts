@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
+import { identifyFiles } from '@/core/components/course/activity/file-identity'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
 import type { Attachment } from '@/core/files/attachments'
 import {
@@ -10,7 +11,13 @@ import {
   qxaModForumSyncTime,
 } from './constants'
 import { findSentDiscussion, findSentReply } from './find-sent'
-import { folderOf, type WaitingDiscussion, type WaitingPost, type WaitingReply } from './offline'
+import {
+  filesFolder,
+  folderOf,
+  type WaitingDiscussion,
+  type WaitingPost,
+  type WaitingReply,
+} from './offline'
 import { allParticipants } from './wire'
 
 /** One user's new discussions in a forum or, with `discussionid`, their replies in a discussion. */
@@ -30,6 +37,7 @@ export function itemOf(post: WaitingPost): ForumItem {
 export class ForumSync extends ActivitySync<ForumItem> {
   override readonly component = qxaModForumComponent
   protected override readonly moduleName = 'forum'
+  protected override readonly filesFolder = filesFolder
   override readonly syncInterval = qxaModForumSyncTime
 
   idOf({ instance, userid, discussionid }: ForumItem): string {
@@ -62,7 +70,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
 
   /** The attachments of a waiting post. */
   async restoreFiles(post: WaitingPost, siteId?: string): Promise<Attachment[]> {
-    const stored = post.options?.attachmentsid
+    const stored = post.options.attachmentsid
     return stored ? this.files(siteId).restore(folderOf(post), stored) : []
   }
 
@@ -114,7 +122,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       store,
       replaces,
       waits: post.forumid ? 'until-uploaded' : 'never',
-      send: (upload) => this.#send(post, files.length, () => upload(files, post.forumid), siteId),
+      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
       async keep(keepFiles) {
         const attachmentsid = await keepFiles(folderOf(post), files)
         return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
@@ -129,31 +137,40 @@ export class ForumSync extends ActivitySync<ForumItem> {
       send: async (post) => {
         const files = await this.restoreFiles(post, siteId)
         const upload = () => this.files(siteId).upload(files, post.forumid)
-        await this.#send(post, files.length, upload, siteId)
+        await this.#send(post, files, upload, siteId)
       },
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
 
   /** Resolves with the id that the site has for the discussion or reply. */
-  #send(post: WaitingPost, fileCount: number, upload: () => Promise<number>, siteId?: string) {
+  async #send(
+    post: WaitingPost,
+    files: Attachment[],
+    upload: () => Promise<number>,
+    siteId?: string,
+  ) {
     const { $qxaModForum: forums } = this.qx
     const send = async () => {
-      const attachmentsid = fileCount ? await upload() : undefined
+      const attachmentsid = files.length ? await upload() : undefined
       const options = { ...post.options, attachmentsid }
       return 'postid' in post
         ? forums.replyPostOnline(post.postid, { ...post, options }, siteId)
         : forums.addNewDiscussionOnline(post.forumid, { ...post, options }, post.groupid, siteId)
     }
-    const findSent = (since: number) =>
-      'postid' in post
-        ? findSentReply(forums, { post, fileCount, since, siteId })
-        : findSentDiscussion(forums, { post, fileCount, since, siteId })
+    const { subject, message } = post
+    const version = { subject, message, files: await identifyFiles(files) }
+    const findSent = (since: number, { files, ...texts }: typeof version) => {
+      const search = { fileCount: files.length, since, siteId }
+      return 'postid' in post
+        ? findSentReply(forums, { ...search, post: { ...post, ...texts } })
+        : findSentDiscussion(forums, { ...search, post: { ...post, ...texts } })
+    }
     const key = `${this.idOf(itemOf(post))}#${'postid' in post ? post.postid : post.timecreated}`
     const { discussions, replies } = this.#offline
     const isWaiting = async () =>
       !!(await ('postid' in post ? replies.reread(post, siteId) : discussions.reread(post, siteId)))
-    return this.sendOnce({ key, send, findSent, isWaiting }, siteId)
+    return this.sendOnce({ key, version, send, findSent, isWaiting }, siteId)
   }
 
   get #offline() {

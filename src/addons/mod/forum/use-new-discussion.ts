@@ -53,7 +53,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     release ??= await editing.hold(sync, item)
     const post = await discussions.find({ forumid, userid, timecreated })
     if (post) {
-      const { discussionsubscribe, discussionpinned } = post.options ?? {}
+      const { discussionsubscribe, discussionpinned } = post.options
       draft.reset({
         subject: post.subject,
         text: post.message,

@@ -1,7 +1,7 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { cleanTags } from '@/core/text/markup'
 import { refuseWrite, toWriteFailure } from '@/core/util/failures'
-import { allPromises } from '@/core/util/promises'
+import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import {
   qxaModGlossaryComponent,
@@ -12,7 +12,6 @@ import { listCacheKey, standardLists, type EntryList } from './lists'
 import type { Category, Entry, EntryOptions, EntryPage, GlossaryRecord } from './wire'
 
 const cacheKeys = {
-  glossaries: (courseId: number) => `qxaModGlossary:courseGlossaries:${courseId}`,
   categories: (glossaryId: number) => `qxaModGlossary:categories:${glossaryId}`,
   entry: (entryId: number) => `qxaModGlossary:getEntry:${entryId}`,
 }
@@ -37,8 +36,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 
   async getCourseGlossaries(courseId: number, how?: Reading): Promise<GlossaryRecord[]> {
-    const [data, key] = [{ courseids: [courseId] }, cacheKeys.glossaries(courseId)]
-    return (await this.read('mod_glossary_get_glossaries_by_courses', data, key, how)).glossaries
+    return (await this.readList('mod_glossary_get_glossaries_by_courses', courseId, how)).glossaries
   }
 
   getGlossary(courseId: number, moduleId: number, how?: Reading): Promise<GlossaryRecord> {
@@ -67,10 +65,8 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     }
   }
 
-  async fetchAllEntries(glossaryId: number, list: EntryList, how?: Reading): Promise<Entry[]> {
-    const entries: Entry[] = []
-    for await (const entry of this.eachEntry(glossaryId, list, how)) entries.push(entry)
-    return entries
+  fetchAllEntries(glossaryId: number, list: EntryList, how?: Reading): Promise<Entry[]> {
+    return collect(this.eachEntry(glossaryId, list, how))
   }
 
   async getAllCategories(id: number, how?: Reading): Promise<Category[]> {
@@ -115,7 +111,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 
   invalidateCourseGlossaries(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.glossaries(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   invalidateCategories(glossaryId: number, siteId?: string): Promise<void> {
@@ -146,9 +142,13 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     } finally {
       await allPromises([
         this.invalidateStandardLists(id, siteId),
-        this.invalidate([cacheKeys.glossaries(courseId), cacheKeys.categories(id)], siteId),
+        this.invalidate([this.listKeyOf(courseId), cacheKeys.categories(id)], siteId),
       ])
     }
+  }
+
+  protected override listKeyOf(courseId: number): string {
+    return `qxaModGlossary:courseGlossaries:${courseId}`
   }
 
   /** Reversed, so that of several matches `find` takes the last. */

@@ -1,11 +1,10 @@
 import type { Services } from '@/kernel/services'
-import type { ActivityLink } from '@/core/components/course/activity/links'
+import { canFindCourse, type ActivityLink } from '@/core/components/course/activity/links'
 import { entryState } from './constants'
 
 export const entryLink: ActivityLink = {
   pattern: /\/mod\/glossary\/showentry\.php.*[&?]eid=\d+/,
-  isEnabled: (qx, { site, courseId }) =>
-    !!courseId || qx.$qxCourse.canGetModuleWithoutCourseId(site.getId()),
+  isEnabled: canFindCourse,
   async open(qx, { params, site, courseId }) {
     const entryid = parseInt(params.eid, 10)
     const cid = courseId || (await findCourseOfEntry(qx, entryid, site.getId()))

@@ -1,18 +1,20 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
 import type { NewEntry } from './glossary'
 
 export const qxaModGlossaryAddEntryStore = 'qxa_mod_glossary_add_entry'
 
+/** Below the site's folder. */
+export const filesFolder = 'offlineglossary'
+
 export const entriesSchema: StoreSchema = {
   name: qxaModGlossaryAddEntryStore,
   keyPath: ['glossaryid', 'concept', 'timecreated'],
   indexes: [
-    { name: 'glossaryid' },
-    { name: 'concept' },
-    { name: 'userid' },
+    ...indexesOn('glossaryid', 'concept', 'userid'),
     { name: 'glossaryAndConcept', keyPath: ['glossaryid', 'concept'] },
     { name: 'glossaryAndUser', keyPath: ['glossaryid', 'userid'] },
   ],
@@ -35,7 +37,7 @@ export function getEntryFolder(
   entry: Pick<WaitingEntry, 'glossaryid' | 'concept' | 'timecreated'>,
 ): string {
   const name = entry.concept.replace(/\W/g, '_').slice(0, 64).toLowerCase()
-  return `offlineglossary/${entry.glossaryid}/newentry_${name}_${entry.timecreated}`
+  return `${filesFolder}/${entry.glossaryid}/newentry_${name}_${entry.timecreated}`
 }
 
 export class GlossaryOffline extends WaitingStore<WaitingEntry> {

@@ -1,4 +1,5 @@
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
+import { offersUpdateCheck } from '@/core/components/course/prefetch/update-check'
 import type { Place } from '@/core/components/course/types'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { qxaModGlossaryComponent } from './constants'
@@ -7,9 +8,12 @@ import type { Entry, GlossaryRecord } from './wire'
 
 export class GlossaryPrefetch extends ActivityPrefetch {
   override readonly component = qxaModGlossaryComponent
-  override readonly updatesNames = /^configuration$|^.*files$|^entries$/
+  override readonly updatesNames = /^(configuration|.*files|entries)$/
   protected override readonly outdatedUnlessChecked = true
-  protected readonly service = this.qx.$qxaModGlossary
+
+  protected get service() {
+    return this.qx.$qxaModGlossary
+  }
 
   async getFiles(at: Place) {
     const glossary = await this.#getGlossary(at)
@@ -23,7 +27,7 @@ export class GlossaryPrefetch extends ActivityPrefetch {
 
   override async invalidateModule(at: Place): Promise<void> {
     const siteId = at.site.getId()
-    if (!this.qx.$qxCoursePrefetchDelegate.canCheckUpdates()) {
+    if (!offersUpdateCheck(at.site)) {
       const { id } = await this.#getGlossary(at)
       await this.service.invalidateList(id, standardLists.letter_all, siteId)
     }

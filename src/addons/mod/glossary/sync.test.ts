@@ -65,6 +65,20 @@ test('an entry whose answer is lost is no duplicate of itself', async () => {
   expect(await waiting()).toEqual([])
 })
 
+test.each([
+  ['its markup', { definition: '<p>A fungus &amp; one cell</p>' }],
+  ['its other words', { options: { aliases: 'Barm', categories: '' } }],
+])('a change of %s that comes too late for a lost answer is reported', async (_, changes) => {
+  await practiceSite.fault({ on: add, lose: true, times: 1 })
+  await save()
+  app.goOffline()
+  await sync().addEntry({ ...yeast, ...changes }, [])
+  app.goOnline()
+  const { warnings } = await sync().sync({ instance: 1, userid: 3 })
+  expect(warnings).toEqual([expect.stringContaining('An earlier version of this entry')])
+  expect(await entriesOnSite('Yeast')).toHaveLength(1)
+})
+
 test('a changed concept takes its files along, and the old record and folder go', async () => {
   await saveOffline({}, await pickTwo())
   const [before] = await waiting()
@@ -74,6 +88,14 @@ test('a changed concept takes its files along, and the old record and folder go'
   expect(await hasFolder(before)).toBe(false)
   await sync().syncAll()
   expect(await entriesOnSite('../Yeasts')).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
+})
+
+test('a changed concept never leaves two waiting entries, which a crash would send both', async () => {
+  await saveOffline()
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  vi.spyOn(database, 'remove').mockRejectedValue('Crash')
+  await promiseWorks(saveOffline({ concept: 'Yeasts' }))
+  expect(await waiting()).toHaveLength(1)
 })
 
 test('offline, a concept that waits or is known from the site is refused', async () => {

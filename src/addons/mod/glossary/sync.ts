@@ -1,16 +1,17 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
+import { identifyFiles } from '@/core/components/course/activity/file-identity'
 import { clockTolerance } from '@/core/components/course/activity/send-once'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
 import type { Attachment } from '@/core/files/attachments'
-import type { WriteFailure } from '@/core/util/failures'
+import { isRefusal, refuseWrite, textOfFailure, type WriteFailure } from '@/core/util/failures'
 import {
   qxaModGlossaryAutomSyncedEvent,
   qxaModGlossaryComponent,
   qxaModGlossarySyncTime,
 } from './constants'
 import { findSentEntry, isConceptUsed, type Attempt } from './duplicates'
-import { getEntryFolder, type WaitingEntry } from './offline'
+import { filesFolder, getEntryFolder, type WaitingEntry } from './offline'
 
 /** One user's new entries in one glossary. */
 export interface GlossaryItem {
@@ -26,6 +27,7 @@ function itemOf({ glossaryid, userid }: WaitingEntry): GlossaryItem {
 export class GlossarySync extends ActivitySync<GlossaryItem> {
   override readonly component = qxaModGlossaryComponent
   protected override readonly moduleName = 'glossary'
+  protected override readonly filesFolder = filesFolder
   override readonly syncInterval = qxaModGlossarySyncTime
 
   idOf({ instance, userid }: GlossaryItem): string {
@@ -54,7 +56,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       waits: 'until-uploaded',
       send: (upload) => {
         attempt = { entry, fileCount: files.length, since: Date.now() / 1000 - clockTolerance }
-        return this.#send(entry, files.length, () => upload(files, glossaryid), siteId)
+        return this.#send(entry, files, () => upload(files, glossaryid), siteId)
       },
       async keep(keepFiles) {
         if (checkDuplicates && (await isDuplicate())) {
@@ -90,7 +92,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
           this.files(siteId)
             .upload(files, glossaryid)
             .catch(({ error }: WriteFailure) => Promise.reject(error))
-        await this.#send(entry, files.length, upload, siteId)
+        await this.#send(entry, files, upload, siteId)
       },
       warning: ({ concept }, error) => this.deletedWarning(concept, error),
     })
@@ -105,15 +107,30 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     this.qx.$qxEvents.trigger(qxaModGlossaryAutomSyncedEvent, data)
   }
 
-  #send(entry: WaitingEntry, fileCount: number, upload: () => Promise<number>, siteId?: string) {
+  async #send(
+    entry: WaitingEntry,
+    files: Attachment[],
+    upload: () => Promise<number>,
+    siteId?: string,
+  ) {
+    const { qx } = this
+    const { glossaryid, userid, timecreated, concept, definition, options } = entry
+    const version = { concept, definition, options, files: await identifyFiles(files) }
     const send = async () =>
-      this.qx.$qxaModGlossary.addEntryOnline(entry, fileCount ? await upload() : undefined, siteId)
-    const findSent = (since: number) => findSentEntry(this.qx, { entry, fileCount, since }, siteId)
-    const { glossaryid, userid, timecreated } = entry
+      qx.$qxaModGlossary.addEntryOnline(entry, files.length ? await upload() : undefined, siteId)
+    const findSent = (since: number, { files, ...texts }: typeof version) =>
+      findSentEntry(qx, { entry: { ...entry, ...texts }, fileCount: files.length, since }, siteId)
+    // The site has no function that edits an entry, and may refuse a second one of the concept.
+    const amend = () =>
+      send().catch((failure) => {
+        if (!isRefusal(failure)) throw failure
+        const error = textOfFailure(failure)
+        return refuseWrite(qx.$qxLang.instant('qxa.mod_glossary.errorsentearlier', { error }))
+      })
     const isWaiting = () =>
-      this.qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId)
+      qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId)
     const key = `${this.idOf(itemOf(entry))}#${timecreated}`
-    return this.sendOnce({ key, send, findSent, isWaiting }, siteId)
+    return this.sendOnce({ key, version, send, findSent, amend, isWaiting }, siteId)
   }
 }
 

@@ -32,7 +32,7 @@ export default {
     // A stop shows the whole list, which would ask for the second page while offline.
     await (await app.find('Load more')).dispatchEvent('click')
     await app.see('Vacuole')
-    await app.click('Info', 'Add a new entry')
+    await app.click('Add a new entry')
     await app.fill('Concept', 'Amoeba')
     await app.fill('Definition', 'A single cell that moves by changing its shape.')
     await app.click('Add file')

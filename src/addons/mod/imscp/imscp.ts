@@ -10,7 +10,6 @@ export const qxaModImscpComponent = 'qxaModImscp'
 export class Imscp extends ContentService<ImscpRecord> {
   readonly component = qxaModImscpComponent
   protected readonly listFunction = 'mod_imscp_get_imscps_by_courses'
-  protected readonly cacheKeyOf = (courseId: number) => `qxaModImscp:imscp:${courseId}`
 
   override async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.site(siteId)
@@ -29,8 +28,7 @@ export class Imscp extends ContentService<ImscpRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).imscps
+    return (await this.readList(this.listFunction, courseId, how)).imscps
   }
 }
 

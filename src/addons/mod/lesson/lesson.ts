@@ -29,7 +29,7 @@ type Kind =
   | 'retakesOverview'
   | 'userRetake'
 
-const keyOf = (kind: Kind | 'lesson', ...ids: (number | undefined)[]) =>
+const keyOf = (kind: Kind, ...ids: (number | undefined)[]) =>
   [qxaModLessonComponent, kind, ...ids].join(':')
 
 const kindsWithOneKey: Kind[] = ['lessonWithPswrd', 'accessInfo', 'pages', 'pagesJumps']
@@ -68,6 +68,12 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.read('mod_lesson_get_lesson_access_information', { lessonid }, key, how)
   }
 
+  /** Asks the site, and so also caches the number of the retake that is due. */
+  async hasRetakeEnded(lessonid: number, retake: number, siteId?: string): Promise<boolean> {
+    const { attemptscount } = await this.getAccessInformation(lessonid, { siteId, cache: 'never' })
+    return attemptscount > retake
+  }
+
   async getPages(lessonid: number, how: LessonCall) {
     const key = keyOf('pages', lessonid)
     return (await this.#readProtected('mod_lesson_get_pages', { lessonid }, key, how)).pages
@@ -92,7 +98,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   async getQuestionsAttemptsOnline(lessonid: number, retake: number, how?: Reading) {
-    const userid = await this.#userId(how)
+    const userid = await this.userId(how?.siteId)
     const key = keyOf('questionsAttempts', lessonid, userid, retake)
     const data = { lessonid, attempt: retake, userid }
     return (await this.read('mod_lesson_get_questions_attempts', data, key, how)).attempts
@@ -114,7 +120,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   async getTimers(lessonid: number, how?: Reading) {
-    const userid = await this.#userId(how)
+    const userid = await this.userId(how?.siteId)
     const key = keyOf('timers', lessonid, userid)
     return (await this.read('mod_lesson_get_user_timers', { lessonid, userid }, key, how)).timers
   }
@@ -175,7 +181,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   invalidateLessonData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([keyOf('lesson', courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   invalidateAccessInformation(lessonId: number, siteId?: string): Promise<void> {
@@ -197,9 +203,8 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.#invalidateKinds(['retakesOverview'], lessonId, siteId)
   }
 
-  async invalidateUserRetakesForUser(lessonId: number, userId: number, siteId?: string) {
-    const site = await this.site(siteId)
-    await site.invalidateWsCacheForKeyStartingWith(keyOf('userRetake', lessonId, userId))
+  invalidateUserRetakesForUser(lessonId: number, userId: number, siteId?: string) {
+    return this.invalidatePrefix(keyOf('userRetake', lessonId, userId), siteId)
   }
 
   protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
@@ -212,9 +217,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    const key = keyOf('lesson', courseId)
-    return (await this.read('mod_lesson_get_lessons_by_courses', data, key, how)).lessons
+    return (await this.readList('mod_lesson_get_lessons_by_courses', courseId, how)).lessons
   }
 
   async #invalidateKinds(kinds: Kind[], lessonId: number, siteId?: string) {
@@ -240,10 +243,6 @@ export class Lesson extends ActivityService<LessonRecord> {
   /** Unlike `write` it fails with the plain error, which the screens show as it is. */
   async #post<Name extends string>(method: Name, data: CallParams, how: LessonCall) {
     return (await this.site(how.siteId)).write(method, withPassword(data, how.password))
-  }
-
-  async #userId(how?: Reading) {
-    return (await this.site(how?.siteId)).getUserId()
   }
 }
 

@@ -1,23 +1,24 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { ActivityLink, Link, OpenLink } from '@/core/components/course/activity/links'
-import { safeDecodeURIComponent } from '@/core/util/decoding'
+import {
+  canFindCourse,
+  numberOf,
+  textOf,
+  type ActivityLink,
+  type Link,
+  type OpenLink,
+} from '@/core/components/course/activity/links'
 
 const retakeState = 'site.mod_lesson-userretake'
-const toInteger = (text?: string) => parseInt(text ?? '', 10) || undefined
 
 function findModule(qx: Services, { params, site }: Link) {
-  return qx.$qxCourse.getModuleBasicInfo(Number(toInteger(params.id)), site.getId())
-}
-
-function canFindCourse(qx: Services, { site, courseId }: Link) {
-  return !!courseId || qx.$qxCourse.canGetModuleWithoutCourseId(site.getId())
+  return qx.$qxCourse.getModuleBasicInfo(Number(numberOf(params.id)), site.getId())
 }
 
 /** Not awaited: it shows its own overlay and errors, and an open editor may ask whether to leave. */
 function openInCourse(qx: Services, { params, site }: Link, courseId?: number, sectionId?: number) {
   qx.$qxCourseHelper
-    .navigateToModule(Number(toInteger(params.id)), site.getId(), courseId, sectionId)
+    .navigateToModule(Number(numberOf(params.id)), site.getId(), courseId, sectionId)
     .catch(ignore('open the lesson'))
 }
 
@@ -28,10 +29,8 @@ async function openLesson(qx: Services, link: Link) {
       ? undefined
       : await findModule(qx, link).catch(ignore('find the lesson'))
   if (module) {
-    const [encoded] = userpassword.split('#')
-    const password = safeDecodeURIComponent(encoded.replaceAll('+', ' '))
     await qx.$qxaModLesson
-      .storePassword(Number(module.instance), password, link.site.getId())
+      .storePassword(Number(module.instance), textOf(userpassword), link.site.getId())
       .catch(ignore('store the password'))
   }
   openInCourse(qx, link, link.courseId ?? module?.course, module?.section)
@@ -41,16 +40,16 @@ async function openReport(qx: Services, link: Link) {
   const { action = 'reportoverview', group, userid, try: retake } = link.params
   if (action !== 'reportoverview' && action !== 'reportdetail') return undefined
   const module = await findModule(qx, link).catch((error) =>
-    Promise.reject(error || 'Error processing link.'),
+    Promise.reject(error || qx.$qxLang.instant('qxa.mod_lesson.errorprocessinglink')),
   )
   const courseid = link.courseId ?? module.course
   if (action === 'reportoverview') {
     return {
       state: 'site.mod_lesson',
-      params: { module, courseid, action: 'report', group: toInteger(group) },
+      params: { module, courseid, action: 'report', group: numberOf(group) },
     }
   }
-  const whose = { userid: toInteger(userid), retake: toInteger(retake) ?? 0 }
+  const whose = { userid: numberOf(userid), retake: numberOf(retake) ?? 0 }
   return { state: retakeState, params: { courseid, lessonid: module.instance, ...whose } }
 }
 
@@ -79,6 +78,6 @@ export const openGrade: OpenLink = async (qx, link) => {
   if (!access.canviewreports) return openInCourse(qx, link, courseid, module.section)
   return {
     state: retakeState,
-    params: { courseid, lessonid, userid: toInteger(link.params.userid) },
+    params: { courseid, lessonid, userid: numberOf(link.params.userid) },
   }
 }

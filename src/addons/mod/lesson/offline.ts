@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import { timestamp } from '@/core/util/times'
 import type { Recorded } from './engine/process-page'
 import type { Submitted } from './engine/types'
@@ -11,19 +12,17 @@ export const qxaModLessonRetakesStore = 'qxa_mod_lesson_retakes'
 export const qxaModLessonPageAttemptsStore = 'qxa_mod_lesson_page_attempts'
 export const qxaModLessonRetakesFinishedSyncStore = 'qxa_mod_lesson_retakes_finished_sync'
 
-const indexes = (...names: string[]) => names.map((name) => ({ name }))
-
 export const retakesSchema: StoreSchema = {
   name: qxaModLessonRetakesStore,
   keyPath: 'lessonid',
-  indexes: indexes('retake', 'lessonid', 'courseid', 'timemodified', 'finished'),
+  indexes: indexesOn('retake', 'lessonid', 'courseid', 'timemodified', 'finished'),
 }
 
 export const attemptsSchema: StoreSchema = {
   name: qxaModLessonPageAttemptsStore,
   keyPath: ['lessonid', 'retake', 'pageid', 'timemodified'],
   indexes: [
-    ...indexes('lessonid', 'courseid', 'retake', 'pageid', 'type', 'timemodified'),
+    ...indexesOn('lessonid', 'courseid', 'retake', 'pageid', 'type', 'timemodified'),
     { name: 'lessonAndPage', keyPath: ['lessonid', 'pageid'] },
     { name: 'lessonAndRetake', keyPath: ['lessonid', 'retake'] },
     { name: 'lessonAndRetakeAndType', keyPath: ['lessonid', 'retake', 'type'] },
@@ -34,7 +33,7 @@ export const attemptsSchema: StoreSchema = {
 export const finishedInSyncSchema: StoreSchema = {
   name: qxaModLessonRetakesFinishedSyncStore,
   keyPath: 'lessonid',
-  indexes: indexes('retake', 'timefinished'),
+  indexes: indexesOn('retake', 'timefinished'),
 }
 
 export interface RetakeId {
@@ -48,7 +47,10 @@ export interface WaitingRetake extends RetakeId {
   finished: boolean
   outoftime?: boolean
   lastquestionpage?: number
-  /** The end was sent once, and may have arrived although no answer came. */
+  /**
+   * The end was sent, and may have arrived. The record stays until the cache names the next retake:
+   * play offline would otherwise go into this one, and be discarded.
+   */
   unconfirmed?: boolean
   timemodified: number
 }
@@ -95,9 +97,14 @@ export class LessonOffline {
     end: Pick<WaitingRetake, 'outoftime' | 'unconfirmed'>,
     siteId?: string,
   ) {
-    const { lessonid, retake } = id
-    if (await this.retakes.has({ lessonid, retake, finished: true }, siteId)) return
+    // Whatever its number: the site counts one more once the end has arrived.
+    if (await this.hasFinishedRetake(id.lessonid, siteId)) return
     await this.#changeRetake(id, { finished: true, ...end }, siteId)
+  }
+
+  async deleteRetake(lessonid: number, siteId?: string): Promise<void> {
+    const record = await this.retakes.find({ lessonid }, siteId)
+    if (record) await this.retakes.remove(record, siteId)
   }
 
   hasFinishedRetake(lessonid: number, siteId?: string): Promise<boolean> {

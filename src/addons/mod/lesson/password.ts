@@ -34,7 +34,7 @@ export async function tryStoredPassword(qx: Services, lessonId: number, how: Rea
 /** Gets into a lesson, with the stored password or the user's answer. Fails with what prevents that. */
 export async function gatherLessonPassword(
   qx: Services,
-  lessonId: number,
+  { id: lessonId, name }: Pick<LessonRecord, 'id' | 'name'>,
   how: Reading,
   mayAsk: boolean,
 ): Promise<GatheredAccess> {
@@ -45,12 +45,14 @@ export async function gatherLessonPassword(
   const opened = await tryStoredPassword(qx, lessonId, how)
   if (opened) return { accessinfo, ...opened }
   if (!mayAsk) return Promise.reject(reason.message)
-  return { accessinfo, ...(await validatePassword(qx, lessonId, await askPassword(qx), how)) }
+  const password = await askPassword(qx, name)
+  return { accessinfo, ...(await validatePassword(qx, lessonId, password, how)) }
 }
 
-function askPassword(qx: Services): Promise<string> {
+function askPassword(qx: Services, lessonName: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const close = qx.$qxOverlays.showDialog(() => import('./ui/PasswordPrompt.vue'), {
+      lessonName,
       onAnswer(password: string) {
         close()
         resolve(password)

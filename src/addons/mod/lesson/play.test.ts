@@ -175,3 +175,51 @@ test.each([true, false])(
     expect((await retake.getPageData(201)).page?.title).toBe('Before you start')
   },
 )
+
+test.each([
+  { on: process, status: 502 },
+  { on: process, lose: true },
+  { on: finish, status: 502 },
+  { on: finish, lose: true },
+])('an online-only lesson counts once what is tried again after %o', async (fault) => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  const retake = await Retake.open(app.qx, geneLesson)
+  await retake.launch()
+  const { page, ...data } = await retake.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  await practiceSite.fault({ ...fault, times: 1 })
+  const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+  expect((await answer().catch(answer)).newpageid).toBe(105)
+  await retake.finish(false).catch(() => retake.finish(false))
+  expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true, attempts: [{ pageid: 104 }] }])
+})
+
+test.each([true, false])(
+  'an end whose reply was lost is not repeated by showing it again (retakes allowed: %s)',
+  async (retake) => {
+    await practiceSite.change({ lessons: { 1: { settings: { retake } } } })
+    await playOffline()
+    await practiceSite.fault({ on: finish, lose: true, times: 1 })
+    await expect(sync()).rejects.toBeDefined()
+    if (retake) {
+      await app.qx.$qxaModLesson.getAccessInformation(1, { cache: 'never' })
+      app.goOffline()
+      await play([])
+      app.goOnline()
+    }
+    expect((await sync()).warnings).toEqual([])
+    await expectWholeRetakeOnSite()
+  },
+)
+
+test('a retake that has ended on the site is not played again from the cache', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const failure = { on: 'get_lesson_access_information', status: 502 }
+  await play(moves, (index) => index === 1 && practiceSite.fault(failure))
+  app.goOffline()
+  expect((await (await Retake.open(app.qx, geneLesson)).launch()).pageId).toBe(LESSON_EOL)
+  app.goOnline()
+  await practiceSite.clearFaults()
+  expect((await sync()).warnings).toEqual([])
+  await expectWholeRetakeOnSite()
+})

@@ -15,7 +15,10 @@ export class LessonPrefetch extends ActivityPrefetch {
   override readonly component = qxaModLessonComponent
   override readonly updatesNames =
     /^(configuration|.*files|grades|gradeitems|pages|answers|questionattempts|pagesviewed)$/
-  protected readonly service = this.qx.$qxaModLesson
+
+  protected get service() {
+    return this.qx.$qxaModLesson
+  }
 
   override async isDownloadable(at: Place): Promise<boolean> {
     const lesson = await this.#getLesson(at)
@@ -25,13 +28,13 @@ export class LessonPrefetch extends ActivityPrefetch {
   }
 
   async getFiles(at: Place) {
-    return this.#filesOf(at, await this.#getLesson(at))
+    return this.#listFiles(at, await this.#getLesson(at))
   }
 
   /** May ask for the password. */
   override async getDownloadSize(at: Place) {
     const { lesson, how } = await this.#open(at, 'never', true)
-    const { size, total } = sumFileSizes(this.#filesOf(at, lesson))
+    const { size, total } = sumFileSizes(this.#listFiles(at, lesson))
     const pages = await this.service.getPages(lesson.id, { ...how, cache: undefined })
     return {
       size: pages.reduce((sum, { filessizetotal = 0 }) => sum + filessizetotal, size),
@@ -52,7 +55,7 @@ export class LessonPrefetch extends ActivityPrefetch {
     const timer = timers?.at(-1)
     const times = [
       lesson.timemodified,
-      getTimemodifiedFromFileList(this.#filesOf(at, lesson)),
+      getTimemodifiedFromFileList(this.#listFiles(at, lesson)),
       ...pages.map(({ page }) => page.timemodified || page.timecreated),
       timer?.starttime,
       timer?.lessontime,
@@ -75,7 +78,7 @@ export class LessonPrefetch extends ActivityPrefetch {
     const startsRetake = !leftDuringTimed(accessinfo) && (single || !lesson.timelimit)
     const access = startsRetake ? await this.#launch(at, lesson.id, how) : accessinfo
     await Promise.all([
-      this.queueFiles(at, this.#filesOf(at, lesson)),
+      this.queueFiles(at, this.#listFiles(at, lesson)),
       this.#fetchPages(at, lesson.id, how),
       this.service.getTimers(lesson.id, how).catch(ignore('read the timers')),
       this.service.getRetakeOnline(lesson.id, access.attemptscount, how),
@@ -142,11 +145,11 @@ export class LessonPrefetch extends ActivityPrefetch {
       lesson = listed,
       accessinfo,
       password,
-    } = await gatherLessonPassword(this.qx, listed.id, reading, mayAsk)
+    } = await gatherLessonPassword(this.qx, listed, reading, mayAsk)
     return { lesson, accessinfo, how: { ...reading, password } }
   }
 
-  #filesOf({ module }: Place, lesson: LessonRecord) {
+  #listFiles({ module }: Place, lesson: LessonRecord) {
     return [...(lesson.mediafiles ?? []), ...this.getIntroFilesFromInstance(module, lesson)]
   }
 

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { qxaModLessonAutomSyncedEvent, qxaModLessonComponent } from './constants'
 import type { RetakeEnd } from './engine/types'
@@ -62,6 +63,11 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       if (retake) await retakes.removeUnchanged(retake, run.siteId)
       return {}
     }
+    // Before the access is checked: a lesson without retakes admits nobody who has finished it.
+    if (retake.unconfirmed && (await this.#hasEnded(retake, run))) {
+      await run.sent(retakes, retake)
+      return {}
+    }
     const end = await this.#sendEnd(retake, target ?? (await this.#findTarget(retake, run, mayAsk)))
     if (end && !isPlaying) await this.#setRetakeFinishedInSync(retake, end, run.siteId)
     return { end }
@@ -90,7 +96,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const { name } = await this.qx.$qxaModLesson.getLessonById(courseid, lessonid, { siteId })
     const { accessinfo, password } = await gatherLessonPassword(
       this.qx,
-      lessonid,
+      { id: lessonid, name },
       { siteId, cache: 'never' },
       mayAsk,
     )
@@ -137,8 +143,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const { run, name, how, currentRetake } = target
     const store = this.#offline.retakes
     if (retake.retake !== currentRetake) {
-      if (retake.unconfirmed) run.changed()
-      else await this.#warnOvertaken(target)
+      await this.#warnOvertaken(target)
       await store.removeUnchanged(retake, run.siteId)
       return undefined
     }
@@ -149,13 +154,19 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
         !!retake.outoftime,
         how,
       )
-      await run.sent(store, noted)
+      run.changed()
+      if (await promiseWorks(this.#hasEnded(retake, run))) await run.sent(store, noted)
       return end
     } catch (error) {
       if (!isRefusal(error)) throw error
       await run.discard(store, noted, this.deletedWarning(name, textOfFailure(error)))
       return undefined
     }
+  }
+
+  async #hasEnded({ lessonid, retake }: RetakeId, { siteId }: SyncRun): Promise<boolean> {
+    if (!this.qx.$qxApp.isOnline()) return Promise.reject()
+    return this.qx.$qxaModLesson.hasRetakeEnded(lessonid, retake, siteId)
   }
 
   async #setRetakeFinishedInSync({ lessonid, retake }: RetakeId, end: RetakeEnd, siteId: string) {

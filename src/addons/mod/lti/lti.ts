@@ -6,9 +6,7 @@ import { isValidURL } from '@/core/util/urls'
 import { generateLauncher, openLauncher } from './launcher'
 import type { LaunchData, LaunchParameter, LtiRecord } from './wire'
 
-export const qxaModLtiComponent = 'qxaModLti'
-
-const cacheKeyOf = (courseId: number) => `qxaModLti:lti:${courseId}`
+const qxaModLtiComponent = 'qxaModLti'
 
 /** External tools, which are entered by a form post that the site has signed. */
 export class Lti extends ActivityService<LtiRecord> {
@@ -68,7 +66,7 @@ export class Lti extends ActivityService<LtiRecord> {
   }
 
   invalidateLti(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeyOf(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   protected invalidateAnswers(_moduleId: number, courseId: number, siteId: string) {
@@ -76,8 +74,7 @@ export class Lti extends ActivityService<LtiRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read('mod_lti_get_ltis_by_courses', data, cacheKeyOf(courseId), how)).ltis
+    return (await this.readList('mod_lti_get_ltis_by_courses', courseId, how)).ltis
   }
 }
 

@@ -10,7 +10,6 @@ export const qxaModPageComponent = 'qxaModPage'
 export class Page extends ContentService<PageRecord> {
   readonly component = qxaModPageComponent
   protected readonly listFunction = 'mod_page_get_pages_by_courses'
-  protected readonly cacheKeyOf = (courseId: number) => `qxaModPage:page:${courseId}`
 
   /** The page's markup, with the site's addresses in place of relative ones. */
   getPageHtml(contents: ModuleContent[], moduleId: number): Promise<string> {
@@ -24,8 +23,7 @@ export class Page extends ContentService<PageRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).pages
+    return (await this.readList(this.listFunction, courseId, how)).pages
   }
 }
 

@@ -3,7 +3,7 @@ import { qxaModPageComponent } from './page'
 
 export class PagePrefetch extends ContentPrefetch {
   override readonly component = qxaModPageComponent
-  override readonly updatesNames = /^configuration$|^.*files$/
+  override readonly updatesNames = /^(configuration|.*files)$/
 
   protected get service() {
     return this.qx.$qxaModPage

@@ -23,7 +23,7 @@ export function rescaleGrade(marks: Grade, { grade = 0, sumgrades = 0 }: QuizRec
   return sumgrades >= leastGrade ? (value * grade) / sumgrades : 0
 }
 
-export function quizHasGrades({ grade = 0, sumgrades = 0 }: QuizRecord): boolean {
+function quizHasGrades({ grade = 0, sumgrades = 0 }: QuizRecord): boolean {
   return grade >= leastGrade && sumgrades >= leastGrade
 }
 

@@ -18,8 +18,6 @@ const stateNames: Partial<Record<string, string>> = {
   [wire.ATTEMPT_ABANDONED]: 'stateabandoned',
 }
 
-export type AttemptRow = ReturnType<QuizHelper['describeAttempt']>
-
 /** Puts quizzes, attempts and grades into words. */
 export class QuizHelper {
   constructor(private readonly qx: Services) {}

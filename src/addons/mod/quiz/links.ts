@@ -1,5 +1,5 @@
 import type { LinkParams } from '@/core/components/contentlinks/handler'
-import type { ActivityLink } from '@/core/components/course/activity/links'
+import { canFindCourse, type ActivityLink } from '@/core/components/course/activity/links'
 import { allPages } from './constants'
 
 export function reviewPageOf({ showall, page }: LinkParams): number {
@@ -9,8 +9,7 @@ export function reviewPageOf({ showall, page }: LinkParams): number {
 
 export const reviewLink: ActivityLink = {
   pattern: /\/mod\/quiz\/review\.php.*[?&]attempt=\d+/,
-  isEnabled: (qx, { courseId, site }) =>
-    courseId || qx.$qxCourse.canGetModuleWithoutCourseId(site.getId()),
+  isEnabled: canFindCourse,
   async open(qx, { params, site, courseId }) {
     const siteId = site.getId()
     const attemptid = parseInt(String(params.attempt), 10)

@@ -4,6 +4,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import { convertAnswersArrayToObject, type Answers } from '@/core/components/question/answers'
 import { getState } from '@/core/components/question/states'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import { timestamp } from '@/core/util/times'
 import { classifyAnswersInQuestions } from './answers'
 import type { Attempt } from './attempts'
@@ -16,12 +17,7 @@ export const attemptsSchema: StoreSchema = {
   name: qxaModQuizAttemptsStore,
   keyPath: 'id',
   indexes: [
-    { name: 'attempt' },
-    { name: 'userid' },
-    { name: 'quizid' },
-    { name: 'courseid' },
-    { name: 'timemodified' },
-    { name: 'finished' },
+    ...indexesOn('attempt', 'userid', 'quizid', 'courseid', 'timemodified', 'finished'),
     { name: 'quizAndUser', keyPath: ['quizid', 'userid'] },
   ],
 }
@@ -136,13 +132,10 @@ export class QuizOffline {
     })
   }
 
-  /** The record goes first: left without its answers, it would finish the attempt without them. */
-  async removeAttemptAndAnswers(attemptId: number, siteId?: string): Promise<void> {
-    await this.#modify(attemptId, siteId, () => undefined)
-    await Promise.all([
-      this.qx.$qxQuestion.removeAttemptAnswers(component, attemptId, siteId),
-      this.qx.$qxQuestion.removeAttemptQuestions(component, attemptId, siteId),
-    ])
+  /** All at once: a record left without its answers would finish the attempt without them. */
+  removeAttemptAndAnswers(attemptId: number, siteId?: string): Promise<void> {
+    const record = { store: qxaModQuizAttemptsStore, remove: [attemptId] }
+    return this.qx.$qxQuestion.removeAttempt(component, attemptId, record, siteId)
   }
 
   async removeQuestionAndAnswers(attemptId: number, slot: number, siteId?: string): Promise<void> {

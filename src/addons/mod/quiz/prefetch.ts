@@ -23,7 +23,10 @@ const fromSite = (siteId: string) => readingFor(false, siteId)
 export class QuizPrefetch extends ActivityPrefetch {
   override readonly component = qxaModQuizComponent
   override readonly updatesNames = /^(configuration|.*files|grades|gradeitems|questions|attempts)$/
-  protected readonly service = this.qx.$qxaModQuiz
+
+  protected get service() {
+    return this.qx.$qxaModQuiz
+  }
 
   override async isDownloadable(at: Place): Promise<boolean> {
     const quiz = await this.#getQuiz(at)
@@ -52,24 +55,29 @@ export class QuizPrefetch extends ActivityPrefetch {
   }
 
   /**
-   * Brings a download up to date after a synchronisation. One that fails no longer counts as
-   * downloaded: answers to its pages would carry old sequence checks.
+   * Once the site has taken answers, the download no longer counts, also after a restart: answers to
+   * its pages would carry old sequence checks. Resolves to whether there was one.
    */
-  async prefetchQuizAndLastAttempt(quiz: QuizRecord, siteId: string): Promise<void> {
-    let attempts: Attempt[] = []
-    try {
-      const [{ rules, attempts: listed }] = await Promise.all([
-        this.#fetchOverview(quiz, siteId),
-        this.#fetchGrades(quiz, siteId),
-      ])
-      const attempt = listed.at(-1)
-      if (!attempt) return
-      const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
-      await this.#prefetchAttempt(quiz, attempt, preflight, siteId)
-      attempts = listed
-    } finally {
-      await this.#correctStatus(quiz, attempts, siteId)
-    }
+  async withdraw({ coursemodule }: QuizRecord, siteId: string): Promise<boolean> {
+    const { $qxFilepool: pool } = this.qx
+    const owner = [siteId, this.component, coursemodule] as const
+    const stored = await pool.getPackageData(...owner).catch(ignore('read the package status'))
+    if (!stored || stored.status === qxCoreNotDownloaded) return false
+    await pool.storePackageStatus(...owner, qxCoreNotDownloaded)
+    return true
+  }
+
+  /** Reads the quiz again after a synchronisation, and restores a download that was withdrawn. */
+  async prefetchQuizAndLastAttempt(quiz: QuizRecord, wasDownloaded: boolean, siteId: string) {
+    const [{ rules, attempts }] = await Promise.all([
+      this.#fetchOverview(quiz, siteId),
+      this.#fetchGrades(quiz, siteId),
+    ])
+    const attempt = attempts.at(-1)
+    if (!attempt) return
+    const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
+    await this.#prefetchAttempt(quiz, attempt, preflight, siteId)
+    if (wasDownloaded) await this.#correctStatus(quiz, attempts, siteId)
   }
 
   protected async fetch(at: Place, single: boolean) {
@@ -176,8 +184,6 @@ export class QuizPrefetch extends ActivityPrefetch {
   async #correctStatus({ coursemodule }: QuizRecord, attempts: Attempt[], siteId: string) {
     const { $qxFilepool: pool } = this.qx
     const owner = [siteId, this.component, coursemodule] as const
-    const stored = await pool.getPackageData(...owner).catch(ignore('read the package status'))
-    if (!stored || stored.status === qxCoreNotDownloaded) return
     const { revision, timemod } = versionOf(attempts)
     // The pool ignores a store of the same status, and with it the new version.
     await pool.storePackageStatus(...owner, qxCoreOutdated)

@@ -10,12 +10,12 @@ export interface PageQuestion extends Question {
   readableMark?: string
 }
 
-export function getQuestionMarkFromHtml(html: string): string | undefined {
+function getQuestionMarkFromHtml(html: string): string | undefined {
   return parseInertly(html).querySelector('.grade')?.innerHTML
 }
 
 /** Whether the question has to wait for the one before it. */
-export function isQuestionBlocked({ html }: QuizQuestion): boolean {
+function isQuestionBlocked({ html }: QuizQuestion): boolean {
   return !!parseInertly(html).querySelector('.mod_quiz-blocked_question_warning')
 }
 

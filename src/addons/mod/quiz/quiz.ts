@@ -36,7 +36,7 @@ export class Quiz extends ActivityService<QuizRecord> {
 
   /** Oldest first, previews included. */
   async getUserAttempts(quizid: number, how?: Reading): Promise<Attempt[]> {
-    const userid = await this.#userId(how?.siteId)
+    const userid = await this.userId(how?.siteId)
     const data = { quizid, userid, status: 'all', includepreviews: 1 }
     const key = cacheKey('userAttempts', quizid, userid)
     const { attempts } = await this.read('mod_quiz_get_user_attempts', data, key, how)
@@ -61,7 +61,7 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   async getCombinedReviewOptions(quizid: number, how?: Reading): Promise<ReviewOptions> {
-    const userid = await this.#userId(how?.siteId)
+    const userid = await this.userId(how?.siteId)
     const key = cacheKey('combinedReviewOptions', quizid, userid)
     const method = 'mod_quiz_get_combined_review_options'
     const { someoptions, alloptions } = await this.read(method, { quizid, userid }, key, how)
@@ -71,7 +71,7 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   async getUserBestGrade(quizid: number, how?: Reading) {
-    const userid = await this.#userId(how?.siteId)
+    const userid = await this.userId(how?.siteId)
     const key = cacheKey('userBestGrade', quizid, userid)
     return this.read('mod_quiz_get_user_best_grade', { quizid, userid }, key, how)
   }
@@ -157,11 +157,11 @@ export class Quiz extends ActivityService<QuizRecord> {
 
   /** The list of the course's quizzes. */
   invalidateQuizData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKey('quiz', courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   async invalidateUserAttemptsForUser(quizId: number, siteId?: string): Promise<void> {
-    await this.invalidate([cacheKey('userAttempts', quizId, await this.#userId(siteId))], siteId)
+    await this.invalidate([cacheKey('userAttempts', quizId, await this.userId(siteId))], siteId)
   }
 
   /** All about a quiz, and about one of its attempts, except the quiz's own record. */
@@ -171,7 +171,6 @@ export class Quiz extends ActivityService<QuizRecord> {
     attemptId?: number,
     siteId?: string,
   ): Promise<void> {
-    const site = await this.site(siteId)
     const keys = [cacheKey('quizAccessInformation', quizId), cacheKey('quizRequiredQtypes', quizId)]
     const prefixes = [
       'attemptAccessInformation',
@@ -186,7 +185,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     }
     await Promise.all([
       this.invalidate(keys, siteId),
-      ...prefixes.map((prefix) => site.invalidateWsCacheForKeyStartingWith(prefix)),
+      ...prefixes.map((prefix) => this.invalidatePrefix(prefix, siteId)),
       this.qx.$qxGrades.invalidateGradeModuleItems(courseId, undefined, undefined, siteId),
     ])
   }
@@ -204,9 +203,7 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    const key = cacheKey('quiz', courseId)
-    return (await this.read('mod_quiz_get_quizzes_by_courses', data, key, how)).quizzes
+    return (await this.readList('mod_quiz_get_quizzes_by_courses', courseId, how)).quizzes
   }
 
   /** The preflight data is part of the cache id, so it is sorted: a download must be found again. */
@@ -220,10 +217,6 @@ export class Quiz extends ActivityService<QuizRecord> {
     const preflightdata = toFields(preflight, true)
     const hasPassword = 'quizpassword' in preflight
     return this.read(method, { ...data, preflightdata }, key, how, { hasPassword })
-  }
-
-  async #userId(siteId?: string): Promise<number> {
-    return (await this.site(siteId)).getUserId() ?? 0
   }
 }
 

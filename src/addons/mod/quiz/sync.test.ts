@@ -3,6 +3,7 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { qxaModQuizEventAutomSynced } from './constants'
 import { AttemptSession } from './player/session'
+import { readStart } from './player/start'
 import { attemptOnSite, download, modules, process } from './testing'
 
 const app = setUpActivityTests()
@@ -124,4 +125,25 @@ test('a download that may not ask starts no timed attempt', async () => {
   await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
   await expect(download(app, modules.sequential, false)).rejects.toContain('timed quiz')
   expect((await practiceSite.state()).quizAttempts).toEqual([])
+})
+
+test('while its pages are read again after sending, the quiz does not count as downloaded', async () => {
+  await answerOffline(false)
+  await practiceSite.fault({ on: 'mod_quiz_view_attempt', hold: true })
+  const syncing = sync()
+  await expect.poll(() => practiceSite.requests('mod_quiz_view_attempt')).toHaveLength(1)
+  // What a restart at this moment would find.
+  const siteId = app.qx.$qxSite.getId() ?? ''
+  const found = await app.qx.$qxFilepool.getPackageData(siteId, 'qxaModQuiz', modules.sequential)
+  const answers = await stored()
+  await practiceSite.clearFaults()
+  await syncing
+  expect([found.status, answers]).toEqual(['notdownloaded', {}])
+})
+
+test('a player that opens during a synchronisation whose refresh fails uses no stale pages', async () => {
+  await answerOffline(false)
+  await practiceSite.fault({ on: 'mod_quiz_get_user_best_grade', status: 502 })
+  const [, start] = await Promise.all([sync(), readStart(app.qx, { ...item, quizid: 2 })])
+  expect(start.offline).toBe(false)
 })

@@ -87,17 +87,27 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const hasArrived = !isOpen && (await this.#hasArrived(waiting, attempt, siteId))
     if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished')
-    const state = sends
+    const sent = sends
       ? await this.#send({ quiz, waiting, attempt, groups }, run, mayAsk)
       : undefined
 
     run.changed()
     await this.#invalidateAll(quiz, attempts.at(-1)?.id, siteId)
+    const isMovedOn = sends || hasArrived
+    const wasDownloaded = isMovedOn && (await download.withdraw(quiz, siteId))
     await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
-    if (sends || hasArrived) {
-      await download.prefetchQuizAndLastAttempt(quiz, siteId).catch(ignore('download the quiz'))
+    // Only now: the view closes the earlier pages of a sequential quiz to a repeated run.
+    if (sent && !isAttemptFinished(sent.state)) {
+      await quizzes
+        .logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId)
+        .catch(ignore('log the view'))
     }
-    return { attemptFinished: hasArrived || isAttemptFinished(state) }
+    if (isMovedOn) {
+      await download
+        .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
+        .catch(ignore('download the quiz'))
+    }
+    return { attemptFinished: hasArrived || isAttemptFinished(sent?.state) }
   }
 
   /** `work` invalidates the rest itself, before it downloads the quiz again. */
@@ -111,7 +121,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     this.qx.$qxEvents.trigger(qxaModQuizEventAutomSynced, data)
   }
 
-  /** Sends the answers that still fit, in one call, and resolves with the attempt's new state. */
+  /** Sends the answers that still fit, in one call. `state` is the attempt's new one. */
   async #send({ quiz, waiting, attempt, groups }: Sending, run: SyncRun, mayAsk: boolean) {
     const { $qxaModQuiz: quizzes, $qxaModQuizOnline: online } = this.qx
     const { siteId } = run
@@ -133,12 +143,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
       await this.#warn(run, key)
     }
-    if (!finish) {
-      await quizzes
-        .logViewAttempt(attempt.id, waiting.currentpage, preflight, siteId)
-        .catch(ignore('log the view'))
-    }
-    return state
+    return { state, preflight }
   }
 
   /** The groups that still fit their questions. Rejects when no handler can judge one. */

@@ -18,7 +18,6 @@ export const qxaModResourceComponent = 'qxaModResource'
 export class Resource extends ContentService<ResourceRecord> {
   readonly component = qxaModResourceComponent
   protected readonly listFunction = 'mod_resource_get_resources_by_courses'
-  protected readonly cacheKeyOf = (courseId: number) => `qxaModResource:resource:${courseId}`
 
   isDisplayedInIframe({ contents: [file] = [] }: CourseModule): boolean {
     return !!file && this.qx.$qxFS.isAvailable() && isHtmlFile(file.filename)
@@ -63,8 +62,7 @@ export class Resource extends ContentService<ResourceRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).resources
+    return (await this.readList(this.listFunction, courseId, how)).resources
   }
 
   async #mainFile([file]: ModuleContent[], moduleId: number): Promise<MainFile> {

@@ -94,6 +94,12 @@ export class AttemptSender {
     const all = allPromises(sends)
     if (await promiseWorks(all)) {
       this.run.changed()
+      // The attempt stays until the cache has it too: play offline would otherwise begin it again.
+      const how = { siteId: this.run.siteId, cache: 'never' } as const
+      await Promise.all([
+        this.#readFresh(attempt),
+        this.qx.$qxaModScorm.getOnlineAttemptCount(this.scorm.id, how),
+      ])
       return this.store.tryToDelete(attempt)
     }
     if (sent.length) {

@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle, StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import { timestamp } from '@/core/util/times'
 import {
   qxaModScormOfflineAttemptsStore as attemptsStore,
@@ -8,14 +9,12 @@ import {
 } from './constants'
 import type { ScoTrack, UserData } from './types'
 
-const indexes = (...names: string[]) => names.map((name) => ({ name }))
-
 export const offlineStores: StoreSchema[] = [
   {
     name: attemptsStore,
     keyPath: ['scormid', 'userid', 'attempt'],
     indexes: [
-      ...indexes('attempt', 'userid', 'scormid', 'courseid', 'timemodified'),
+      ...indexesOn('attempt', 'userid', 'scormid', 'courseid', 'timemodified'),
       { name: 'scormAndUser', keyPath: ['scormid', 'userid'] },
     ],
   },
@@ -23,7 +22,7 @@ export const offlineStores: StoreSchema[] = [
     name: tracksStore,
     keyPath: ['userid', 'scormid', 'scoid', 'attempt', 'element'],
     indexes: [
-      ...indexes('userid', 'scormid', 'scoid', 'attempt', 'element', 'synced'),
+      ...indexesOn('userid', 'scormid', 'scoid', 'attempt', 'element', 'synced'),
       { name: 'scormUserAttempt', keyPath: ['scormid', 'userid', 'attempt'] },
       { name: 'scormUserAttemptSynced', keyPath: ['scormid', 'userid', 'attempt', 'synced'] },
     ],
@@ -79,8 +78,9 @@ export class ScormOffline {
 
 /**
  * One user's offline attempts at one package. An attempt's record and its tracks come, move and go in
- * one transaction, so no crash leaves orphans. `createNewAttempt` and `saveTracks` start theirs in the
- * calling task, so that they also work while the window closes.
+ * one transaction, so no crash leaves orphans. `createNewAttempt`, `saveTracks` and
+ * `deleteWithTracks` start theirs in the calling task, so that they keep their order and also work
+ * while the window closes.
  */
 export class AttemptStore {
   constructor(
@@ -144,10 +144,14 @@ export class AttemptStore {
   }
 
   async deleteAttempt(attempt: number): Promise<void> {
-    const tracks = await this.getScormStoredData(attempt)
-    await this.database.transact([
+    await this.deleteWithTracks(attempt, await this.getScormStoredData(attempt))
+  }
+
+  /** For a caller who knows all of the attempt's tracks. */
+  deleteWithTracks(attempt: number, tracks: ScoTrack[]): Promise<void> {
+    return this.database.transact([
       { store: attemptsStore, remove: [this.#key(attempt)] },
-      { store: tracksStore, remove: tracks.map(keyOfTrack) },
+      { store: tracksStore, remove: this.#toUnsent(attempt, tracks).map(keyOfTrack) },
     ])
   }
 

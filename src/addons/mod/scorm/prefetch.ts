@@ -5,6 +5,7 @@ import type { Place } from '@/core/components/course/types'
 import { ignoreMissing } from '@/core/files/errors'
 import { promiseWorks } from '@/core/util/promises'
 import { qxaModScormComponent } from './constants'
+import { installWorker } from './frame/install-worker'
 import { getPackageUrl, getScormFileList, whyUnsupported } from './package'
 import type { Scorm } from './types'
 
@@ -17,7 +18,7 @@ export interface PackageProgress {
 /** Downloads and unpacks a package, and caches the attempts. */
 export class ScormPrefetch extends ModulePrefetchHandler {
   override readonly component = qxaModScormComponent
-  override readonly updatesNames = /^configuration$|^.*files$|^tracks$/
+  override readonly updatesNames = /^(configuration|.*files|tracks)$/
   readonly #progress = shallowReactive(new Map<string, PackageProgress>())
 
   override isEnabled() {
@@ -105,6 +106,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     const reason = whyUnsupported(scorm)
     if (reason) return language.translateAndReject(reason)
     const folder = await scorms.getScormFolder(scorm, siteId)
+    if (prefetch) installWorker(this.qx, folder).catch(ignore('install the package’s worker'))
     const isCurrent = !(await scorms.shouldDownloadMainFile(scorm, undefined, siteId))
     if (isCurrent && (await promiseWorks(files.getDir(folder)))) return
 

@@ -11,7 +11,6 @@ import { rebuildUserData, toValues } from './user-data'
 import type { ScoRecord, Track } from './wire'
 
 const cacheKeys = {
-  scorms: (courseId: number) => `qxaModScorm:scorm:${courseId}`,
   scos: (scormId: number) => `qxaModScorm:scos:${scormId}`,
   attemptCount: (scormId: number, userId?: number) =>
     `qxaModScorm:attemptcount:${scormId}:${userId}`,
@@ -50,7 +49,7 @@ export class ScormService extends ActivityService<Scorm> {
   }
 
   async getOnlineAttemptCount(scormid: number, how?: Reading): Promise<number> {
-    const userid = (await this.site(how?.siteId)).getUserId()
+    const userid = await this.userId(how?.siteId)
     const data = { scormid, userid, ignoremissingcompletion: 0 }
     const key = cacheKeys.attemptCount(scormid, userid)
     const answer = await this.read('mod_scorm_get_scorm_attempt_count', data, key, how)
@@ -158,7 +157,7 @@ export class ScormService extends ActivityService<Scorm> {
   }
 
   invalidateScormData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.scorms(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   async invalidateAllScormData(scormId: number, siteId?: string): Promise<void> {
@@ -176,8 +175,11 @@ export class ScormService extends ActivityService<Scorm> {
   }
 
   protected async list(courseId: number, how?: Reading): Promise<Scorm[] | undefined> {
-    const [data, key] = [{ courseids: [courseId] }, cacheKeys.scorms(courseId)]
-    const { scorms, warnings } = await this.read('mod_scorm_get_scorms_by_courses', data, key, how)
+    const { scorms, warnings } = await this.readList(
+      'mod_scorm_get_scorms_by_courses',
+      courseId,
+      how,
+    )
     return scorms?.map((scorm) => {
       if (scorm.timeopen !== undefined) return scorm
       const warning = warnings?.findLast(({ itemid }) => itemid === scorm.id)

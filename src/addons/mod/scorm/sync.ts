@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
-import { allPromises } from '@/core/util/promises'
 import { AttemptSender } from './attempt-sender'
 import { qxaModScormComponent, qxaModScormEventAutomSynced, qxaModScormSyncTime } from './constants'
 
@@ -25,16 +24,9 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
   }
 
   /** Unlike other activities it skips what is being played, and announces runs that changed nothing. */
-  override syncAll(onlySiteId?: string): Promise<void> {
-    return this.onEachSite(onlySiteId, async (siteId) => {
-      const syncIfDue = async (item: ScormItem) => {
-        if (await this.qx.$qxSyncBlock.isBlockedAnywhere(this.component, item.instance, siteId))
-          return
-        const result = await this.ifNeeded(item.instance, siteId, () => this.sync(item, { siteId }))
-        if (result) this.announce(item, { ...result, siteId })
-      }
-      await allPromises((await this.listWaiting(siteId)).map(syncIfDue))
-    })
+  protected override async syncScheduled(item: ScormItem, siteId: string): Promise<void> {
+    if (await this.qx.$qxSyncBlock.isBlockedAnywhere(this.component, item.instance, siteId)) return
+    this.announce(item, { ...(await this.sync(item, { siteId })), siteId })
   }
 
   protected async waitingItems(siteId: string): Promise<ScormItem[]> {

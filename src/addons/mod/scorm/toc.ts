@@ -12,7 +12,7 @@ const knownStatuses = [
   'suspend',
 ]
 
-export function isStatusIncomplete(status?: string): boolean {
+function isStatusIncomplete(status?: string): boolean {
   return !status || ['notattempted', 'incomplete', 'browsed'].includes(status)
 }
 

@@ -3,7 +3,13 @@ import type { Services } from '@/kernel/services'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import type { AttemptStore } from './offline'
 import type { Attempt, Scorm, ScoTrack, UserData } from './types'
-import { applyStoringRules, startTimeElement, toTracks, withTracks } from './user-data'
+import {
+  applyStoringRules,
+  distinctTracks,
+  startTimeElement,
+  toTracks,
+  withTracks,
+} from './user-data'
 import type { Track } from './wire'
 
 /** Milliseconds for which a learner who leaves waits for the site. */
@@ -22,7 +28,8 @@ export interface SaverOptions {
 
 /**
  * Saves the tracks of one play in order: on the site, and from the first failure there on the device.
- * A track stays here until one of them has it.
+ * A track stays here until one of them has it. While the site is asked, the attempt is also stored as
+ * an offline one (a write-ahead copy), which a restart finds and sends.
  */
 export class TrackSaver {
   /** Replaced when the attempt goes offline. */
@@ -31,8 +38,8 @@ export class TrackSaver {
   /** What is known to be stored; while the attempt is online, on the site. */
   #stored: UserData
   #pending: ScoTrack[] = []
-  /** Sent to the site without an answer so far. */
-  #unconfirmed: ScoTrack[] = []
+  /** Every track that was written into the write-ahead copy. */
+  #copied: ScoTrack[] = []
   /** The last request that carried tracks. */
   #request: Promise<unknown> = Promise.resolve()
   /** Gives up waiting for the site, so that the running save goes to the device. */
@@ -58,8 +65,12 @@ export class TrackSaver {
     const current = this.userData[scoid]?.userdata ?? {}
     const ruled = applyStoringRules(tracks, current, !!this.options.scorm.forcecompleted)
     this.#pending.push(...ruled.map((track) => ({ scoid, ...track })))
-    if (this.#isClosing) this.keepNow()
-    else void this.flush()
+    if (this.#isClosing) {
+      this.keepNow()
+    } else {
+      if (!this.attempt.offline && ruled.length) this.#copy().catch(ignore('copy the attempt'))
+      void this.flush()
+    }
     return !this.hasFailed
   }
 
@@ -105,15 +116,13 @@ export class TrackSaver {
   }
 
   async #saveOnline(signal: AbortSignal) {
-    const { scorm, siteId } = this.options
+    const { scorm, siteId, store } = this.options
     const { $qxaModScorm: scorms } = this.qx
     const { number } = this.attempt
     for (const [scoid, tracks] of Map.groupBy(this.#pending, (track) => track.scoid)) {
-      this.#unconfirmed = tracks
       this.#request = scorms.saveTracksOnline(scoid, number, tracks, siteId)
       await this.#request
       signal.throwIfAborted()
-      this.#unconfirmed = []
       this.#confirm(tracks)
     }
     // Part of the save: a later play offline starts from the cache, and a stale one would split the
@@ -125,23 +134,31 @@ export class TrackSaver {
     ])
     signal.throwIfAborted()
     this.#stored = withTracks(fresh)
+    if (this.#pending.length) return
+    await store.deleteWithTracks(number, this.#copied.splice(0))
   }
 
   async #saveOffline() {
     const tracks = [...this.#pending]
     if (this.attempt.offline) await this.options.store.saveTracks(this.attempt.number, tracks)
-    else await this.#convertAttemptToOffline(tracks)
+    else await this.#convertAttemptToOffline()
     this.#confirm(tracks)
   }
 
-  async #convertAttemptToOffline(tracks: ScoTrack[]) {
-    const { store, scorm } = this.options
-    const { number } = this.attempt
-    const copied = toTracks(this.#stored).filter(({ element }) => element !== startTimeElement)
-    const copy = { snapshot: this.#stored, unconfirmed: this.#unconfirmed }
-    await store.createNewAttempt(scorm.course, number, [...copied, ...tracks], copy)
-    this.attempt = { number, offline: true }
+  async #convertAttemptToOffline() {
+    await this.#copy()
+    this.attempt = { number: this.attempt.number, offline: true }
     this.options.onOffline()
+  }
+
+  /** Stores the attempt as an offline one. The site may come to have any of the pending tracks. */
+  #copy(): Promise<void> {
+    const { store, scorm } = this.options
+    const stored = toTracks(this.#stored).filter(({ element }) => element !== startTimeElement)
+    const tracks = [...stored, ...this.#pending]
+    const siteCopy = { snapshot: this.#stored, unconfirmed: this.#pending }
+    this.#copied = distinctTracks([...this.#copied, ...tracks])
+    return store.createNewAttempt(scorm.course, this.attempt.number, tracks, siteCopy)
   }
 
   #confirm(tracks: ScoTrack[]) {

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import type { SurveyAnswer } from './wire'
 
 export const qxaModSurveyAnswersStore = 'qxa_mod_survey_answers'
@@ -8,7 +9,7 @@ export const qxaModSurveyAnswersStore = 'qxa_mod_survey_answers'
 export const answersSchema: StoreSchema = {
   name: qxaModSurveyAnswersStore,
   keyPath: ['surveyid', 'userid'],
-  indexes: ['surveyid', 'courseid', 'userid', 'timecreated'].map((name) => ({ name })),
+  indexes: indexesOn('surveyid', 'courseid', 'userid', 'timecreated'),
 }
 
 /** A user's answers to a survey that have not been sent yet. */

@@ -5,8 +5,11 @@ import { qxaModSurveyComponent } from './survey'
 
 export class SurveyPrefetch extends ActivityPrefetch {
   override readonly component = qxaModSurveyComponent
-  override readonly updatesNames = /^configuration$|^.*files$|^answers$/
-  protected readonly service = this.qx.$qxaModSurvey
+  override readonly updatesNames = /^(configuration|.*files|answers)$/
+
+  protected get service() {
+    return this.qx.$qxaModSurvey
+  }
 
   async getFiles(at: Place) {
     return this.getIntroFilesFromInstance(at.module, await this.#getSurvey(at))

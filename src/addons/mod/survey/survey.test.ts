@@ -103,9 +103,20 @@ test.each(['screen', 'background'])(
   },
 )
 
+test('new answers do not pass for the earlier ones whose reply was lost', async () => {
+  const sync = app.qx.$qxaModSurveySync
+  await practiceSite.fault({ on: submit, lose: true, times: 1 })
+  await sync.submitAnswers(item, 'Learning', answers)
+  const again = sync.submitAnswers(item, 'Learning', [{ key: 'q2', value: '1' }])
+  await expect(again).rejects.toMatch(/You have already/)
+  expect(await answersOnSite()).toEqual(ratings)
+})
+
 test('the user is told when the survey was answered elsewhere meanwhile', async () => {
   await keepOffline()
   await app.qx.$qxaModSurvey.submitAnswersOnline(item.instance, [{ key: 'q2', value: '1' }])
+  await practiceSite.fault({ on: submit, status: 502, times: 1 })
+  await expect(app.qx.$qxaModSurveySync.sync(item)).rejects.toBeDefined()
   await app.openActivity(moduleId)
   await expect.element(shownText(/has been deleted\. You have already/)).toBeVisible()
   expect(await waiting()).toEqual([])

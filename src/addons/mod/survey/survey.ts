@@ -4,10 +4,7 @@ import type { SurveyAnswer, SurveyQuestion, SurveyRecord } from './wire'
 
 export const qxaModSurveyComponent = 'qxaModSurvey'
 
-const cacheKeys = {
-  surveys: (courseId: number) => `qxaModSurvey:survey:${courseId}`,
-  questions: (surveyId: number) => `qxaModSurvey:questions:${surveyId}`,
-}
+const questionsKeyOf = (surveyId: number) => `qxaModSurvey:questions:${surveyId}`
 
 /** Talks to the site about surveys. Screens submit through `$qxaModSurveySync`, which can wait. */
 export class Survey extends ActivityService<SurveyRecord> {
@@ -33,7 +30,7 @@ export class Survey extends ActivityService<SurveyRecord> {
   }
 
   async getQuestions(surveyid: number, how?: Reading): Promise<SurveyQuestion[]> {
-    const key = cacheKeys.questions(surveyid)
+    const key = questionsKeyOf(surveyid)
     const { questions } = await this.read('mod_survey_get_questions', { surveyid }, key, how)
     return questions ?? Promise.reject()
   }
@@ -48,13 +45,13 @@ export class Survey extends ActivityService<SurveyRecord> {
   }
 
   invalidateSurveyData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.surveys(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   /** The course's surveys and, given its id, the questions of one. */
   async invalidateSurvey(courseId: number, surveyId?: number, siteId?: string): Promise<void> {
     await this.invalidateSurveyData(courseId, siteId)
-    if (surveyId) await this.invalidate([cacheKeys.questions(surveyId)], siteId)
+    if (surveyId) await this.invalidate([questionsKeyOf(surveyId)], siteId)
   }
 
   protected async invalidateAnswers(moduleId: number, courseId: number, siteId: string) {
@@ -63,9 +60,7 @@ export class Survey extends ActivityService<SurveyRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    const key = cacheKeys.surveys(courseId)
-    return (await this.read('mod_survey_get_surveys_by_courses', data, key, how)).surveys
+    return (await this.readList('mod_survey_get_surveys_by_courses', courseId, how)).surveys
   }
 }
 

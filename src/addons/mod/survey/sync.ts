@@ -1,5 +1,6 @@
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
+import { isRefusal } from '@/core/util/failures'
 import type { WaitingAnswers } from './offline'
 import { qxaModSurveyComponent } from './survey'
 import type { SurveyAnswer } from './wire'
@@ -72,14 +73,20 @@ export class SurveySync extends ActivitySync<SurveyItem> {
   }
 
   /** Answers that have arrived, but whose reply was lost, would be refused a second time. */
-  #send({ surveyid, courseid, userid, answers }: WaitingAnswers, siteId?: string) {
+  async #send({ surveyid, courseid, userid, answers }: WaitingAnswers, siteId?: string) {
     const { $qxaModSurvey: surveys } = this.qx
     const send = () => surveys.submitAnswersOnline(surveyid, answers, siteId)
     const findSent = async () =>
       (await surveys.isDoneOnSite(courseid, surveyid, siteId)) || undefined
     const isWaiting = () => this.#store.has({ surveyid, userid }, siteId)
     const key = `${surveyid}#${userid}`
-    return this.sendOnce<unknown>({ key, send, findSent, isWaiting }, siteId)
+    // The site tells only that it has answers, not which. So no attempt is noted while it has some
+    // already, and those of an earlier attempt are another version: it has to refuse these.
+    const isFirst = !(await this.isUnconfirmed(key, siteId))
+    const unlessRefused = (failure: unknown) => !isRefusal(failure) && Promise.reject(failure)
+    if (isFirst && (await findSent().catch(unlessRefused))) return send()
+    const write = { key, version: answers, send, findSent, isWaiting }
+    return this.sendOnce<unknown, SurveyAnswer[]>(write, siteId)
   }
 
   get #store() {

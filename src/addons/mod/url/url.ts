@@ -5,13 +5,12 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
 import type { UrlRecord } from './wire'
 
-export const qxaModUrlComponent = 'qxaModUrl'
+const qxaModUrlComponent = 'qxaModUrl'
 
 /** Activities that point to one web address. */
 export class Url extends ContentService<UrlRecord> {
   readonly component = qxaModUrlComponent
   protected readonly listFunction = 'mod_url_get_urls_by_courses'
-  protected readonly cacheKeyOf = (courseId: number) => `qxaModUrl:url:${courseId}`
 
   override async isPluginEnabled(): Promise<boolean> {
     return true
@@ -43,8 +42,7 @@ export class Url extends ContentService<UrlRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    return (await this.read(this.listFunction, data, this.cacheKeyOf(courseId), how)).urls
+    return (await this.readList(this.listFunction, courseId, how)).urls
   }
 }
 

@@ -28,6 +28,13 @@ export const wiki = defineActivity({
     },
   },
   links,
+  configure(qx) {
+    qx.$qxUpdateManager.registerStep({
+      version: 2017,
+      site: () => import('./migration'),
+      othersInBackground: true,
+    })
+  },
   run(qx) {
     qx.$qxEvents.on(qxCoreEventLogout, () => qx.$qxaModWiki.clearSubwikiLists())
   },

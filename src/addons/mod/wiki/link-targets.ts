@@ -1,8 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Target } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
-import type { Link } from '@/core/components/course/activity/links'
-import { safeDecodeURIComponent } from '@/core/util/decoding'
+import { textOf, type Link } from '@/core/components/course/activity/links'
 import { editState, pageState, type EditParams, type PageParams } from './constants'
 import { wikiIdOf } from './history'
 import { idsOf, toIds } from './ids'
@@ -30,12 +29,12 @@ export async function createTarget(qx: Services, link: Link): Promise<Target> {
       ? await findInWiki(qx, shown.params, subwikiid).catch(ignore('find the subwiki'))
       : undefined
   const courseid = link.courseId ?? place?.module?.course ?? shown?.params.courseid
-  const pagetitle = decodeQueryValue(link.params.title)
+  const pagetitle = textOf(link.params.title)
   return { state: editState, params: { ...place, courseid, subwikiid, pagetitle } }
 }
 
 export function editTarget({ params, courseId }: Link): Target {
-  const section = decodeQueryValue(params.section)
+  const section = textOf(params.section)
   return {
     state: editState,
     params: { courseid: courseId, pageid: parseInt(params.pageid, 10), section },
@@ -58,9 +57,4 @@ async function findInWiki(
   const findModule = () => qx.$qxCourse.getModuleBasicInfoByInstance(wikiId, 'wiki')
   const module = shown.module ?? (await findModule().catch(ignore('find the module'))) ?? undefined
   return { ...idsOf(subwiki), module, moduleid: module?.id }
-}
-
-/** The last value of a query still has the URL's fragment attached. */
-function decodeQueryValue(value = ''): string {
-  return safeDecodeURIComponent(value.split('#')[0].replaceAll('+', ' '))
 }

@@ -1,17 +1,17 @@
 import type { Services } from '@/kernel/services'
-import type { ActivityLink, Link } from '@/core/components/course/activity/links'
+import {
+  canFindCourse,
+  type ActivityLink,
+  type Link,
+} from '@/core/components/course/activity/links'
 
 /** The `option` of the site's map page that lists all pages. */
 const pageListOption = 5
 
 const targets = () => import('./link-targets')
 
-function findsCourse(qx: Services, { site, courseId }: Link) {
-  return !!courseId || qx.$qxCourse.canGetModuleWithoutCourseId(site.getId())
-}
-
 function opensEditor(qx: Services, link: Link) {
-  return qx.$qxaModWiki.isPluginEnabledForEditing() && findsCourse(qx, link)
+  return qx.$qxaModWiki.isPluginEnabledForEditing() && canFindCourse(qx, link)
 }
 
 /** "view.php" with an `id` names the module, which the index handler opens. */
@@ -23,7 +23,7 @@ function showsPageOrMap({ url, params }: Link): boolean {
 export const links: Record<string, ActivityLink> = {
   pagemap: {
     pattern: /\/mod\/wiki\/(view|map)\.php.*[&?]pageid=\d+/,
-    isEnabled: (qx, link) => showsPageOrMap(link) && findsCourse(qx, link),
+    isEnabled: (qx, link) => showsPageOrMap(link) && canFindCourse(qx, link),
     open: async (qx, link) => (await targets()).pageTarget(qx, link),
   },
   create: {

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
 import { toIds, type RawIds, type SubwikiIds } from './ids'
 
 export const qxaModWikiNewPagesStore = 'qxa_mod_wiki_new_pages_store'
@@ -11,7 +12,7 @@ export const newPagesSchema: StoreSchema = {
   name: qxaModWikiNewPagesStore,
   keyPath: [...idFields, 'title'],
   indexes: [
-    ...[...idFields, 'title'].map((name) => ({ name })),
+    ...indexesOn(...idFields, 'title'),
     { name: 'subwikiWikiUserGroup', keyPath: idFields },
   ],
 }

@@ -7,8 +7,11 @@ import { qxaModWikiComponent } from './constants'
 
 export class WikiPrefetch extends ActivityPrefetch {
   override readonly component = qxaModWikiComponent
-  override readonly updatesNames = /^.*files$|^pages$/
-  protected readonly service = this.qx.$qxaModWiki
+  override readonly updatesNames = /^(.*files|pages)$/
+
+  protected get service() {
+    return this.qx.$qxaModWiki
+  }
 
   override async isEnabled(): Promise<boolean> {
     return (await super.isEnabled()) && this.qx.$qxSite.wsAvailable('mod_wiki_get_subwiki_files')

@@ -8,7 +8,6 @@ import type { SubwikiList } from './subwiki-list'
 import type { ListedPage, PageContents, PageSection, Subwiki, WikiFile, WikiRecord } from './wire'
 
 const cacheKeys = {
-  wikis: (courseId: number) => `qxaModWiki:wiki:${courseId}`,
   subwikis: (wikiId: number) => `qxaModWiki:subwikis:${wikiId}`,
   pages: (wikiId: number) => `qxaModWiki:subwikipages:${wikiId}:`,
   files: (wikiId: number) => `qxaModWiki:subwikifiles:${wikiId}:`,
@@ -136,7 +135,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   }
 
   invalidateWikiData(courseId: number, siteId?: string): Promise<void> {
-    return this.invalidate([cacheKeys.wikis(courseId)], siteId)
+    return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
   /** A wiki's subwikis with their lists of pages and files. */
@@ -163,9 +162,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const data = { courseids: [courseId] }
-    const key = cacheKeys.wikis(courseId)
-    return (await this.read('mod_wiki_get_wikis_by_courses', data, key, how)).wikis
+    return (await this.readList('mod_wiki_get_wikis_by_courses', courseId, how)).wikis
   }
 }
 

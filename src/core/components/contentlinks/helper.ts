@@ -25,14 +25,6 @@ export type GotoReview = (
   siteId: string | undefined,
 ) => unknown
 
-interface CourseNavigator {
-  navigateToModule(moduleId: number, siteId?: string, courseId?: number): Promise<unknown>
-}
-
-interface CourseFinder {
-  canGetModuleWithoutCourseId(siteId?: string): Promise<boolean>
-}
-
 /** Opens links inside the application, in the right account. */
 export class ContentLinksHelper {
   readonly filterSupportedSites = filterEnabledSites
@@ -78,9 +70,7 @@ export class ContentLinksHelper {
     courseId?: number,
   ): Promise<boolean> {
     if (service.isPluginEnabled && !(await service.isPluginEnabled(siteId))) return false
-    if (courseId) return true
-    const courses = this.qx.$qxAddonManager.get<CourseFinder>('$qxCourse')
-    return !!courses && courses.canGetModuleWithoutCourseId(siteId)
+    return !!courseId || this.qx.$qxCourse.canGetModuleWithoutCourseId(siteId)
   }
 
   treatModuleIndexUrl(
@@ -183,10 +173,9 @@ export class ContentLinksHelper {
 
   /** `navigateToModule` shows its own errors. */
   async #openModule(params: LinkParams, siteId?: string, courseId?: number): Promise<void> {
-    const courses = this.qx.$qxAddonManager.get<CourseNavigator>('$qxCourseHelper')
     const moduleId = parseInt(params.id, 10)
-    await courses
-      ?.navigateToModule(moduleId, siteId, findCourse(params, courseId))
+    await this.qx.$qxCourseHelper
+      .navigateToModule(moduleId, siteId, findCourse(params, courseId))
       .catch(ignore('open the module'))
   }
 }

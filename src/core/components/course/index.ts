@@ -1,5 +1,6 @@
 import type { Module } from '@/kernel/module'
 import { qxCoreEventLogout, qxCoreEventPackageStatusChanged } from '@/core/events'
+import { qxCoreCourseModulesStore } from './constants'
 import { Course } from './course'
 import { CourseContentHandler } from './default-handler'
 import { CourseDelegate } from './delegate'
@@ -7,9 +8,6 @@ import { CourseHelper } from './helper'
 import { CoursePrefetchDelegate } from './prefetch/delegate'
 import { PrefetchFactory } from './prefetch/handler'
 import { checkTimesStore } from './prefetch/update-check'
-
-/** Where old versions kept the download statuses of modules. Only the migration reads it. */
-export const qxCoreCourseModulesStore = 'course_modules'
 
 /** The inside of a course, and downloading it. */
 export const course: Module = {
@@ -27,6 +25,7 @@ export const course: Module = {
       checkTimesStore,
       { name: qxCoreCourseModulesStore, keyPath: 'id' },
     ])
+    qx.$qxUpdateManager.registerStep({ version: 2007, site: () => import('./migration') })
     qx.$qxNavigation.states.add(
       {
         name: 'site.qx_course',

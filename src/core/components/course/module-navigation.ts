@@ -2,13 +2,6 @@ import type { Services } from '@/kernel/services'
 import type { Params, Target } from '@/kernel/navigation/states'
 import type { Site } from '@/core/sites/site'
 
-/** What is needed here of the site home add-on, which a build may lack. */
-interface Frontpage {
-  isDisabledInSite(site: Site): boolean
-  /** Rejects when it has nothing to show. */
-  isFrontpageAvailable(siteId: string): Promise<void>
-}
-
 /** Leads from a link or a notification to a module; part of `$qxCourseHelper`. */
 export class ModuleNavigation {
   constructor(private readonly qx: Services) {}
@@ -58,7 +51,7 @@ export class ModuleNavigation {
     if (course !== site.getSiteHomeId()) {
       return { state: 'site.qx_course', params: { courseid: course, moduleid, sid: section } }
     }
-    const frontpage = this.qx.$qxAddonManager.get<Frontpage>('$qxaFrontpage')
+    const frontpage = this.qx.$qxAddonManager.get('$qxaFrontpage')
     if (!frontpage || frontpage.isDisabledInSite(site)) return undefined
     await frontpage.isFrontpageAvailable(site.getId())
     return { state: 'site.frontpage', params: { moduleid } }

@@ -204,18 +204,16 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
 
   async #askHandlers({ courseId, access, request }: CourseEntry): Promise<OptionView[]> {
     const { navOptions, admOptions } = request
-    const views: OptionView[] = []
     const ask = async (handler: CourseOptionHandler, priority: number) => {
-      if (await handler.isEnabledForCourse(courseId, access, navOptions, admOptions)) {
-        views.push({ controller: handler.getController(courseId), priority })
-      }
+      if (!(await handler.isEnabledForCourse(courseId, access, navOptions, admOptions))) return []
+      return [{ controller: handler.getController(courseId), priority }]
     }
-    await Promise.all(
+    const views = await Promise.all(
       this.entries.map(({ key, handler, priority }) =>
         ask(handler, priority).catch(ignore(`ask the course option ${key}`)),
       ),
     )
-    return views
+    return views.flatMap((view) => view ?? [])
   }
 }
 

@@ -5,10 +5,6 @@ import type { SideMenuHandler } from '../sidemenu/delegate'
 import { courseIcon, myCoursesFeature } from './constants'
 import { CourseEntrance, toCourseParams } from './course-link'
 
-interface Dashboard {
-  isSideMenuAvailable(): Promise<boolean>
-}
-
 /** The links to courses and course lists, and the "My courses" entry of the side menu. */
 export class CoursesHandlers {
   constructor(private readonly qx: Services) {}
@@ -16,7 +12,7 @@ export class CoursesHandlers {
   readonly sideMenuNav: SideMenuHandler = {
     // The dashboard's entry takes the place of this one.
     isEnabled: async () => {
-      const dashboard = this.qx.$qxAddonManager.find<Dashboard>('$qxaMyOverview')
+      const dashboard = this.qx.$qxAddonManager.get('$qxaMyOverview')
       if (await dashboard?.isSideMenuAvailable()) return false
       return !this.qx.$qxCourses.isMyCoursesDisabledInSite()
     },

@@ -38,20 +38,6 @@ export interface SignupCategory {
   fields: SignupProfileField[]
 }
 
-interface Dashboard {
-  isSideMenuAvailable(): Promise<boolean>
-}
-
-interface SiteHome {
-  isDisabledInSite(): boolean
-  /** Fails when there is nothing to show. */
-  isFrontpageAvailable(): Promise<void>
-}
-
-interface CourseList {
-  isMyCoursesDisabledInSite(): boolean
-}
-
 /** Login logic shared by the sign-in screens, links and notifications. */
 export class LoginHelper {
   constructor(private readonly qx: Services) {}
@@ -338,13 +324,12 @@ export class LoginHelper {
   }
 
   async #findInitialPage(): Promise<string> {
-    const dashboard = this.qx.$qxAddonManager.find<Dashboard>('$qxaMyOverview')
-    const siteHome = this.qx.$qxAddonManager.find<SiteHome>('$qxaFrontpage')
-    const courses = this.qx.$qxAddonManager.find<CourseList>('$qxCourses')
+    const dashboard = this.qx.$qxAddonManager.get('$qxaMyOverview')
+    const siteHome = this.qx.$qxAddonManager.get('$qxaFrontpage')
     return chooseInitialPage({
       prefersSiteHome: this.qx.$qxSite.getInfo()?.userhomepage === 0,
       hasDashboard: !!(await dashboard?.isSideMenuAvailable()),
-      hasCourseList: !!courses && !courses.isMyCoursesDisabledInSite(),
+      hasCourseList: !this.qx.$qxCourses.isMyCoursesDisabledInSite(),
       hasSiteHome: async () => {
         if (!siteHome || siteHome.isDisabledInSite()) return false
         return !!(await within(siteHomeTimeout, promiseWorks(siteHome.isFrontpageAvailable())))

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { DBHandle } from '@/core/database'
+import type { DBHandle, StoreChange } from '@/core/database'
 import { timestamp } from '@/core/util/times'
 import {
   compareAllAnswers,
@@ -19,6 +19,13 @@ import {
   type StoredQuestion,
 } from './stores'
 import type { Question } from './types'
+
+const keyOfAnswer = ({ component, attemptid, name }: StoredAnswer) => [component, attemptid, name]
+const keyOfQuestion = ({ component, attemptid, slot }: StoredQuestion) => [
+  component,
+  attemptid,
+  slot,
+]
 
 /** The answers and question states of attempts that are held on the device. */
 export class Questions {
@@ -141,12 +148,31 @@ export class Questions {
 
   async removeAttemptQuestions(component: string, attemptId: number, siteId = this.#currentSiteId) {
     const questions = await this.getAttemptQuestions(component, attemptId, siteId)
-    const keys = questions.map(({ slot }) => [component, attemptId, slot])
+    const keys = questions.map(keyOfQuestion)
     await (await this.#database(siteId)).removeEach(qxQuestionStore, keys)
   }
 
+  /** Removes an attempt's answers and states in one transaction with the caller's own change. */
+  async removeAttempt(
+    component: string,
+    attemptId: number,
+    along: StoreChange,
+    siteId = this.#currentSiteId,
+  ): Promise<void> {
+    const [database, answers, questions] = await Promise.all([
+      this.#database(siteId),
+      this.getAttemptAnswers(component, attemptId, siteId),
+      this.getAttemptQuestions(component, attemptId, siteId),
+    ])
+    await database.transact([
+      along,
+      { store: qxQuestionAnswersStore, remove: answers.map(keyOfAnswer) },
+      { store: qxQuestionStore, remove: questions.map(keyOfQuestion) },
+    ])
+  }
+
   async #removeAnswers(answers: StoredAnswer[], siteId?: string): Promise<void> {
-    const keys = answers.map(({ component, attemptid, name }) => [component, attemptid, name])
+    const keys = answers.map(keyOfAnswer)
     await (await this.#database(siteId)).removeEach(qxQuestionAnswersStore, keys)
   }
 

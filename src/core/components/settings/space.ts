@@ -41,6 +41,6 @@ export async function deleteDownloads(qx: Services, siteId: string): Promise<voi
   await files.removeDir(pool.getFilepoolFolderPath(siteId))
   if (!qx.$qxSitesManager.isCurrentSite(siteId)) return
   // The current site's add-ons and styles are in use, so download their files again.
-  const styles = addons.find<Services['$qxaRemoteStyles']>('$qxaRemoteStyles')
+  const styles = addons.get('$qxaRemoteStyles')
   void Promise.allSettled([addons.downloadRemoteAddons(), styles?.load(siteId)])
 }

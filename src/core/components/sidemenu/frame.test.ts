@@ -43,7 +43,8 @@ const essay = defineComponent(() => {
 
 async function start(width: number, config = {}) {
   await page.viewport(width, 800)
-  qx = bootForTest({ config, modules })
+  const $qxCourses = { isMyCoursesDisabledInSite: () => true }
+  qx = bootForTest({ config, modules, services: { $qxCourses } })
   qx.$qxNavigation.states.add(
     { name: 'site.course', path: '/course', screen: async () => ({ default: course }) },
     { name: 'site.essay', path: '/essay', screen: async () => ({ default: essay }) },

@@ -18,7 +18,7 @@ export type FileUse = 'css' | 'image' | 'link' | 'medium' | 'picture' | 'subtitl
 
 /**
  * The URL to load a file from: the pool's copy, the site's, or the given one on failure. Nothing
- * when the site forbids downloads.
+ * when the site forbids downloads, or for subtitles without a copy.
  */
 export async function chooseAddress(
   qx: Services,
@@ -32,6 +32,7 @@ export async function chooseAddress(
     const site = await qx.$qxSitesManager.getSite(options.siteId)
     if (isPluginFileUrl(address) && !site.canDownloadFiles()) return undefined
     const chosen = await askPool(qx, site, address, use, options)
+    if (chosen === undefined) return undefined
     // A token must not get into the log.
     const names = [chosen, address].map(removeUrlParams).join(' for ')
     log.debug(`Using URL ${names}`)
@@ -48,16 +49,15 @@ async function askPool(
   address: string,
   use: FileUse,
   { component, componentId }: ExternalContentOptions,
-): Promise<string> {
+): Promise<string | undefined> {
   const siteId = site.getId()
   const download = () => pool.downloadUrl(siteId, address, false, component, componentId)
   // CSS can render its own source as text and measure it, so it never gets a URL with the token.
   if (use === 'css' && site.fixPluginfileURL(address) !== address) return download()
-  // A track must be same-origin. A picture takes one request this way, and leaves no token in the
-  // HTTP cache.
-  if (use === 'subtitles' || use === 'picture') {
-    return download().catch(() => site.fixPluginfileURL(address))
-  }
+  // A track must be same-origin: Chromium refuses the site's URL, and logs it with the token.
+  if (use === 'subtitles') return download().catch(ignore('download subtitles'))
+  // A picture takes one request this way, and leaves no token in the HTTP cache.
+  if (use === 'picture') return download().catch(() => site.fixPluginfileURL(address))
   const downloadsUnknownSize = use === 'image' || use === 'css'
   return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, downloadsUnknownSize)
 }

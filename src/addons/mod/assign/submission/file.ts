@@ -18,7 +18,7 @@ import type { Assignment, Plugin, Submission } from '../wire'
 import type { SubmissionHandler } from './delegate'
 import { getUploadSize } from './sizes'
 
-export const qxaModAssignSubmissionFileName = 'submission_file'
+const qxaModAssignSubmissionFileName = 'submission_file'
 
 /**
  * The key of its data, and the hidden field that names the form's list in the file session. Each form
@@ -27,7 +27,7 @@ export const qxaModAssignSubmissionFileName = 'submission_file'
 export const filesField = 'files_filemanager'
 
 const storedFilesOf = (data?: PluginData) => data?.[filesField] as StoredFiles | undefined
-const folderOf = (assignmentid: number, userid: number) =>
+const getSubmissionPluginFolder = (assignmentid: number, userid: number) =>
   `${getSubmissionFolder({ assignmentid, userid })}/${qxaModAssignSubmissionFileName}`
 
 /** Attached files. Every save replaces them all, so those that the site has are uploaded again. */
@@ -47,7 +47,7 @@ export class FileHandler implements SubmissionHandler {
     const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, userid)
     const stored = storedFilesOf(waiting?.plugindata)
     if (!waiting || !stored) return getSubmissionPluginAttachments(plugin)
-    return this.#files().restore(folderOf(assign.id, waiting.userid), stored)
+    return this.#files().restore(getSubmissionPluginFolder(assign.id, waiting.userid), stored)
   }
 
   getPluginFiles(_assign: Assignment, _submission: ShownSubmission, plugin: Plugin) {
@@ -89,7 +89,10 @@ export class FileHandler implements SubmissionHandler {
     const repeated = this.qx.$qxUtil.hasRepeatedFilenames(files)
     if (repeated) return Promise.reject(repeated)
     pluginData[filesField] = keepFiles
-      ? await keepFiles(folderOf(assign.id, this.qx.$qxSite.getUserId() ?? 0), files)
+      ? await keepFiles(
+          getSubmissionPluginFolder(assign.id, this.qx.$qxSite.getUserId() ?? 0),
+          files,
+        )
       : await this.#files().upload(files, assign.id)
   }
 
@@ -115,7 +118,7 @@ export class FileHandler implements SubmissionHandler {
     if (!stored) return
     const options = { componentId: id, needsAll: true }
     pluginData[filesField] = await this.#files(siteId).uploadStored(
-      folderOf(id, waiting.userid),
+      getSubmissionPluginFolder(id, waiting.userid),
       stored,
       options,
     )

@@ -1,3 +1,4 @@
+import { qxCoreGradeTypeNone } from '@/core/components/grades/constants'
 import { roundToDecimals } from '@/core/util/numbers'
 import { LESSON_PAGE_ESSAY } from '../constants'
 import type { LessonRecord, PageAnswer } from '../wire'
@@ -62,5 +63,5 @@ export function scaledGrade({ grade: total = 0 }: LessonRecord, { grade }: Grade
 
 /** A maximum grade of 0 means that the lesson is not graded. */
 export function isGraded(lesson: LessonRecord): boolean {
-  return !!lesson.grade
+  return (lesson.grade ?? qxCoreGradeTypeNone) !== qxCoreGradeTypeNone
 }

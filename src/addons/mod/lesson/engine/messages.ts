@@ -7,7 +7,7 @@ const toMessages = (texts: (string | false)[]): Message[] =>
   texts.flatMap((message) => (message ? { message } : []))
 
 /** Whether the lesson has jumps that depend on attempts, which a teacher does not leave. */
-export function lessonDisplayTeacherWarning(jumps: Jumps = {}): boolean {
+function lessonDisplayTeacherWarning(jumps: Jumps = {}): boolean {
   return Object.values(jumps).some(
     (ofPage) => LESSON_CLUSTERJUMP in ofPage || LESSON_UNSEENBRANCHPAGE in ofPage,
   )

@@ -34,7 +34,7 @@ function chainFrom(pages: PageIndex, pageId = 0): Page[] {
 }
 
 /** The pages after one, up to the first of an ending type. */
-export function getSubpagesOf(pages: PageIndex, pageId: number, endTypes: number[]): Page[] {
+function getSubpagesOf(pages: PageIndex, pageId: number, endTypes: number[]): Page[] {
   const following = chainFrom(pages, pages[pageId]?.nextpageid)
   const end = following.findIndex(({ qtype }) => endTypes.includes(qtype))
   return end < 0 ? following : following.slice(0, end)
@@ -50,11 +50,7 @@ export function getNewPageId(page: Page, jump: unknown, jumps: Jumps): number {
   return value || page.id
 }
 
-export function jumptoIsCorrect(
-  pageId: number,
-  jump: number | undefined,
-  pages: PageIndex,
-): boolean {
+function jumptoIsCorrect(pageId: number, jump: number | undefined, pages: PageIndex): boolean {
   if (!jump) return false
   if (forwardJumps.includes(Number(jump))) return true
   return getSubpagesOf(pages, pageId, []).some(({ id }) => id === Number(jump))

@@ -15,12 +15,12 @@ export interface AnswerCell {
 
 const isSet = (value: unknown) => !!value && value !== '0'
 
-export function answerPageIsQuestion({ answerdata }: AnswerPage): boolean {
+function answerPageIsQuestion({ answerdata }: AnswerPage): boolean {
   return isSet(answerdata?.score) || !!answerdata?.answers?.some(([, remark]) => isSet(remark))
 }
 
 /** The site names the type in its own language, which need not be that of `contentTypeName`. */
-export function answerPageIsContent(page: AnswerPage, contentTypeName: string): boolean {
+function answerPageIsContent(page: AnswerPage, contentTypeName: string): boolean {
   if (page.qtype === contentTypeName) return true
   const firstCell = page.answerdata?.answers?.[0]?.[0] ?? ''
   return (
@@ -38,13 +38,13 @@ function cellReaderOf(page: AnswerPage, contentTypeName: string): (html: string)
   return answerPageIsQuestion(page) ? getQuestionPageAnswerDataFromHtml : (content) => ({ content })
 }
 
-export function getContentPageAnswerDataFromHtml(html: string): AnswerCell {
+function getContentPageAnswerDataFromHtml(html: string): AnswerCell {
   const root = parseInertly(html)
   const button = root.querySelector<HTMLInputElement>('input[type="button"]')
   return { buttonText: button?.value, content: htmlWithout(root, button) }
 }
 
-export function getQuestionPageAnswerDataFromHtml(html: string): AnswerCell {
+function getQuestionPageAnswerDataFromHtml(html: string): AnswerCell {
   const root = parseInertly(html)
   const box = root.querySelector<HTMLInputElement>('input[type="checkbox"][name*="answer"]')
   if (box) {

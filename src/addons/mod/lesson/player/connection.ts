@@ -14,17 +14,14 @@ export class Connection {
   }
 
   /** Does a step on the site; when that cannot be reached, this and all later steps on the device. */
-  async either<T>(
-    online: () => Promise<T>,
-    offline: (wasTried: boolean) => Promise<T>,
-  ): Promise<T> {
-    if (this.isOffline) return offline(false)
+  async either<T>(online: () => Promise<T>, offline: () => Promise<T>): Promise<T> {
+    if (this.isOffline) return offline()
     try {
       return await online()
     } catch (error) {
       if (!this.mayFallBack || isRefusal(error)) throw error
       this.isOffline = true
-      return offline(true)
+      return offline()
     }
   }
 

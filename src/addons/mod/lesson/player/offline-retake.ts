@@ -89,12 +89,8 @@ export class OfflineRetake {
     }
   }
 
-  async finishRetake(outoftime: boolean, unconfirmed: boolean): Promise<RetakeEnd> {
-    await this.qx.$qxaModLessonOffline.finishRetake(
-      this.id,
-      { outoftime, unconfirmed },
-      this.how.siteId,
-    )
+  async finishRetake(outoftime: boolean): Promise<RetakeEnd> {
+    await this.qx.$qxaModLessonOffline.finishRetake(this.id, { outoftime }, this.how.siteId)
     const grade = await this.#grade().catch(ignore('grade the retake'))
     const progress = await this.#progress().catch(ignore('calculate the progress'))
     return describeEnd(this.setting, grade ?? emptyGrade, progress, outoftime)

@@ -1,6 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { buildMessage } from '@/core/text/markup'
+import { isRefusal } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
 import { cachedTimerOf, isLessonOffline, isQuestionPage, needsOnlyPassword } from '../rules'
@@ -19,9 +21,14 @@ export interface PlayerParams {
   retake?: number
 }
 
+const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])
+
 /** One retake, played on the site while that can be reached, and else on the device. */
 export class Retake {
   #tally?: Tally
+  /** The last page sent, while nobody knows whether it has counted, and its count on the site before. */
+  #unconfirmed?: { submitted: string; sentAfter?: number }
+  #isEndUnconfirmed = false
 
   private constructor(
     private readonly qx: Services,
@@ -63,17 +70,13 @@ export class Retake {
 
   /** Resolves with the page to begin at. */
   async launch(pageId?: number): Promise<{ pageId: number; messages?: Message[] }> {
-    const { lesson, access, review, siteId } = this.play
+    const { lesson, access, review } = this.play
     const start = { pageId: pageId || access.firstpageid }
     if (review) return start
     if (this.connection.isOffline)
       return (await this.#isFinishedOffline()) ? { pageId: LESSON_EOL } : start
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
-    if (this.connection.mayFallBack) {
-      this.#tally = await Tally.read(this.qx, lesson.id, access.attemptscount, siteId).catch(
-        ignore('count the attempts'),
-      )
-    }
+    this.#tally = await this.#readTally().catch(ignore('count the attempts'))
     return { ...start, messages }
   }
 
@@ -105,9 +108,11 @@ export class Retake {
   processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
     return this.connection.either(
       () => this.#processOnline(shown.page, data),
-      async (wasTried) => {
-        const sentAfter = wasTried ? this.#tally?.of(shown.page.id) : undefined
-        return (await this.#onDevice()).processPage(shown, data, sentAfter)
+      async () => {
+        const sentAfter = this.#sentAfter(shown.page, data)
+        const result = await (await this.#onDevice()).processPage(shown, data, sentAfter)
+        this.#unconfirmed = undefined
+        return result
       },
     )
   }
@@ -119,8 +124,8 @@ export class Retake {
       if (end || isOver) return end
     }
     return this.connection.either(
-      () => this.#lessons.finishRetakeOnline(this.play.lesson.id, outOfTime, this.#how),
-      async (wasTried) => (await this.#onDevice()).finishRetake(outOfTime, wasTried),
+      () => this.#finishOnline(outOfTime),
+      async () => (await this.#onDevice()).finishRetake(outOfTime),
     )
   }
 
@@ -132,7 +137,11 @@ export class Retake {
 
   async #processOnline(page: Page, data: Submitted): Promise<ProcessResult> {
     const { lesson, access } = this.play
+    const recovered = this.#unconfirmed && (await this.#recover(page, data))
+    if (recovered) return recovered
+    this.#unconfirmed = { submitted: describe(page, data), sentAfter: this.#tally?.of(page.id) }
     const result = await this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how)
+    this.#unconfirmed = undefined
     if (!result.noanswer) this.#tally?.add(page.id)
     if (!this.connection.mayFallBack) return result
     // Keeps the cache current, for when the retake has to go on offline.
@@ -142,6 +151,52 @@ export class Retake {
       : this.#lessons.getContentPagesViewedOnline(...reading)
     refresh.catch(ignore('refresh the attempts'))
     return result
+  }
+
+  /** The same answer again, after one that counted without a reply, only leads to the page that is due. */
+  async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
+    if (this.play.review) return undefined
+    this.#tally = await this.#readTally()
+    if (this.#tally.of(page.id) <= (this.#sentAfter(page, data) ?? Infinity)) return undefined
+    const { lastpageseen } = await this.#lessons.getAccessInformation(
+      this.play.lesson.id,
+      this.#how,
+    )
+    this.#unconfirmed = undefined
+    return { newpageid: lastpageseen || page.id, inmediatejump: true }
+  }
+
+  #sentAfter(page: Page, data: Submitted): number | undefined {
+    const sent = this.#unconfirmed
+    return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined
+  }
+
+  #readTally(): Promise<Tally> {
+    const { lesson, access, siteId } = this.play
+    return Tally.read(this.qx, lesson.id, access.attemptscount, siteId)
+  }
+
+  /** A second end would finish a further, empty retake. */
+  async #finishOnline(outoftime: boolean): Promise<RetakeEnd | undefined> {
+    const { $qxaModLessonOffline: offline } = this.qx
+    const { lesson, access, courseId, siteId, review } = this.play
+    const id = { lessonid: lesson.id, courseid: courseId, retake: access.attemptscount }
+    const hasEnded = () => this.#lessons.hasRetakeEnded(lesson.id, id.retake, siteId)
+    if (this.#isEndUnconfirmed && (await hasEnded())) return undefined
+
+    const isNoted = this.connection.mayFallBack
+    const forget = () => offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))
+    if (isNoted) await offline.finishRetake(id, { outoftime, unconfirmed: true }, siteId)
+    this.#isEndUnconfirmed = !review
+    try {
+      const end = await this.#lessons.finishRetakeOnline(lesson.id, outoftime, this.#how)
+      this.#isEndUnconfirmed = false
+      if (isNoted && (await promiseWorks(hasEnded()))) await forget()
+      return end
+    } catch (error) {
+      if (isNoted && isRefusal(error)) await forget()
+      throw error
+    }
   }
 
   /** Sends what waits. After a failure the retake stays on the device, and nothing is shown. */

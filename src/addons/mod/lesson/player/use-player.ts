@@ -94,7 +94,7 @@ export function usePlayer() {
     try {
       state.lessonPages = await retake.readPages()
     } catch (error) {
-      util.showErrorModalDefault(error, 'Error loading menu.')
+      util.showErrorModalDefault(error, 'qxa.mod_lesson.errorloadingmenu')
     }
     state.loadingMenu = false
   }
@@ -121,18 +121,18 @@ export function usePlayer() {
   }
 
   function buttonClicked(shown: ShownPage, values: Submitted) {
-    run(() => processPage(shown, values), 'Error processing page')
+    run(() => processPage(shown, values), 'qxa.mod_lesson.errorprocessingpage')
   }
 
   function submitQuestion(shown: ShownPage, question: QuestionForm) {
     const submit = async () =>
       processPage(shown, prepareQuestionModel(question, await util.isRichTextEditorEnabled()))
-    run(submit, 'Error processing page')
+    run(submit, 'qxa.mod_lesson.errorprocessingpage')
   }
 
   function loadPage(pageId: number, ignoreCurrent = false) {
     if (!ignoreCurrent && step.value?.kind !== 'end' && pageId === state.currentPage) return
-    run(() => showPage(pageId), 'Error loading page')
+    run(() => showPage(pageId), 'qxa.mod_lesson.errorloadingpage')
   }
 
   function reviewLesson(pageId: number) {
@@ -147,7 +147,7 @@ export function usePlayer() {
     await running
     const isOpen = qx.$qxNavigation.visits.includes(view.visit)
     if (!isOpen || state.review || step.value?.kind === 'end') return
-    run(() => finish(true), 'Error finishing attempt')
+    run(() => finish(true), 'qxa.mod_lesson.errorfinishingattempt')
   }
 
   return {

@@ -4,7 +4,7 @@ import { PasswordStore } from '@/core/sites/password-store'
 import type { PreflightData } from '../online'
 import type { AccessRuleHandler, RuleContext } from './delegate'
 
-export const qxaModQuizAccessPasswordStore = 'mod_quiz_access_password'
+const qxaModQuizAccessPasswordStore = 'mod_quiz_access_password'
 export const passwordsSchema: StoreSchema = { name: qxaModQuizAccessPasswordStore, keyPath: 'id' }
 export const passwordForm = 'qxa-quiz-access-password-preflight'
 

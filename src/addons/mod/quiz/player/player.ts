@@ -1,5 +1,6 @@
 import { shallowReactive } from 'vue'
 import type { Services } from '@/kernel/services'
+import { userConfirms } from '@/core/components/course/activity/confirm'
 import type { Answers } from '@/core/components/question/answers'
 import { qxCoreDontShowError } from '@/core/constants'
 import { textOfFailure } from '@/core/util/failures'
@@ -100,7 +101,7 @@ export class Player {
 
   async finishAttempt(): Promise<void> {
     const isInProgress = this.state.session?.attempt.state === ATTEMPT_IN_PROGRESS
-    if (isInProgress && !(await this.#confirm('qxa.mod_quiz.confirmclose'))) return
+    if (isInProgress && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmclose'))) return
     await this.#end({ finish: true })
   }
 
@@ -109,7 +110,7 @@ export class Player {
   }
 
   async behaviourButtonClicked(name: string, value: string): Promise<void> {
-    if (!(await this.#confirm('qx.core.areyousure'))) return
+    if (!(await userConfirms(this.qx, 'qx.core.areyousure'))) return
     await this.#send('qxa.mod_quiz.erroraction', async (session) => {
       const page = await session.pressButton(await this.#prepareAnswers(), { [name]: value })
       this.#onSubmitted()
@@ -124,7 +125,7 @@ export class Player {
     const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
     const isSaved = await promiseWorks(this.#inTurn(() => this.#process(session)))
     loading.dismiss()
-    if (!isSaved && !(await this.#confirm('qxa.mod_quiz.confirmleavequizonerror'))) {
+    if (!isSaved && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmleavequizonerror'))) {
       return Promise.reject()
     }
   }
@@ -249,10 +250,6 @@ export class Player {
       this.qx.$qxUtil.showErrorModalDefault(error, failure)
       return false
     }
-  }
-
-  #confirm(key: string): Promise<boolean> {
-    return promiseWorks(this.qx.$qxUtil.showConfirm(this.qx.$qxLang.instant(key)))
   }
 
   get #shownPage(): number {

@@ -1,10 +1,12 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { qxCoreNotDownloaded } from '@/core/constants'
 import { timestamp } from '@/core/util/times'
 import { findUnfinished, hasOnlySummary, isQuizOffline, type Attempt } from '../attempts'
+import { qxaModQuizComponent } from '../constants'
 import type { Preflight, PreflightRequest } from '../preflight'
 import { readingFor } from '../quiz'
-import { ATTEMPT_IN_PROGRESS } from '../wire'
+import { ATTEMPT_IN_PROGRESS, type QuizRecord } from '../wire'
 import { AttemptSession } from './session'
 
 export interface PlayerParams {
@@ -21,8 +23,7 @@ export async function readStart(qx: Services, { courseid, quizid }: PlayerParams
   const siteId = qx.$qxSite.getId()
   await sync.waitForSync(quizid, siteId)
   const quiz = await quizzes.getQuizById(courseid, quizid, { siteId })
-  const offline =
-    isQuizOffline(quiz) || (await device.isLastAttemptOfflineUnfinished(quiz.id, siteId))
+  const offline = await isPlayedOffline(qx, quiz, siteId)
   const how = readingFor(offline, siteId)
   const [access, attempts, quizSyncTime] = await Promise.all([
     quizzes.getQuizAccessInformation(quiz.id, how),
@@ -32,6 +33,18 @@ export async function readStart(qx: Services, { courseid, quizid }: PlayerParams
   const unfinished = findUnfinished(await device.loadFinishedOfflineData(attempts, siteId))
   const attempt = unfinished && { ...unfinished, quizSyncTime }
   return { quiz, rules: access.activerulenames, attempt, offline, siteId }
+}
+
+async function isPlayedOffline(qx: Services, quiz: QuizRecord, siteId = ''): Promise<boolean> {
+  if (!isQuizOffline(quiz)) {
+    return qx.$qxaModQuizOffline.isLastAttemptOfflineUnfinished(quiz.id, siteId)
+  }
+  if (await qx.$qxaModQuizSync.hasDataToSync(quiz.id, siteId)) return true
+  // A synchronisation that was running when the user pressed the button may have withdrawn the download.
+  const stored = await qx.$qxFilepool
+    .getPackageData(siteId, qxaModQuizComponent, quiz.coursemodule)
+    .catch(ignore('read the package status'))
+  return stored?.status !== qxCoreNotDownloaded
 }
 
 /** Starts or continues the attempt. `endTime` (seconds) is there when the time left is to be shown. */

@@ -2,7 +2,8 @@ import type { ApiFunction, RuntimeSetup } from '../runtime/runtime'
 
 /** The application's first message to the wrapper, which brings the port for all others. */
 export interface Greeting {
-  setup: RuntimeSetup
+  /** Absent when the wrapper is only to install its service worker. */
+  setup?: RuntimeSetup
   /** Whether the package's files have to come through a service worker. */
   needsWorker: boolean
 }

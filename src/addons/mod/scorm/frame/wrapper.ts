@@ -1,6 +1,8 @@
 // The script of `qx-content/scorm.html`. It runs on the package's origin and is bundled by itself.
-import { apiFunctions, ScormRuntime } from '../runtime/runtime'
+import { apiFunctions, ScormRuntime, type RuntimeSetup } from '../runtime/runtime'
 import type { FromWrapper, Greeting, ToWrapper } from './messages'
+
+type Post = (message: FromWrapper, ports?: MessagePort[]) => void
 
 addEventListener('message', function greet({ source, data, ports }: MessageEvent<Greeting>) {
   if (source !== parent || !ports[0]) return
@@ -9,7 +11,17 @@ addEventListener('message', function greet({ source, data, ports }: MessageEvent
 })
 
 async function start({ setup, needsWorker }: Greeting, port: MessagePort) {
-  const post = (message: FromWrapper, ports: MessagePort[] = []) => port.postMessage(message, ports)
+  const post: Post = (message, ports = []) => port.postMessage(message, ports)
+  if (setup) offerRuntime(setup, port, post)
+  try {
+    if (needsWorker) await startWorker((path, ports) => post({ type: 'file', path }, ports))
+    post({ type: 'ready' })
+  } catch {
+    post({ type: 'refused' })
+  }
+}
+
+function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
   let hasFailed = false
   let page = 0
   let frame: HTMLIFrameElement | undefined
@@ -51,13 +63,6 @@ async function start({ setup, needsWorker }: Greeting, port: MessagePort) {
   }
   // The last moment at which a closing application still hears us.
   addEventListener('beforeunload', leave)
-
-  try {
-    if (needsWorker) await startWorker((path, ports) => post({ type: 'file', path }, ports))
-    post({ type: 'ready' })
-  } catch {
-    post({ type: 'refused' })
-  }
 }
 
 /** Fails in a cross-site frame when third-party cookies are blocked, and without a secure context. */

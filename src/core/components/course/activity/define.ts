@@ -34,8 +34,9 @@ export function defineActivity(activity: ActivityDefinition): Module {
   const isDownloadable = prefetchName in services
 
   function configure(qx: Services) {
+    const service = () => qx.$qxInjector.get(serviceName) as ModuleService
     const isEnabled = (siteId?: string) =>
-      qx.$qxAddonManager.find<ModuleService>(serviceName)?.isPluginEnabled?.(siteId) ?? true
+      serviceName in services ? (service().isPluginEnabled?.(siteId) ?? true) : true
 
     qx.$qxSitesFactory.registerStores(stores)
     for (const [key, screen] of Object.entries(screens)) {
@@ -59,6 +60,7 @@ export function defineActivity(activity: ActivityDefinition): Module {
       const sync = () => qx.$qxInjector.get(syncName) as ActivitySync<SyncItem>
       qx.$qxCronDelegate.register(component, {
         execute: (siteId) => sync().syncAll(siteId),
+        catchUp: () => sync().syncAll(undefined, { ignoreInterval: true }),
         getInterval: () => syncTaskInterval,
       })
     }

@@ -18,8 +18,6 @@ export interface DownloadOptions {
   invalidates?: 'first' | 'confirmed' | 'never'
   /** Replaces the question about the size, and rejects when the user declines. `false` asks nothing. */
   confirm?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<unknown>)
-  /** The language key of the message for a failure that has no text of its own. */
-  failure?: string
   /** Downloads at once instead of through the queue, for a user who waits to open it. */
   immediate?: boolean
   /** Loads the module's contents before the first status, for a handler whose status depends on them. */
@@ -35,12 +33,7 @@ export function useModuleDownload(
   courseId: number,
   options: DownloadOptions = {},
 ) {
-  const {
-    invalidates = 'first',
-    confirm,
-    failure = 'qx.core.errordownloading',
-    immediate,
-  } = options
+  const { invalidates = 'first', confirm, immediate } = options
   const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxUtil: util } = qx
   const status = ref<PackageStatus>()
   const pending = ref(0)
@@ -99,7 +92,7 @@ export function useModuleDownload(
   /** Downloads at the user's request, shows a failure, and resolves to whether it succeeded. */
   function start(): Promise<boolean> {
     return whileBusy(confirmAndDownload()).catch((error) => {
-      if (!isDisposed) util.showErrorModalDefault(error, failure)
+      if (!isDisposed) util.showErrorModalDefault(error, 'qx.core.errordownloading')
       return false
     })
   }

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { LinkParams } from '@/core/components/contentlinks/handler'
 import { findCourse } from '@/core/components/contentlinks/helper'
 import type { Site } from '@/core/sites/site'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { componentOf } from './names'
 
 export interface Link {
@@ -31,6 +32,21 @@ export interface LinkOptions {
   links?: Record<string, ActivityLink>
   /** Handles "grade.php". Another user's grade opens with the function, or else in the browser. */
   gradeLink?: true | OpenLink
+}
+
+/** An `isEnabled` for links whose screen needs the course: the link names it, or the site can tell. */
+export function canFindCourse(qx: Services, { site, courseId }: Link) {
+  return !!courseId || qx.$qxCourse.canGetModuleWithoutCourseId(site.getId())
+}
+
+/** A link's parameter as an integer, which may be negative. Absent and 0 both give nothing. */
+export function numberOf(parameter?: string): number | undefined {
+  return parseInt(parameter ?? '', 10) || undefined
+}
+
+/** A link's parameter, decoded. The last one of a query still has the URL's fragment attached. */
+export function textOf(parameter = ''): string {
+  return safeDecodeURIComponent(parameter.split('#')[0].replaceAll('+', ' '))
 }
 
 type IsEnabled = (siteId?: string) => unknown

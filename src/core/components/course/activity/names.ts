@@ -9,3 +9,8 @@ export function componentOf(type: string): string {
 export function stateOf(type: string, screen = 'index'): string {
   return screen === 'index' ? `site.mod_${type}` : `site.mod_${type}-${screen}`
 }
+
+/** The reverse of `componentOf`. */
+export function typeOf(component: string): string {
+  return component.slice('qxaMod'.length).toLowerCase()
+}

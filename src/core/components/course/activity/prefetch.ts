@@ -1,10 +1,9 @@
 import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
-import { getRevisionFromFileList, getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { extractDownloadableFilesFromHtml } from '@/core/util/html'
 import { uniqueArray } from '@/core/util/records'
-import { ModulePrefetchHandler, type PackageVersion } from '../prefetch/handler'
+import { ModulePrefetchHandler, versionOfFiles, type PackageVersion } from '../prefetch/handler'
 import type { Place } from '../types'
 import type { ActivityService } from './service'
 
@@ -35,8 +34,7 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   }
 
   override async getRevisionAndTimemodified(at: Place): Promise<Required<PackageVersion>> {
-    const files = await this.getFiles(at)
-    return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
+    return versionOfFiles(await this.getFiles(at))
   }
 
   override download(at: Place): Promise<void> {

@@ -131,3 +131,49 @@ test('the schedule skips an item that was synchronised a moment ago', async () =
   await sync().syncAll()
   expect(await namesOnSite()).toEqual(['due.essay'])
 })
+
+test('the periodic task clears files without a record, but not those of a running save', async () => {
+  const { $qxFS: files } = app.qx
+  const stored = Promise.withResolvers<void>()
+  const mayGoOn = Promise.withResolvers<void>()
+  const saving = sync().sendOrKeep(item, {
+    store: sync().essays,
+    waits: 'always',
+    send: () => Promise.reject(),
+    async keep(keepFiles) {
+      const record = { id: 1, files: await keepFiles('essays/1', await pick('a.essay')) }
+      stored.resolve()
+      await mayGoOn.promise
+      return record
+    },
+  })
+  await stored.promise
+  await sync().syncAll()
+  mayGoOn.resolve()
+  await saving
+  const orphan = `${folder()}0/orphan.essay`
+  await files.writeFile(orphan, 'Stored just before a crash')
+
+  await sync().syncAll()
+  expect(await namesOnSite()).toEqual(['a.essay'])
+  await expect(files.getFile(orphan)).rejects.toBeDefined()
+})
+
+test('the periodic task clears no files while it cannot tell whether work waits', async () => {
+  const { $qxFS: files } = app.qx
+  const path = `${folder()}/a.essay`
+  await files.writeFile(path, 'Perhaps still needed')
+  vi.spyOn(sync().essays, 'list').mockResolvedValueOnce([]).mockRejectedValue(undefined)
+  await sync().syncAll()
+  await expect(files.getFile(path)).resolves.toBeDefined()
+})
+
+test('the note of an attempt that nobody repeats is forgotten after a day', async () => {
+  const write = { key: 'post', send: () => Promise.reject('No answer'), findSent: async () => {} }
+  await expect(sync().sendOnce(write)).rejects.toBe('No answer')
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('post')).toBe(true)
+  vi.spyOn(app.qx.$qxClock, 'now').mockReturnValue(Date.now() + 25 * 3_600_000)
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('post')).toBe(false)
+})

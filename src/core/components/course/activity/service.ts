@@ -5,6 +5,7 @@ import type { CallParams, PreSets } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { failWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
+import { typeOf } from './names'
 
 export interface Reading {
   /** The current site when absent. */
@@ -72,6 +73,20 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return site.read(method, data, { cacheKey, ...preSets, ...(cache && cachePreSets[cache]) })
   }
 
+  /** Calls a function such as `mod_page_get_pages_by_courses` for one course. */
+  protected readList<Name extends string>(
+    method: Name,
+    courseId: number,
+    how?: Reading,
+  ): Promise<Answer<Name>> {
+    return this.read(method, { courseids: [courseId] }, this.listKeyOf(courseId), how)
+  }
+
+  /** The cache key of `readList`, such as "qxaModPage:page:2". */
+  protected listKeyOf(courseId: number): string {
+    return `${this.component}:${typeOf(this.component)}:${courseId}`
+  }
+
   /** Fails with a `WriteFailure`, which tells a refusal from every other failure. */
   protected write<Name extends string>(
     method: Name,
@@ -85,6 +100,14 @@ export abstract class ActivityService<T extends object> implements ModuleService
 
   protected async invalidate(cacheKeys: string[], siteId?: string): Promise<void> {
     await (await this.site(siteId)).invalidateMultipleWsCacheForKey(cacheKeys)
+  }
+
+  protected async invalidatePrefix(prefix: string, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidateWsCacheForKeyStartingWith(prefix)
+  }
+
+  protected async userId(siteId?: string): Promise<number> {
+    return (await this.site(siteId)).getUserId()
   }
 
   protected site(siteId?: string): Promise<Site> {

@@ -30,8 +30,10 @@ export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: str
  * `moduleName`, and tells what waits and how it is sent; `work` may add `Extra` to the result.
  */
 export abstract class ActivitySync<Item extends SyncItem, Extra = object> extends Synchroniser {
+  /** The folder, below the site's, that holds the files of all waiting work and nothing else. */
+  protected readonly filesFolder?: string
   readonly #listeners = new Set<(change: { item: Item; synced: Synced<Extra> }) => void>()
-  #onceOnly?: OnceOnlySender
+  #sender?: OnceOnlySender
 
   abstract idOf(item: Item): SyncItemId
 
@@ -72,12 +74,20 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   }
 
   /** The periodic task: every item that is due, on one site or on all. */
-  syncAll(onlySiteId?: string): Promise<void> {
+  syncAll(onlySiteId?: string, { ignoreInterval = false } = {}): Promise<void> {
     return this.onEachSite(onlySiteId, async (siteId) => {
-      const syncIfDue = (item: Item) =>
-        this.ifNeeded(this.idOf(item), siteId, () => this.#sync(item, { siteId }, true))
+      const syncIfDue = async (item: Item) => {
+        const isDue = ignoreInterval || (await this.isSyncNeeded(this.idOf(item), siteId))
+        if (isDue) await this.syncScheduled(item, siteId)
+      }
       await allPromises((await this.listWaiting(siteId)).map(syncIfDue))
+      await this.#clearLeftovers(siteId).catch(ignore('clear the leftovers of sent work'))
     })
+  }
+
+  /** One item's share of `syncAll`. */
+  protected async syncScheduled(item: Item, siteId: string): Promise<void> {
+    await this.#sync(item, { siteId }, true)
   }
 
   /** The items that have waiting work, each once. */
@@ -102,16 +112,23 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     siteId = this.#currentSiteId,
   ): Promise<SaveResult<A>> {
     const context = { qx: this.qx, siteId, files: this.files(siteId) }
-    return this.inTurn(this.idOf(item), siteId, () => this.#thenForget(sendOrKeep(context, save)))
+    const run = () => this.#thenForget(sendOrKeep(context, save))
+    return this.inTurn(this.idOf(item), siteId, () =>
+      navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run),
+    )
   }
 
   /**
    * Wraps a write that must not arrive twice, in `sendOrKeep` and in `work` alike. After an attempt
    * whose outcome is unknown it first looks whether the site has the work already.
    */
-  sendOnce<A>(write: OnceOnly<A>, siteId = this.#currentSiteId): Promise<A> {
-    this.#onceOnly ??= new OnceOnlySender(this.qx, this.component)
+  sendOnce<A, V = undefined>(write: OnceOnly<A, V>, siteId = this.#currentSiteId): Promise<A> {
     return this.#onceOnly.send(write, siteId)
+  }
+
+  /** Whether a write of `sendOnce` may have reached the site, so that it cannot simply be taken back. */
+  isUnconfirmed(key: string, siteId = this.#currentSiteId): Promise<boolean> {
+    return this.#onceOnly.isUnconfirmed(key, siteId)
   }
 
   /** Deletes waiting records and their files at the user's request. */
@@ -145,9 +162,30 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return result as SyncResult & Partial<Extra>
   }
 
+  /**
+   * A crash can leave files without a record, and abandoned work leaves its `sendOnce` note. Both go
+   * once nothing waits. A running save holds the lock, because its files come before its record.
+   */
+  async #clearLeftovers(siteId: string): Promise<void> {
+    await navigator.locks.request(this.#savesLock(siteId), { ifAvailable: true }, async (lock) => {
+      if (!lock || (await this.waitingItems(siteId)).length) return
+      await this.#onceOnly.forgetAbandoned(siteId)
+      if (this.filesFolder) await this.files(siteId).removeAll(this.filesFolder)
+    })
+  }
+
+  #savesLock(siteId: string): string {
+    return `saves ${siteId}#${this.component}`
+  }
+
   /** `sending` has removed the records of what arrived, so their `sendOnce` notes can go. */
   #thenForget<T>(sending: Promise<T>): Promise<T> {
-    return sending.finally(() => this.#onceOnly?.forgetArrived())
+    return sending.finally(() => this.#onceOnly.forgetSettled())
+  }
+
+  /** Made on first use, because a subclass sets `component` after this class is constructed. */
+  get #onceOnly(): OnceOnlySender {
+    return (this.#sender ??= new OnceOnlySender(this.qx, this.component))
   }
 
   get #currentSiteId(): string {

@@ -21,6 +21,7 @@ const folderOf = ({ id }: Pick<Essay, 'id'>) => `essays/${id}`
 export class EssaySync extends ActivitySync<SyncItem> {
   override readonly component = 'qxaModEssay'
   protected override readonly moduleName = 'assign'
+  protected override readonly filesFolder = 'essays'
   readonly essays = new WaitingStore<Essay>(this.qx, schema, folderOf)
   readonly invalidated: number[] = []
   needsAll = false

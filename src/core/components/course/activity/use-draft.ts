@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import { useServices } from '@/kernel/vue'
 import type { Attachment } from '@/core/files/attachments'
 import { formatHtmlLines } from '@/core/text/markup'
-import { promiseWorks } from '@/core/util/promises'
+import { userConfirms } from './confirm'
 
 /**
  * The texts and attachments of a form, and whether the user has changed them. The result is the
@@ -10,7 +10,8 @@ import { promiseWorks } from '@/core/util/promises'
  */
 export function useDraft<Field extends string>(blank: Record<Field, string>) {
   type Values = Record<Field, string> & { files: Attachment[] }
-  const { $qxFileUploaderHelper: uploader, $qxLang: language, $qxUtil: util } = useServices()
+  const qx = useServices()
+  const { $qxFileUploaderHelper: uploader, $qxUtil: util } = qx
   let original: Values = { ...blank, files: [] }
   const values = reactive<object>({ ...blank, files: [] }) as Values
 
@@ -29,7 +30,7 @@ export function useDraft<Field extends string>(blank: Record<Field, string>) {
 
   /** Whether the draft may be dropped while the screen stays. Asks when it has changed. */
   async function mayDrop(): Promise<boolean> {
-    return !hasChanged() || promiseWorks(util.showConfirm(language.instant('qx.core.confirmloss')))
+    return !hasChanged() || userConfirms(qx, 'qx.core.confirmloss')
   }
 
   /** The text of a `QxRichTextEditor` as HTML, also when that was a plain textarea. */

@@ -3,6 +3,7 @@ import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Attachment } from '@/core/files/attachments'
 import { promiseWorks } from '@/core/util/promises'
+import { userConfirms } from './confirm'
 import type { ActivitySync, SyncItem } from './sync'
 
 export interface EditedForm {
@@ -70,7 +71,7 @@ export function useEditing(form?: EditedForm) {
 
   /** Asks "Are you sure?", as before a save that cannot be undone. */
   function isSure(): Promise<boolean> {
-    return promiseWorks(util.showConfirm(qx.$qxLang.instant('qx.core.areyousure')))
+    return userConfirms(qx, 'qx.core.areyousure')
   }
 
   /** Asks, then runs the deletion of waiting work and shows its error. Resolves to whether it is gone. */

@@ -1,11 +1,12 @@
 import type { Services } from '@/kernel/services'
 import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
+import { ignoreMissing } from '@/core/files/errors'
 import { failWrite } from '@/core/util/failures'
 
 /**
  * The attachments of one activity type on one site. A `folder` is relative to the site's folder, as
- * in `WaitingStore`. Only `prune` deletes anything.
+ * in `WaitingStore`. Only `prune` and `removeAll` delete anything.
  */
 export class WaitingFiles {
   constructor(
@@ -47,6 +48,12 @@ export class WaitingFiles {
   /** Deletes the files that the record, already written, no longer lists. */
   prune(folder: string, stored: StoredFiles): Promise<void> {
     return this.qx.$qxFileUploader.pruneStoredFiles(this.#path(folder), stored)
+  }
+
+  /** Deletes a folder that no record uses. */
+  async removeAll(folder: string): Promise<void> {
+    const { $qxFS: files } = this.qx
+    if (files.isAvailable()) await files.removeDir(this.#path(folder)).catch(ignoreMissing)
   }
 
   #path(folder: string): string {

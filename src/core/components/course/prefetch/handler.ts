@@ -28,6 +28,10 @@ export interface PackageVersion {
   timemod?: number
 }
 
+export function versionOfFiles(files: ContentFile[]): Required<PackageVersion> {
+  return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
+}
+
 /**
  * Makes one type of module readable without a connection. As it stands it downloads a module's intro
  * files and content files as one package; an activity overrides what differs.
@@ -242,7 +246,7 @@ export class ModulePrefetchHandler implements Handler {
   ): Promise<Required<PackageVersion>> {
     await this.loadContents(at)
     const files = [...(introFiles ?? (await this.getIntroFiles(at))), ...(at.module.contents ?? [])]
-    return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
+    return versionOfFiles(files)
   }
 
   /** Expires all that a download holds, so that the next one fetches it anew. */

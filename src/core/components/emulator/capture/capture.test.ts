@@ -52,9 +52,12 @@ test('a picture can be had as a data URL', async () => {
 })
 
 test('a recording stops at its duration, and survives a failed write', async () => {
-  vi.spyOn(files, 'writeFile').mockRejectedValueOnce(new Error('The disk is full.'))
+  // The disk stays full until the failure is shown: a background write would use up a single one.
+  const write = vi.spyOn(files, 'writeFile').mockRejectedValue(new Error('The disk is full.'))
   const recording = capture.captureAudio({ duration: 1 })
-  await click('Record audio', 'Done', 'OK', 'Done')
+  await click('Record audio', 'Done', 'OK')
+  write.mockRestore()
+  await click('Done')
   const [file] = await recording
   expect(await files.getFileSize(file.fullPath)).toBeGreaterThan(0)
 })

@@ -17,9 +17,6 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
   /** The function behind `list`, which older sites lack. */
   protected abstract readonly listFunction: string
 
-  /** The cache key of `list`. */
-  protected abstract readonly cacheKeyOf: (courseId: number) => string
-
   abstract logView(instance: number): Promise<unknown>
 
   override async isPluginEnabled(siteId?: string): Promise<boolean> {
@@ -48,7 +45,7 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
   /** The record, and the module with its contents. */
   invalidateAnswers(moduleId: number, courseId: number, siteId?: string): Promise<void> {
     return allPromises([
-      this.invalidate([this.cacheKeyOf(courseId)], siteId),
+      this.invalidate([this.listKeyOf(courseId)], siteId),
       this.qx.$qxCourse.invalidateModule(moduleId, siteId),
     ])
   }
