@@ -129,6 +129,11 @@ export class HandlerRegistry<H extends Handler> {
     return this.#isLoaded.value
   }
 
+  /** For whoever asks only once: a screen can open before the login event has been triggered. */
+  async whenLoaded(): Promise<void> {
+    if (!this.isLoaded) await this.update()
+  }
+
   clear() {
     this.#entries.length = 0
     this.#isLoaded.value = false

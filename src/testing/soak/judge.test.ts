@@ -43,6 +43,16 @@ const cases: [string, Case, problem?: string][] = [
     'edited after a restart hid that it was sent',
     { versions: [{}, {}], site: both, cutShort: ['w1x'] },
   ],
+  [
+    'the old version after an edit that was cut when it had arrived',
+    { versions: [{}, { outcome: 'cut' }], site: both, cutShort: ['w2x'] },
+    'doubled',
+  ],
+  [
+    'the old version after a saved edit',
+    { versions: [{}, {}], site: both, cutShort: ['w2x'] },
+    'doubled',
+  ],
 ]
 
 test.for(cases)(

@@ -24,6 +24,9 @@ export class Objection {
   }
 }
 
+/** Names an entry for `sendOnce`. */
+export const sendKeyOf = ({ dataid, entryid }: EntryKey) => `${dataid}#${entryid}`
+
 /**
  * Adds an entry, once only, and resolves with its id on the site. If an earlier version has arrived,
  * it edits that.
@@ -41,7 +44,7 @@ export async function sendAdd(
     return answer.newentryid || refuse(answer)
   }
   const write = {
-    key: `${dataid}#${entryid}`,
+    key: sendKeyOf(entry),
     version: await toVersion(values),
     send,
     findSent: (since: number, version: ContentItem[]) =>

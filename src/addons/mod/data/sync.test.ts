@@ -115,6 +115,17 @@ test.each([
   ])
 })
 
+test('a waiting entry that a crash has left does not overwrite its edit on the site', async () => {
+  await offline(() => add('Eel'))
+  vi.spyOn(app.qx.$qxaModDataOffline.actions, 'remove').mockRejectedValue('Crash')
+  await expect(edit(localId, 'Elver')).rejects.toBe('Crash')
+  await app.restart()
+  await sync()
+  expect(await entriesOnSite('Elver')).toHaveLength(1)
+  expect(await entriesOnSite('Eel')).toEqual([])
+  expect(await waiting()).toEqual([])
+})
+
 test('a file swapped after a lost answer arrives, although its name and size are the same', async () => {
   await loseAnswer('mod_data_add_entry')
   await add('Eel', await photo('old'))

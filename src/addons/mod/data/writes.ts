@@ -5,7 +5,7 @@ import { qxaModDataEventEntryChanged } from './constants'
 import { checkFields, encodeValues } from './contents'
 import type { EditValue } from './fields/types'
 import { getEntryFieldFolder, type WaitingAction } from './offline'
-import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
+import { Objection, sendAdd, sendEdit, sendKeyOf, type SiteEntry } from './send'
 import type { Field } from './wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
@@ -98,7 +98,13 @@ async function saveValues(
     return { ...record, fields: contents }
   }
   const replaces = { dataid, entryid, action: record.action }
-  const save = { store: qx.$qxaModDataOffline.actions, replaces, send, keep }
+  const save = {
+    store: qx.$qxaModDataOffline.actions,
+    replaces,
+    key: sendKeyOf(target),
+    send,
+    keep,
+  }
   const result = await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
   const savedId = result.sent ? result.answer : entryid
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }

@@ -121,6 +121,60 @@ test.each(['in the background', 'from its form'])(
   },
 )
 
+/** Saves a new text from the form. The application ends before the waiting post is touched. */
+async function editAndCrash(kind: string, text: string) {
+  const { discussions, replies } = app.qx.$qxaModForumOffline
+  for (const store of [discussions, replies]) vi.spyOn(store, 'remove').mockRejectedValue('Crash')
+  const files = await pickTwo()
+  await expect(
+    kind === 'reply'
+      ? sync().replyPost({ ...reply, message: text }, files)
+      : sync().addNewDiscussion({ ...discussion, message: text }, files),
+  ).rejects.toBeDefined()
+  await app.restart()
+}
+
+test.each(Object.entries(saves))(
+  'a waiting %s is not sent after its edit, although the application ends before it is removed',
+  async (kind, save) => {
+    await offline(() => save([]))
+    await editAndCrash(kind, 'A toad')
+    await sync().syncAll()
+    expect(await postsOnSite('A toad')).toHaveLength(1)
+    expect(await postsOnSite(message)).toEqual([])
+    expect(await waiting()).toEqual([])
+  },
+)
+
+test('a waiting reply is sent when its edit has not arrived', async () => {
+  await offline(() => saves.reply([]))
+  await breaks['the post']()
+  await editAndCrash('reply', 'A toad')
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
+test.each([
+  ['offline', () => offline(() => saves.reply([]))],
+  ['online', () => saves.reply([])],
+])('a reply that is saved again %s, after its edit has arrived, is sent', async (_, saveAgain) => {
+  await offline(() => saves.reply([]))
+  await editAndCrash('reply', 'A toad')
+  await saveAgain()
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
+test('a waiting reply is sent when only an older one that looks like its edit has arrived', async () => {
+  await breaks['the answer']()
+  await editAndCrash('reply', '<i>A toad</i>')
+  await offline(() => saves.reply([]))
+  await breaks['the post']()
+  await editAndCrash('reply', '<b>A toad</b>')
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
 test('a refused edit does not make a reply whose answer was lost arrive twice', async () => {
   await breaks['the answer']()
   expect(await saves.reply([])).toBe(false)

@@ -121,6 +121,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     const result = await this.sendOrKeep(itemOf(post), {
       store,
       replaces,
+      key: this.#keyOf(post),
       waits: post.forumid ? 'until-uploaded' : 'never',
       send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
       async keep(keepFiles) {
@@ -166,11 +167,15 @@ export class ForumSync extends ActivitySync<ForumItem> {
         ? findSentReply(forums, { ...search, post: { ...post, ...texts } })
         : findSentDiscussion(forums, { ...search, post: { ...post, ...texts } })
     }
-    const key = `${this.idOf(itemOf(post))}#${'postid' in post ? post.postid : post.timecreated}`
+    const key = this.#keyOf(post)
     const { discussions, replies } = this.#offline
     const isWaiting = async () =>
       !!(await ('postid' in post ? replies.reread(post, siteId) : discussions.reread(post, siteId)))
     return this.sendOnce({ key, version, send, findSent, isWaiting }, siteId)
+  }
+
+  #keyOf(post: WaitingPost): string {
+    return `${this.idOf(itemOf(post))}#${'postid' in post ? post.postid : post.timecreated}`
   }
 
   get #offline() {

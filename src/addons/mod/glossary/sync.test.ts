@@ -98,6 +98,19 @@ test('a changed concept never leaves two waiting entries, which a crash would se
   expect(await waiting()).toHaveLength(1)
 })
 
+test('a waiting entry is not sent after its edit, although nothing was written after the answer', async () => {
+  await saveOffline()
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  vi.spyOn(database, 'modify').mockRejectedValue('Crash')
+  vi.spyOn(database, 'remove').mockRejectedValue('Crash')
+  await expect(save({ concept: 'Yeasts' })).rejects.toBe('Crash')
+  await app.restart()
+  await sync().syncAll()
+  expect(await entriesOnSite('Yeasts')).toHaveLength(1)
+  expect(await entriesOnSite('Yeast')).toEqual([])
+  expect(await waiting()).toEqual([])
+})
+
 test('offline, a concept that waits or is known from the site is refused', async () => {
   await readFirstPage()
   await saveOffline()

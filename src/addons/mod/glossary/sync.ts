@@ -53,6 +53,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const result = await this.sendOrKeep(itemOf(entry), {
       store: qx.$qxaModGlossaryOffline,
       replaces: { glossaryid, userid, timecreated },
+      key: this.#keyOf(entry),
       waits: 'until-uploaded',
       send: (upload) => {
         attempt = { entry, fileCount: files.length, since: Date.now() / 1000 - clockTolerance }
@@ -129,8 +130,12 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       })
     const isWaiting = () =>
       qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId)
-    const key = `${this.idOf(itemOf(entry))}#${timecreated}`
+    const key = this.#keyOf(entry)
     return this.sendOnce({ key, version, send, findSent, amend, isWaiting }, siteId)
+  }
+
+  #keyOf(entry: WaitingEntry): string {
+    return `${this.idOf(itemOf(entry))}#${entry.timecreated}`
   }
 }
 

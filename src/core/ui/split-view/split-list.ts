@@ -1,4 +1,4 @@
-import { shallowReactive, shallowRef, type InjectionKey } from 'vue'
+import { computed, shallowReactive, shallowRef, type InjectionKey } from 'vue'
 import type { Params } from '@/kernel/navigation/states'
 import type { Visit } from '@/kernel/navigation/visit'
 
@@ -15,6 +15,12 @@ export class SplitList {
   readonly #links = shallowReactive(new Set<SplitLink>())
   /** The link opened last, with its target at that time. */
   readonly #latest = shallowRef<{ link: SplitLink; state: string; params: Params }>()
+  /** Several links can have the same target, such as search results; the first one stands in. */
+  readonly #selected = computed(() => {
+    const latest = this.#latest.value
+    if (!latest || this.#links.has(latest.link)) return latest?.link
+    return inPageOrder([...this.#links].filter((link) => leadsTo(link, latest))).at(0)
+  })
 
   constructor(readonly visit: Visit) {}
 
@@ -36,9 +42,7 @@ export class SplitList {
 
   /** Whether the link is the one opened last, or its replacement after a reload. */
   isLatest(link: SplitLink): boolean {
-    const latest = this.#latest.value
-    if (!latest || latest.link === link) return !!latest
-    return !this.#links.has(latest.link) && leadsTo(link, latest)
+    return link === this.#selected.value
   }
 
   /**
@@ -46,10 +50,9 @@ export class SplitList {
    * fewer.
    */
   open(position = 1) {
-    const links = [...this.#links].sort((a, b) => (isBefore(a.element, b.element) ? -1 : 1))
+    const links = inPageOrder([...this.#links])
     const chosen = position > links.length ? links[0] : links[(position || 1) - 1]
-    const latest = links.find((link) => this.isLatest(link))
-    ;(latest ?? chosen)?.open()
+    ;(this.#selected.value ?? chosen)?.open()
   }
 }
 
@@ -65,6 +68,10 @@ function isSameParam(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (!a || !b || typeof a !== 'object' || typeof b !== 'object') return false
   return 'id' in a && 'id' in b ? a.id === b.id : JSON.stringify(a) === JSON.stringify(b)
+}
+
+function inPageOrder(links: SplitLink[]): SplitLink[] {
+  return links.toSorted((a, b) => (isBefore(a.element, b.element) ? -1 : 1))
 }
 
 function isBefore(a: Element, b: Element): boolean {

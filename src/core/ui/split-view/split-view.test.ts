@@ -26,8 +26,11 @@ const mayLeave = vi.fn<() => Promise<unknown>>()
 
 const button = (name: string) => h(QxButton, () => name)
 
-const link = (n: string, is?: Component) =>
-  h(QxSplitViewLink, { key: n, state: 'test.item', params: { n }, is }, () => n)
+/** "Ash: bark" leads to the same item as "Ash". */
+const link = (name: string, is?: Component) => {
+  const params = { n: name.split(':')[0] }
+  return h(QxSplitViewLink, { key: name, state: 'test.item', params, is }, () => name)
+}
 
 const list = defineComponent(() => () => {
   const slots = {
@@ -212,6 +215,14 @@ test('a reloaded list keeps its selection, and falls back to the first link when
   names.value = ['Alder']
   isRead.value = true
   await vi.waitFor(() => expect(open()).toEqual(['Alder']))
+})
+
+test('of several links to the open item only one is selected', async () => {
+  await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash']))
+  names.value = ['Birch', 'Ash: bark', 'Ash: leaf']
+  await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash: bark']))
+  await row('Ash: leaf').click()
+  await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash: leaf']))
 })
 
 test('one button refreshes both panes, except one whose menu has its own entry', async () => {

@@ -16,6 +16,8 @@ export interface Save<R extends object, A> {
   store: WaitingStore<R>
   /** Matches the waiting records that this work supersedes. */
   replaces?: Partial<R>
+  /** The key under which `send` uses `sendOnce`, for work that can be edited while it waits. */
+  key?: string
   send(upload: Upload): Promise<A>
   /** Builds the waiting record from the form. It may reject, best before it keeps any files. */
   keep(keepFiles: KeepFiles): R | Promise<R>

@@ -5,6 +5,7 @@ import { qxCoreSynchronizationStore as store } from '@/core/background/synchroni
 import { toPlainText } from '@/core/text/markup'
 import { isRefusal } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
+import type { Save } from './save'
 
 /** Seconds by which the device's clock may be ahead of the site's. */
 export const clockTolerance = 600
@@ -46,6 +47,8 @@ interface Note<V> {
   /** Of the first, in milliseconds. */
   time: number
   versions?: V[]
+  /** Those of `versions` that a form has sent since the waiting record was last written. */
+  newer?: V[]
 }
 
 /**
@@ -56,6 +59,8 @@ interface Note<V> {
 export class OnceOnlySender {
   /** For work that is settled while its record still waits: forgets the note once that is gone. */
   readonly #settled = new Map<string, () => Promise<void>>()
+  /** The work that a form is saving just now. */
+  readonly #saving = new Set<string>()
 
   constructor(
     private readonly qx: Services,
@@ -64,12 +69,23 @@ export class OnceOnlySender {
 
   async send<A, V>(write: OnceOnly<A, V>, siteId: string): Promise<A> {
     const { key, version } = write
+    const name = `${siteId}#${key}`
     // What was settled under this key says nothing about the new attempt.
-    this.#settled.delete(`${siteId}#${key}`)
+    this.#settled.delete(name)
     const earlier = await this.#read<Note<V>>(noteId(key), siteId)
-    const others = earlier?.versions?.filter((each) => !isSame(each, version)) ?? []
-    const versions = version === undefined ? undefined : [...others, copy(version)]
-    await this.#write(noteId(key), { time: earlier?.time ?? Date.now(), versions }, siteId)
+    const isFromForm = this.#saving.has(name)
+    const successor =
+      earlier && !isFromForm ? await this.#findNewer(write, earlier, siteId) : undefined
+    if (successor !== undefined) {
+      await this.#settle(write, siteId)
+      return successor
+    }
+    const note: Note<V> = {
+      time: earlier?.time ?? Date.now(),
+      versions: including(version, earlier?.versions),
+      newer: isFromForm ? including(version, earlier?.newer) : earlier?.newer,
+    }
+    await this.#write(noteId(key), note, siteId)
     try {
       const answer = await (earlier ? this.#resume(write, earlier, siteId) : write.send())
       if (write.amend) await this.#confirm(write, answer, siteId).catch(ignore('note the answer'))
@@ -80,6 +96,27 @@ export class OnceOnlySender {
       if (earlier) await this.#restore(write, earlier, siteId).catch(ignore('restore a note'))
       else await this.#forget(key, siteId)
       throw failure
+    }
+  }
+
+  /** Tells a form's attempts from those of the waiting record, which is older until it is rewritten. */
+  track<R extends object, A>(save: Save<R, A>, siteId: string): Save<R, A> {
+    const { key } = save
+    if (!key) return save
+    const name = `${siteId}#${key}`
+    return {
+      ...save,
+      send: (upload) => {
+        this.#saving.add(name)
+        return save.send(upload).finally(() => this.#saving.delete(name))
+      },
+      keep: async (keepFiles) => {
+        const record = await save.keep(keepFiles)
+        // Before the record is written: a crash in between may repeat work, but cannot drop any.
+        const note = await this.#read<Note<unknown>>(noteId(key), siteId)
+        if (note?.newer) await this.#write(noteId(key), { ...note, newer: undefined }, siteId)
+        return record
+      },
     }
   }
 
@@ -106,6 +143,21 @@ export class OnceOnlySender {
     }
   }
 
+  /** Looks for an edit that has reached the site from its form, and so replaces the waiting record. */
+  async #findNewer<A, V>(write: OnceOnly<A, V>, note: Note<V>, siteId: string) {
+    const { versions = [], newer = [] } = note
+    if (!newer.length) return undefined
+    const confirmed = await this.#readConfirmed(siteId)
+    const own = confirmed.findLast(({ key }) => key === write.key)
+    if (own && newer.map(digestOf).includes(own.digest)) return own.answer as A
+    const find = finderOf(write, note, confirmed)
+    // What is found may be a version from before the record, which looks the same on the site.
+    const older = versions.filter((a) => ![write.version, ...newer].some((b) => isSame(a, b)))
+    const outdated = await Promise.all(older.map(find))
+    const found = await Promise.all(newer.map(find))
+    return found.findLast((each) => each !== undefined && !outdated.includes(each))
+  }
+
   /** Sends only what the noted attempts have not brought to the site. */
   async #resume<A, V>(write: OnceOnly<A, V>, note: Note<V>, siteId: string): Promise<A> {
     const version = write.version as V
@@ -116,13 +168,7 @@ export class OnceOnlySender {
     if (own && write.amend) {
       return own.digest === digestOf(version) ? (own.answer as A) : write.amend(own.answer as A)
     }
-    const find = async (each: V) => {
-      // A refused search says nothing about the work: only the write may give it up.
-      const found = await write
-        .findSent(note.time / 1000 - clockTolerance, each)
-        .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
-      return confirmed.some(({ answer }) => answer === found) ? undefined : found
-    }
+    const find = finderOf(write, note, confirmed)
     const others = versions.filter((each) => !isSame(each, version))
     const found = others.length < versions.length ? await find(version) : undefined
     const earlier = await Promise.all(others.map(find))
@@ -191,6 +237,23 @@ const confirmedId = 'confirmed'
 const noteId = (key: string) => `unconfirmed#${key}`
 const digestOf = (version: unknown) => md5(JSON.stringify(version ?? null))
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+/** The versions with this one at their end, once. Work without versions has no list. */
+function including<V>(version: V | undefined, versions: V[] = []): V[] | undefined {
+  if (version === undefined) return undefined
+  return [...versions.filter((each) => !isSame(each, version)), copy(version)]
+}
+
+/** Searches the site for a version, passing over the answers that belong to finished work. */
+function finderOf<A, V>(write: OnceOnly<A, V>, note: Note<V>, confirmed: Confirmed['answers']) {
+  return async (version: V) => {
+    // A refused search says nothing about the work: only the write may give it up.
+    const found = await write
+      .findSent(note.time / 1000 - clockTolerance, version)
+      .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
+    return confirmed.some(({ answer }) => answer === found) ? undefined : found
+  }
+}
 
 /** For `findSent`: the site cleans and filters markup, so only the words can be compared. */
 export function isSameText(a: string, b: string): boolean {

@@ -112,7 +112,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     siteId = this.#currentSiteId,
   ): Promise<SaveResult<A>> {
     const context = { qx: this.qx, siteId, files: this.files(siteId) }
-    const run = () => this.#thenForget(sendOrKeep(context, save))
+    const run = () => this.#thenForget(sendOrKeep(context, this.#onceOnly.track(save, siteId)))
     return this.inTurn(this.idOf(item), siteId, () =>
       navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run),
     )

@@ -207,6 +207,18 @@ test('a link opens its module in another account', async () => {
   expect(qx.$qxSite.getId()).toBe(student.getId())
 })
 
+test('a link opens its module while the login is still being stored', async () => {
+  const student = await signInForCourses(qx)
+  await qx.$qxSitesManager.logout()
+  await start()
+  await expect.poll(() => qx.$qxNavigation.current?.name).toBe('qx_login.sites')
+  // Both end with an event at which the module handlers are updated.
+  vi.spyOn(qx.$qxSitesManager, 'login').mockReturnValue(new Promise(() => {}))
+  vi.spyOn(qx.$qxSitesManager, 'updateSiteInfo').mockReturnValue(new Promise(() => {}))
+  await qx.$qxCourseHelper.navigateToModule(mapsId, student.getId())
+  await expect.element(page.getByText(/^Begin at the edges/)).toBeVisible()
+})
+
 test('the list has scrolled to the module that a link opened', async () => {
   const readings = Array.from({ length: 60 }, (_, index) => 900 + index).map((id) => [
     id,
