@@ -37,6 +37,8 @@ export default tseslint.config(
       eqeqeq: 'error',
       'vue/multi-word-component-names': 'off',
       'vue/no-v-html': 'error',
+      // The compiler lets a directive pass that was never imported.
+      'vue/no-undef-directives': 'error',
       'vue/no-restricted-syntax': [
         'error',
         {

@@ -239,7 +239,7 @@ const working: Use[] = [
   },
 ]
 
-export async function downloadCourse(app: Visitor) {
+async function downloadCourse(app: Visitor) {
   await app.openCourse()
   await app.click('Info', 'Enable download sections')
   const row = app.page.locator('ion-item', { hasText: 'All sections' })
@@ -253,7 +253,7 @@ export async function downloadCourse(app: Visitor) {
   await app.stop('downloaded')
 }
 
-export async function useEveryActivity(app: Visitor) {
+async function useEveryActivity(app: Visitor) {
   await app.openCourse()
   await app.click('All sections')
   for (const { activity, run } of [...reading, ...working]) {
@@ -271,7 +271,7 @@ async function backToSection(app: Visitor) {
   }
 }
 
-export function listNotArrived({ state }: Visitor['site']): string[] {
+function listNotArrived({ state }: Visitor['site']): string[] {
   return working.filter(({ hasArrived }) => !hasArrived?.(state)).map(({ activity }) => activity)
 }
 

@@ -25,7 +25,8 @@ export interface OnceOnly<A, V = undefined> {
   key: string
   /**
    * All that an edit can change, as plain data that is equal in the form and in the waiting record;
-   * files go through `identifyFiles`. With a version, `A` is the work's id on the site.
+   * files go through `identifyFiles`. With a version, answers are compared by identity: `A` is the
+   * work's id on the site, or one value for all versions where the site cannot tell them apart.
    */
   version?: V
   /** Uploads and writes. */

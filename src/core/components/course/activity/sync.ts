@@ -126,7 +126,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return this.#onceOnly.send(write, siteId)
   }
 
-  /** Whether a write of `sendOnce` may have reached the site, so that it cannot simply be taken back. */
+  /** Whether a write of `sendOnce` may have reached the site, although no answer said so. */
   isUnconfirmed(key: string, siteId = this.#currentSiteId): Promise<boolean> {
     return this.#onceOnly.isUnconfirmed(key, siteId)
   }
