@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
 import { parseArgs, stripVTControlCharacters } from 'node:util'
+import type { Browser } from 'playwright-core'
 import { PracticeServer } from '../practice-site/server.ts'
 import { root } from '../scripts/setup.mjs'
 import { launchBrowser, openPage } from './browser.ts'
@@ -36,23 +37,29 @@ const widthsOf = ({ onlyWidth }: Walk) => (onlyWidth ? [onlyWidth] : options.wid
 const queue = walks.flatMap((walk) => widthsOf(walk).map((width) => ({ walk, width })))
 const totals = { stops: 0, findings: 0 }
 const pages = new BuiltPages()
-const browser = await launchBrowser()
 try {
   // Up front, so that a broken build is reported once and not by every walk.
   await pages.url('index.html')
-  await Promise.all(Array.from({ length: Number(options.jobs) }, drainQueue))
+  await Promise.all(Array.from({ length: Number(options.jobs) }, runJob))
 } finally {
-  await Promise.all([browser.close(), pages.close()])
+  await pages.close()
 }
 console.log(`\n${totals.stops} stops checked, ${totals.findings} findings.`)
 if (options.screenshots) console.log('The screenshots are in screenshots/.')
 process.exitCode = totals.findings ? 1 : 0
 
-async function drainQueue(): Promise<void> {
+/** Each job has a browser of its own, because all contexts of one share its main thread. */
+async function runJob(): Promise<void> {
+  if (!queue.length) return
+  const browser = await launchBrowser()
+  await drainQueue(browser).finally(() => browser.close())
+}
+
+async function drainQueue(browser: Browser): Promise<void> {
   for (let next = queue.shift(); next; next = queue.shift()) {
     const { walk, width } = next
     const started = Date.now()
-    const { stops, findings } = await runWalk(walk, width)
+    const { stops, findings } = await runWalk(browser, walk, width)
     const seconds = ((Date.now() - started) / 1000).toFixed(0)
     const verdict = findings.length ? 'FAIL' : 'ok  '
     console.log(`${verdict} ${walk.feature}: ${walk.title}, ${width} px (${seconds} s)`)
@@ -62,7 +69,7 @@ async function drainQueue(): Promise<void> {
   }
 }
 
-async function runWalk(walk: Walk, width: number): Promise<Inspector> {
+async function runWalk(browser: Browser, walk: Walk, width: number): Promise<Inspector> {
   const server = new PracticeServer()
   await server.start()
   const page = await openPage(browser, width)
