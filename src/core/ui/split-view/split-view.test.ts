@@ -218,11 +218,15 @@ test('a reloaded list keeps its selection, and falls back to the first link when
 })
 
 test('of several links to the open item only one is selected', async () => {
+  const logged = vi.spyOn(console, 'error')
   await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash']))
   names.value = ['Birch', 'Ash: bark', 'Ash: leaf']
   await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash: bark']))
+  names.value = ['Birch', 'Ash: root', 'Ash: leaf']
+  await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash: root']))
   await row('Ash: leaf').click()
   await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash: leaf']))
+  expect(logged).not.toHaveBeenCalled()
 })
 
 test('one button refreshes both panes, except one whose menu has its own entry', async () => {
