@@ -1,4 +1,4 @@
-import { day } from './dates.ts'
+import { day, now } from './dates.ts'
 
 export interface Message {
   id: number
@@ -52,7 +52,7 @@ function talk(people: [number, number], start: number, lines: Line[]): Omit<Mess
 }
 
 const at = (daysAhead: number, hour: number) => day(daysAhead) + hour * 3600
-const minutesAgo = (minutes: number) => Math.floor(Date.now() / 1000) - minutes * 60
+const minutesAgo = (minutes: number) => now() - minutes * 60
 
 /** Maya and Oliver take turns at measuring the pond, which makes a history of several pages. */
 function pondLog(): Omit<Message, 'id'>[] {

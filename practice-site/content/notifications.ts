@@ -1,4 +1,5 @@
 import { biologyId, historyId } from './courses.ts'
+import { now } from './dates.ts'
 
 export interface Notification {
   id: number
@@ -124,10 +125,10 @@ const unreadOfAmara: Sample[] = [
 ]
 
 export function makeNotifications(): Notification[] {
-  const now = Math.floor(Date.now() / 1000)
+  const seeded = now()
   const sentTo = (useridto: number, samples: Sample[], isRead = false) =>
     samples.map(([hoursAgo, useridfrom, text, courseid, path]) => {
-      const timecreated = now - Math.round(hoursAgo * 3600)
+      const timecreated = seeded - Math.round(hoursAgo * 3600)
       const timeread = isRead ? timecreated + 1800 : undefined
       return { useridto, useridfrom, text, courseid, path, timecreated, timeread }
     })

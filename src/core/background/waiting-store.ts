@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle, StoreSchema } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
-import { copy } from '@/core/util/records'
+import { copy, isSameJson } from '@/core/util/records'
 
 /**
  * One store of work that waits on the device. Writes are on disk before they resolve, and a failed
@@ -47,7 +47,7 @@ export class WaitingStore<R extends object> {
     const plain = copy(record)
     const database = await this.#database(siteId)
     const store = this.schema.name
-    const others = replaces.filter((old) => !isSame(this.#keyOf(old), this.#keyOf(plain)))
+    const others = replaces.filter((old) => !isSameJson(this.#keyOf(old), this.#keyOf(plain)))
     const remove = others.map((old) => this.#keyOf(old))
     if (remove.length) await database.transact([{ store, remove, put: [plain] }])
     else await database.insert(store, plain)
@@ -62,7 +62,7 @@ export class WaitingStore<R extends object> {
   }
 
   async isUnchanged(record: R, siteId?: string): Promise<boolean> {
-    return isSame(await this.reread(record, siteId), record)
+    return isSameJson(await this.reread(record, siteId), record)
   }
 
   /** Removes a record and its folder unless it has changed since it was read; tells whether it did. */
@@ -85,7 +85,7 @@ export class WaitingStore<R extends object> {
 
   async #compareAndSet(expected: R, next: R | undefined, siteId?: string): Promise<boolean> {
     const database = await this.#database(siteId)
-    const isExpected = (stored?: R) => isSame(stored && this.upgrade(stored), expected)
+    const isExpected = (stored?: R) => isSameJson(stored && this.upgrade(stored), expected)
     const before = await database.modify<R>(this.schema.name, this.#keyOf(expected), (stored) =>
       isExpected(stored) ? next : stored,
     )
@@ -133,8 +133,4 @@ export class WaitingStore<R extends object> {
   get #currentSiteId(): string {
     return this.qx.$qxSite.getId() ?? ''
   }
-}
-
-function isSame(a: unknown, b: unknown): boolean {
-  return JSON.stringify(a) === JSON.stringify(b)
 }

@@ -56,6 +56,11 @@ export function objectToArrayOfObjects(
   return sort ? entries.sort(byName) : entries
 }
 
+/** Compares plain data by its JSON text, so the order of keys counts. */
+export function isSameJson(a: unknown, b: unknown): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
+
 export function objectToArray<T>(record: Record<string, T>): T[] {
   return Object.values(record)
 }

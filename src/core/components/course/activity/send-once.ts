@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import { toPlainText } from '@/core/text/markup'
 import { isRefusal } from '@/core/util/failures'
-import { copy } from '@/core/util/records'
+import { copy, isSameJson } from '@/core/util/records'
 import type { Save } from './save'
 
 /** Seconds by which the device's clock may be ahead of the site's. */
@@ -153,7 +153,7 @@ export class OnceOnlySender {
     if (own && newer.map(digestOf).includes(own.digest)) return own.answer as A
     const find = finderOf(write, note, confirmed)
     // What is found may be a version from before the record, which looks the same on the site.
-    const older = versions.filter((a) => ![write.version, ...newer].some((b) => isSame(a, b)))
+    const older = versions.filter((a) => ![write.version, ...newer].some((b) => isSameJson(a, b)))
     const outdated = await Promise.all(older.map(find))
     const found = await Promise.all(newer.map(find))
     return found.findLast((each) => each !== undefined && !outdated.includes(each))
@@ -170,7 +170,7 @@ export class OnceOnlySender {
       return own.digest === digestOf(version) ? (own.answer as A) : write.amend(own.answer as A)
     }
     const find = finderOf(write, note, confirmed)
-    const others = versions.filter((each) => !isSame(each, version))
+    const others = versions.filter((each) => !isSameJson(each, version))
     const found = others.length < versions.length ? await find(version) : undefined
     const earlier = await Promise.all(others.map(find))
     // Versions that differ only in markup or in a file's content look the same on the site.
@@ -237,12 +237,11 @@ interface Confirmed {
 const confirmedId = 'confirmed'
 const noteId = (key: string) => `unconfirmed#${key}`
 const digestOf = (version: unknown) => md5(JSON.stringify(version ?? null))
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** The versions with this one at their end, once. Work without versions has no list. */
 function including<V>(version: V | undefined, versions: V[] = []): V[] | undefined {
   if (version === undefined) return undefined
-  return [...versions.filter((each) => !isSame(each, version)), copy(version)]
+  return [...versions.filter((each) => !isSameJson(each, version)), copy(version)]
 }
 
 /** Searches the site for a version, passing over the answers that belong to finished work. */
