@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { servePage } from '../desktop/server/page-server.ts'
 import { temporaryFolder } from '../desktop/testing/temporary-folder.ts'
 import { findBrowser } from '../scripts/browser.mjs'
-import { startPracticeSite } from './server.ts'
+import { startPracticeSite } from './http/server.ts'
 
 // The application is built first.
 vi.setConfig({ testTimeout: 60_000 })

@@ -1,5 +1,5 @@
 import { password } from './content/people.ts'
-import { PracticeServer } from './server.ts'
+import { PracticeServer } from './http/server.ts'
 
 const port = Number(process.env.PRACTICE_PORT) || 8100
 

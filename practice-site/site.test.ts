@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { request, type OutgoingHttpHeaders } from 'node:http'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { deprecatedFunctions, qxCoreWSPrefix, type SiteInfo } from '../src/core/sites/wire.ts'
-import { startPracticeSite } from './server.ts'
+import { startPracticeSite } from './http/server.ts'
 
 let practice: Awaited<ReturnType<typeof startPracticeSite>>
 

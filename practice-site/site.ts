@@ -1,4 +1,4 @@
-import type { Fault } from './faults.ts'
+import type { Fault } from './http/faults.ts'
 import type { SiteState } from './state.ts'
 
 /** An entry of the request log. */

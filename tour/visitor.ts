@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
 import { password } from '../practice-site/content/people.ts'
-import type { PracticeServer } from '../practice-site/server.ts'
+import type { PracticeServer } from '../practice-site/http/server.ts'
 import type { PracticeSite } from '../practice-site/site.ts'
 import { stepTimeout } from './browser.ts'
 import { unlessReloading } from './idle.ts'

@@ -1,7 +1,7 @@
 import type { ModuleContent } from '../../src/core/components/course/wire.ts'
 import { areaOf, introArea } from '../areas.ts'
 import { now } from '../content/dates.ts'
-import { describeFile, filesIn } from '../files.ts'
+import { describeFile, filesIn } from '../files/files.ts'
 import { define, type Call } from '../functions/define.ts'
 import { int, list, optional } from '../parameters.ts'
 import { checkMayEnter, findCourse, isMember, isTeacher, mayEnter } from '../records.ts'

@@ -1,9 +1,9 @@
 import { checkDuties, checkIsOpen, findLogin, pluginService, type Login } from '../accounts.ts'
-import { json } from '../answer.ts'
+import { json } from '../http/answer.ts'
 import { siteFunctions, openFunctions } from '../functions/index.ts'
 import { need, Refusal } from '../refusal.ts'
-import type { SiteRequest } from '../request.ts'
-import { describe, type Handler } from '../route.ts'
+import type { SiteRequest } from '../http/request.ts'
+import { describe, type Handler } from '../http/route.ts'
 import type { PracticeSite } from '../site.ts'
 import { showText, type TextSettings } from '../texts.ts'
 import {

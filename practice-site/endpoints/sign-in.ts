@@ -6,10 +6,10 @@ import {
   privateTokenOf,
   tokenOf,
 } from '../accounts.ts'
-import { json } from '../answer.ts'
+import { json } from '../http/answer.ts'
 import { Refusal } from '../refusal.ts'
-import { field } from '../request.ts'
-import type { Handler } from '../route.ts'
+import { field } from '../http/request.ts'
+import type { Handler } from '../http/route.ts'
 import type { PracticeSite } from '../site.ts'
 
 /** `/login/token.php`: a token for a name and a password. */

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { answer } from '../answer.ts'
+import { answer } from '../http/answer.ts'
 import { html } from '../html.ts'
-import type { Handler } from '../route.ts'
+import type { Handler } from '../http/route.ts'
 
 /** `/theme/site.css`: the style sheet of the site's pages. */
 export const siteStyles: Handler = () =>

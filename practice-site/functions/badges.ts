@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { badgeImage } from '../content/badges.ts'
-import { fileUrl } from '../files.ts'
+import { fileUrl } from '../files/files.ts'
 import { int, optional } from '../parameters.ts'
 import { findUser } from '../records.ts'
 import { Refusal } from '../refusal.ts'

@@ -4,7 +4,7 @@ import {
   proficiencyIn,
   ratingOf,
   summaryOf,
-} from '../competencies.ts'
+} from '../rules/competencies.ts'
 import type { CourseCompetency, LearningPlan } from '../content/competencies.ts'
 import { int } from '../parameters.ts'
 import { checkMayEnter, checkMaySeeProgress, findCourse, isMember, isTeacher } from '../records.ts'

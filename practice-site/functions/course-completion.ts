@@ -1,6 +1,6 @@
 import type { CompletionCriterion, CompletionRule } from '../content/course-completion.ts'
 import { now } from '../content/dates.ts'
-import { formatGrade, gradeItemsOf, gradeOf } from '../gradebook.ts'
+import { formatGrade, gradeItemsOf, gradeOf } from '../rules/gradebook.ts'
 import { int } from '../parameters.ts'
 import { checkMaySeeProgress, findCourse, findModule } from '../records.ts'
 import { need, Refusal } from '../refusal.ts'

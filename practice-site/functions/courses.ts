@@ -1,5 +1,5 @@
 import { areaOf } from '../areas.ts'
-import { describeFile, filesIn } from '../files.ts'
+import { describeFile, filesIn } from '../files/files.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'
 import {
   checkMayEnter,

@@ -1,5 +1,5 @@
-import { GradeReport } from '../grade-report.ts'
-import { formatGrade, gradeItemsOf, gradeOf, scaleItem, sumOf } from '../gradebook.ts'
+import { GradeReport } from '../rules/grade-report.ts'
+import { formatGrade, gradeItemsOf, gradeOf, scaleItem, sumOf } from '../rules/gradebook.ts'
 import { int, optional } from '../parameters.ts'
 import { findCourse, findUser, fullName, isMember, isTeacher } from '../records.ts'
 import { Refusal } from '../refusal.ts'

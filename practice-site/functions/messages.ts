@@ -1,7 +1,7 @@
 import { now } from '../content/dates.ts'
 import type { Message } from '../content/messages.ts'
 import { firstNotificationId } from '../content/notifications.ts'
-import { pictureOf } from '../files.ts'
+import { pictureOf } from '../files/files.ts'
 import {
   addMessage,
   checkSelf,
@@ -9,8 +9,8 @@ import {
   expectAnswer,
   findObstacle,
   historyOf,
-} from '../messaging.ts'
-import { describePreferences, type Provider } from '../output-preferences.ts'
+} from '../rules/messaging.ts'
+import { describePreferences, type Provider } from '../rules/output-preferences.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'
 import { findById, fullName } from '../records.ts'
 import { need } from '../refusal.ts'

@@ -1,6 +1,6 @@
 import type { Notification } from '../content/notifications.ts'
 import { html } from '../html.ts'
-import { describePreferences, type Provider } from '../output-preferences.ts'
+import { describePreferences, type Provider } from '../rules/output-preferences.ts'
 import { int } from '../parameters.ts'
 import { fullName } from '../records.ts'
 import { Refusal } from '../refusal.ts'

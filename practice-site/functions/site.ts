@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { siteInfoFunction } from '../../src/core/sites/wire.ts'
 import { privateTokenOf } from '../accounts.ts'
 import { siteArea } from '../areas.ts'
-import { describeFile, filesIn, pictureOf } from '../files.ts'
+import { describeFile, filesIn, pictureOf } from '../files/files.ts'
 import { text } from '../parameters.ts'
 import { fullName, siteHomeId } from '../records.ts'
 import { Refusal } from '../refusal.ts'
-import { sha256 } from '../sources.ts'
+import { sha256 } from '../files/sources.ts'
 import { define, defineOpen, type Call, type Functions, type OpenCall } from './define.ts'
 
 /** Options for functions that work before a forced password change and the like. */

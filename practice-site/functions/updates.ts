@@ -1,6 +1,6 @@
 import { activityOf } from '../activities/index.ts'
 import { areaOf } from '../areas.ts'
-import { filesIn } from '../files.ts'
+import { filesIn } from '../files/files.ts'
 import { int, list, optional, record, text } from '../parameters.ts'
 import { checkMayEnter, findCourse } from '../records.ts'
 import type { CourseModule } from '../state.ts'

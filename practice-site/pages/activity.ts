@@ -1,5 +1,5 @@
 import { areaOf, introArea } from '../areas.ts'
-import { filesIn } from '../files.ts'
+import { filesIn } from '../files/files.ts'
 import { html } from '../html.ts'
 import { checkMayEnter, findCourse, findModule } from '../records.ts'
 import { forUser } from './forms.ts'

@@ -1,5 +1,5 @@
 import { html, raw } from '../html.ts'
-import type { Handler } from '../route.ts'
+import type { Handler } from '../http/route.ts'
 import { page } from './layout.ts'
 
 /** Pages that everybody may read, also inside the application. */

@@ -1,4 +1,4 @@
-import { answer, type Answer } from '../answer.ts'
+import { answer, type Answer } from '../http/answer.ts'
 import { html, type Markup } from '../html.ts'
 import type { Refusal } from '../refusal.ts'
 import type { PracticeSite } from '../site.ts'

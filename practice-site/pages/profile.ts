@@ -1,4 +1,4 @@
-import { pictureOf } from '../files.ts'
+import { pictureOf } from '../files/files.ts'
 import { html, raw } from '../html.ts'
 import { findUser, fullName } from '../records.ts'
 import { forUser } from './forms.ts'

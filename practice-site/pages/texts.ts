@@ -1,4 +1,4 @@
-import { fileUrl } from '../files.ts'
+import { fileUrl } from '../files/files.ts'
 import { raw, type Markup } from '../html.ts'
 import type { PracticeSite } from '../site.ts'
 import type { StoredFile } from '../state.ts'

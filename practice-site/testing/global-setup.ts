@@ -1,5 +1,5 @@
 import type { TestProject } from 'vitest/node'
-import { PracticeServer } from '../server.ts'
+import { PracticeServer } from '../http/server.ts'
 import type {} from './context.ts'
 
 /** One server for all tests; each test file opens a site of its own on it. */

@@ -1,5 +1,5 @@
-import { merge } from '../../practice-site/control.ts'
-import type { Fault } from '../../practice-site/faults.ts'
+import { merge } from '../../practice-site/http/control.ts'
+import type { Fault } from '../../practice-site/http/faults.ts'
 import type { LoggedRequest, PracticeSite } from '../../practice-site/site.ts'
 import type {
   Account,

@@ -1,5 +1,5 @@
-import { BrowserFiles } from '@/core/components/emulator/browser-files'
-import { openSandbox } from '@/core/components/emulator/sandbox'
+import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
+import { openSandbox } from '@/core/components/emulator/files/sandbox'
 
 /* Test files share the browser's storage, so each starts by clearing it. */
 

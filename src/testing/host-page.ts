@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
-import { DesktopFiles } from '@/core/components/emulator/desktop-files'
-import { hostTransport } from '@/core/components/emulator/host-requests'
+import { DesktopFiles } from '@/core/components/emulator/files/desktop-files'
+import { hostTransport } from '@/core/components/emulator/transfer/host-requests'
 import { FileSystem } from '@/core/files'
 import { Host } from '@/core/host'
 import { waitForHost } from '@/core/host-ready'

@@ -1,6 +1,6 @@
 import { inject } from 'vitest'
 import type { SiteKind } from '../../practice-site/content'
-import type { Fault } from '../../practice-site/faults'
+import type { Fault } from '../../practice-site/http/faults'
 import type { LoggedRequest } from '../../practice-site/site'
 import type { SiteState } from '../../practice-site/state'
 import type {} from '../../practice-site/testing/context'

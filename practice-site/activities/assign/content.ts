@@ -1,7 +1,7 @@
 import type { AssignSettings, PluginSubtype } from '../../../src/addons/mod/assign/wire.ts'
 import { audience } from '../../content/audience.ts'
 import { day } from '../../content/dates.ts'
-import { setGrade } from '../../gradebook.ts'
+import { setGrade } from '../../rules/gradebook.ts'
 import type { CourseModule, FileSource, SiteState } from '../../state.ts'
 import { addFiles, addModule } from '../seed.ts'
 import { fileAreas, Work, type Assign } from './records.ts'

@@ -7,9 +7,9 @@ import type {
   SubmissionStatus,
 } from '../../../src/addons/mod/assign/wire.ts'
 import { areaOf } from '../../areas.ts'
-import { describeFile, filesIn, pictureOf } from '../../files.ts'
+import { describeFile, filesIn, pictureOf } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
-import { formatGrade, scaleItem } from '../../gradebook.ts'
+import { formatGrade, scaleItem } from '../../rules/gradebook.ts'
 import { int, list, optional, text } from '../../parameters.ts'
 import { findUser, fullName } from '../../records.ts'
 import { Refusal } from '../../refusal.ts'

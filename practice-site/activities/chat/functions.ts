@@ -1,5 +1,5 @@
 import { now } from '../../content/dates.ts'
-import { pictureOf } from '../../files.ts'
+import { pictureOf } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, optional, text } from '../../parameters.ts'
 import { findById, findUser, fullName } from '../../records.ts'

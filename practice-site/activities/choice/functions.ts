@@ -4,7 +4,7 @@ import {
   qxaModChoiceResultsAlways,
 } from '../../../src/addons/mod/choice/wire.ts'
 import { now } from '../../content/dates.ts'
-import { pictureOf } from '../../files.ts'
+import { pictureOf } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, optional } from '../../parameters.ts'
 import { findById, findUser, fullName } from '../../records.ts'

@@ -1,5 +1,5 @@
 import { now } from '../../content/dates.ts'
-import { describeFile, filesIn } from '../../files.ts'
+import { describeFile, filesIn } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
 import { findUser, fullName, pageOf } from '../../records.ts'

@@ -1,6 +1,6 @@
 import { MODE_COURSE, type FeedbackItem } from '../../../src/addons/mod/feedback/wire.ts'
 import { areaOf } from '../../areas.ts'
-import { describeFile, filesIn } from '../../files.ts'
+import { describeFile, filesIn } from '../../files/files.ts'
 import type { Call } from '../../functions/define.ts'
 import type { Opened } from './access.ts'
 import type { Answers, Item } from './content.ts'

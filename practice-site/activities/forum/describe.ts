@@ -1,5 +1,5 @@
 import { areaOf } from '../../areas.ts'
-import { describeFile, filesIn, pictureOf } from '../../files.ts'
+import { describeFile, filesIn, pictureOf } from '../../files/files.ts'
 import type { Call } from '../../functions/define.ts'
 import { findUser, fullName } from '../../records.ts'
 import type { CourseModule } from '../../state.ts'

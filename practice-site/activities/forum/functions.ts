@@ -1,6 +1,6 @@
 import { allParticipants } from '../../../src/addons/mod/forum/wire.ts'
 import { now } from '../../content/dates.ts'
-import { saveDraft } from '../../drafts.ts'
+import { saveDraft } from '../../files/drafts.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
 import { pageOf } from '../../records.ts'

@@ -1,5 +1,5 @@
 import { now } from '../../content/dates.ts'
-import { saveDraft } from '../../drafts.ts'
+import { saveDraft } from '../../files/drafts.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, optional, record, text, type Values } from '../../parameters.ts'
 import { findById, nextId } from '../../records.ts'

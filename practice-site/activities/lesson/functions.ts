@@ -1,6 +1,6 @@
 import { LESSON_EOL, LESSON_PAGE_BRANCHTABLE } from '../../../src/addons/mod/lesson/constants.ts'
 import { now } from '../../content/dates.ts'
-import { describeFile, filesIn } from '../../files.ts'
+import { describeFile, filesIn } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text } from '../../parameters.ts'
 import { need, Refusal } from '../../refusal.ts'

@@ -9,7 +9,7 @@ import {
 import type { EndEntry, ProcessResult } from '../../../src/addons/mod/lesson/wire.ts'
 import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
-import { setGrade } from '../../gradebook.ts'
+import { setGrade } from '../../rules/gradebook.ts'
 import { complete } from '../modules.ts'
 import { retakesOf, type Visit } from './access.ts'
 import { follow, isQuestion, judge, progressOf, readGiven, scoreOf } from './judge.ts'

@@ -1,8 +1,8 @@
-import { answer } from '../../answer.ts'
+import { answer } from '../../http/answer.ts'
 import { html } from '../../html.ts'
 import { Refusal } from '../../refusal.ts'
-import { field } from '../../request.ts'
-import type { Handler } from '../../route.ts'
+import { field } from '../../http/request.ts'
+import type { Handler } from '../../http/route.ts'
 
 /** Seconds for which a signed launch is valid. */
 const launchLifetime = 300

@@ -1,7 +1,7 @@
 import * as wire from '../../../src/addons/mod/quiz/wire.ts'
 import { now } from '../../content/dates.ts'
 import type { Call } from '../../functions/define.ts'
-import { setGrade } from '../../gradebook.ts'
+import { setGrade } from '../../rules/gradebook.ts'
 import { finishUsage, maxTotalMark, startUsage, totalMark } from '../../questions/index.ts'
 import { findById, nextId } from '../../records.ts'
 import { complete, openInstance, teaches } from '../modules.ts'

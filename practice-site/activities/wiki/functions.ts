@@ -1,6 +1,6 @@
 import { areaOf } from '../../areas.ts'
 import { now } from '../../content/dates.ts'
-import { describeFile, filesIn } from '../../files.ts'
+import { describeFile, filesIn } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, optional, record, text } from '../../parameters.ts'
 import { nextId } from '../../records.ts'

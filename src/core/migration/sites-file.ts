@@ -1,8 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventSiteAdded, qxCoreEventSiteDeleted, qxCoreEventSiteUpdated } from '@/core/events'
-import { Secrets } from '@/core/sites/secrets'
-import { StoredSites, type SiteRecord } from '@/core/sites/stored-sites'
+import { Secrets } from '@/core/sites/accounts/secrets'
+import { StoredSites, type SiteRecord } from '@/core/sites/accounts/stored-sites'
 import { limitTo } from '@/core/util/promises'
 
 export const sitesFilePath = 'migration/sites.json'

@@ -3,7 +3,7 @@ import { core } from '@/core'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
-import { judgeLocalMobile } from './local-mobile'
+import { judgeLocalMobile } from './sign-in/local-mobile'
 import type { SiteInfo } from './types'
 
 const qx = bootForTest({ modules: core })

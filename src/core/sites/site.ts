@@ -5,11 +5,11 @@ import type { DBHandle } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
 import { fixPluginfileURL, isWithinSite } from '@/core/util/urls'
 import { isTrueOrOne } from '@/core/util/records'
-import { AutoLogin, type InAppOptions } from './auto-login'
-import { findCompatibleFunction } from './function-names'
-import { checkLocalMobile } from './local-mobile'
-import { isVersionAtLeast } from './releases'
-import { SiteRequests } from './requests'
+import { AutoLogin, type InAppOptions } from './accounts/auto-login'
+import { findCompatibleFunction } from './calls/function-names'
+import { checkLocalMobile } from './sign-in/local-mobile'
+import { isVersionAtLeast } from './sign-in/releases'
+import { SiteRequests } from './calls/requests'
 import type {
   CallParams,
   LocalMobileCheck,

@@ -1,6 +1,6 @@
 import { core } from '@/core'
 import type { RawRequest } from '@/core/http'
-import { getCacheId, qxCoreWSCacheStore } from '@/core/sites/response-cache'
+import { getCacheId, qxCoreWSCacheStore } from '@/core/sites/calls/response-cache'
 import type { SiteInfo } from '@/core/sites/types'
 import { bootForTest } from '../boot'
 import { compareTimes } from './measure'

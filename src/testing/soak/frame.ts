@@ -3,7 +3,7 @@
 import { Clock } from '@/core/background/clock'
 import { CronDelegate } from '@/core/background/schedule'
 import { SyncRun } from '@/core/background/sync-run'
-import { BrowserFiles } from '@/core/components/emulator/browser-files'
+import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '../boot'
 import { SoakCommands } from './commands'

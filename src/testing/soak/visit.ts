@@ -2,7 +2,7 @@ import { effectScope } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { useModuleDownload } from '@/core/components/course/activity/download'
-import type { ActivitySync, SyncItem } from '@/core/components/course/activity/sync'
+import type { ActivitySync, SyncItem } from '@/core/components/course/activity/sync/sync'
 import type { User } from './kind'
 
 /* What the screens of an activity with a player do around it, for the kinds of the soak test. */

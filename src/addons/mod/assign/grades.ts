@@ -1,7 +1,7 @@
 import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
-import type { WaitingGrade } from './offline'
+import type { WaitingGrade } from './sync/offline'
 import type { AssignSettings, Feedback } from './wire'
 
 /** An outcome that has a grade item. */

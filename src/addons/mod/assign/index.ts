@@ -5,13 +5,13 @@ import { Assign } from './assign'
 import { FeedbackCommentsHandler } from './feedback/comments'
 import { FeedbackDelegate } from './feedback/delegate'
 import { FeedbackFilesHandler } from './feedback/files'
-import { AssignOffline, gradesSchema, submissionsSchema } from './offline'
+import { AssignOffline, gradesSchema, submissionsSchema } from './sync/offline'
 import { AssignPrefetch } from './prefetch'
 import { SubmissionCommentsHandler } from './submission/comments'
 import { SubmissionDelegate } from './submission/delegate'
 import { FileHandler } from './submission/file'
 import { OnlineTextHandler } from './submission/onlinetext'
-import { AssignSync } from './sync'
+import { AssignSync } from './sync/sync'
 
 const submissionPlugins = [
   [

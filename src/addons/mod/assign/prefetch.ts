@@ -5,7 +5,7 @@ import type { ContentFile } from '@/core/filepool'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { qxaModAssignComponent } from './constants'
 import { getParticipants, getSubmissionsUserData } from './participants'
-import { withPlugins } from './plugins'
+import { withPlugins } from './plugins/plugins'
 import { getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
 import type { Assignment, SubmissionStatus } from './wire'
 

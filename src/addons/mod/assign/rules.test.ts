@@ -3,7 +3,7 @@ import type { GradeInfo } from '@/core/components/course/course'
 import { encodeGradingForm } from './assign'
 import { openGradingForm, withNewerGradebook } from './grades'
 import { rowBadges, timeRemaining } from './labels'
-import type { WaitingGrade } from './offline'
+import type { WaitingGrade } from './sync/offline'
 import { canSubmitOffline, isSubmissionOpen } from './rules'
 import type { AssignSettings, LastAttempt, Submission } from './wire'
 

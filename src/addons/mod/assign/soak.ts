@@ -4,13 +4,13 @@ import { maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModAssignComponent as component } from './constants'
 import { commentsField } from './feedback/comments'
-import { qxaModAssignSubmissionsGradeStore, qxaModAssignSubmissionsStore } from './offline'
-import { readForEditing } from './read-for-editing'
-import { readGrading } from './read-grading'
-import { readSubmission } from './read-submission'
+import { qxaModAssignSubmissionsGradeStore, qxaModAssignSubmissionsStore } from './sync/offline'
+import { readForEditing } from './screens/read-for-editing'
+import { readGrading } from './screens/read-grading'
+import { readSubmission } from './screens/read-submission'
 import { FileHandler, filesField } from './submission/file'
 import { OnlineTextHandler, textField } from './submission/onlinetext'
-import { itemOf, type OwnWork } from './sync'
+import { itemOf, type OwnWork } from './sync/sync'
 
 /** With a draft on the site; reopened; without drafts; not begun. */
 const toHandIn = [115, 171, 173, 221]

@@ -1,5 +1,5 @@
 import type { SyncRun } from '@/core/background/sync-run'
-import { ActivitySync, type Synced } from '@/core/components/course/activity/sync'
+import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxaModChoiceComponent } from './choice'
 import type { WaitingResponse } from './offline'
 import { showsResponse } from './rules'

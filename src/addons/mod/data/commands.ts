@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { userConfirms } from '@/core/components/course/activity/confirm'
 import { promiseWorks } from '@/core/util/promises'
-import { approveEntry, deleteEntry, type Target } from './writes'
+import { approveEntry, deleteEntry, type Target } from './sync/writes'
 
 /* What an entry's buttons and the links to its actions do, with their questions and messages. */
 

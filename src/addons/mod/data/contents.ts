@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import type { Contents, EditValue } from './fields/types'
-import { getEntryFieldFolder, type WaitingAction } from './offline'
+import { getEntryFieldFolder, type WaitingAction } from './sync/offline'
 import type { ContentItem, Field, FieldNotification } from './wire'
 
 /* An entry's values in their three forms: as the fields give them, encoded, and as shown. */

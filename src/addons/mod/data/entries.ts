@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { applyValues, restoreValues } from './contents'
 import type { Contents } from './fields/types'
-import type { WaitingAction } from './offline'
+import type { WaitingAction } from './sync/offline'
 import type { DatabaseRecord, EntryRecord, Field } from './wire'
 
 /** An entry as the screens show it: with what waits on the device, and its contents by field id. */

@@ -2,9 +2,9 @@ import { defineActivity } from '@/core/components/course/activity/define'
 import { Data } from './data'
 import { FieldsDelegate } from './fields/delegate'
 import { links } from './links'
-import { actionsSchema, DataOffline } from './offline'
+import { actionsSchema, DataOffline } from './sync/offline'
 import { DataPrefetch } from './prefetch'
-import { DataSync } from './sync'
+import { DataSync } from './sync/sync'
 
 /** The database activity: entries of typed fields, shown and edited through the teacher's templates. */
 export const data = defineActivity({

@@ -4,9 +4,9 @@ import { maybeSync, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModDataComponent as component } from './constants'
 import { applyOfflineActions, readEntry, toLocalRecord, type Entry } from './entries'
-import { qxaModDataEntriesStore } from './offline'
-import { readFields } from './read'
-import { addEntry, approveEntry, deleteEntry, editEntry } from './writes'
+import { qxaModDataEntriesStore } from './sync/offline'
+import { readFields } from './screens/read'
+import { addEntry, approveEntry, deleteEntry, editEntry } from './sync/writes'
 
 const [courseid, moduleId, dataid] = [2, 132, 1]
 const fieldIds = { species: 101, notes: 110, sheet: 111 }

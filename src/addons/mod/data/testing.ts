@@ -2,7 +2,7 @@ import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { practiceSite } from '@/testing/practice-site'
 import type { EditValue } from './fields/types'
-import { readFields } from './read'
+import { readFields } from './screens/read'
 
 export const modules = { species: 132, places: 271 }
 /** Fields and entries of the species. The tadpole is the student's, and not approved yet. */

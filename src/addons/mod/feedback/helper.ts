@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import { timestamp } from '@/core/util/times'
-import type { WaitingPage } from './offline'
+import type { WaitingPage } from './sync/offline'
 import {
   buildPage,
   endsForm,

@@ -2,9 +2,9 @@ import { defineActivity } from '@/core/components/course/activity/define'
 import { Feedback } from './feedback'
 import { FeedbackHelper } from './helper'
 import { links } from './links'
-import { FeedbackOffline, responsesSchema } from './offline'
+import { FeedbackOffline, responsesSchema } from './sync/offline'
 import { FeedbackPrefetch } from './prefetch'
-import { FeedbackSync } from './sync'
+import { FeedbackSync } from './sync/sync'
 
 /** A form of several pages, answered online or offline, and the reports on its responses. */
 export const feedback = defineActivity({

@@ -3,7 +3,7 @@ import { isRefusal } from '@/core/util/failures'
 import type { SoakKind, User } from '@/testing/soak/kind'
 import { maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
 import { qxaModFeedbackComponent } from './constants'
-import { qxaModFeedbackResponsesStore } from './offline'
+import { qxaModFeedbackResponsesStore } from './sync/offline'
 
 interface Data {
   /** Counts the user's submissions. Until one has left the device, its pages can be replaced. */

@@ -1,9 +1,9 @@
 import { defineActivity } from '@/core/components/course/activity/define'
 import { discussionState } from './constants'
 import { Forum } from './forum'
-import { discussionsSchema, ForumOffline, repliesSchema } from './offline'
+import { discussionsSchema, ForumOffline, repliesSchema } from './sync/offline'
 import { ForumPrefetch } from './prefetch'
-import { ForumSync } from './sync'
+import { ForumSync } from './sync/sync'
 
 /** Discussions and their replies, written online or offline. */
 export const forum = defineActivity({

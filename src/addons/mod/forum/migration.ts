@@ -5,7 +5,7 @@ import {
   qxaModForumOfflineRepliesStore,
   upgradePost,
   type WaitingPost,
-} from './offline'
+} from './sync/offline'
 
 /** Rewrites the waiting posts in the current format. */
 export async function migrateSite(_qx: Services, site: Site): Promise<void> {

@@ -6,8 +6,8 @@ import {
   qxaModForumOfflineDiscussionsStore,
   qxaModForumOfflineRepliesStore,
   type WaitingPost,
-} from './offline'
-import { itemOf } from './sync'
+} from './sync/offline'
+import { itemOf } from './sync/sync'
 
 /** "Field notes", which has separate groups. */
 const forum = { forumid: 2, courseid: 2, name: 'Field notes' }

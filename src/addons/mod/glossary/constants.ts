@@ -1,5 +1,5 @@
 import type { CourseModule } from '@/core/components/course/types'
-import type { WaitingEntry } from './offline'
+import type { WaitingEntry } from './sync/offline'
 import type { GlossaryRecord } from './wire'
 
 export const qxaModGlossaryComponent = 'qxaModGlossary'

@@ -1,9 +1,9 @@
 import { defineActivity } from '@/core/components/course/activity/define'
 import { Glossary } from './glossary'
 import { entryLink } from './links'
-import { entriesSchema, GlossaryOffline } from './offline'
+import { entriesSchema, GlossaryOffline } from './sync/offline'
 import { GlossaryPrefetch } from './prefetch'
-import { GlossarySync } from './sync'
+import { GlossarySync } from './sync/sync'
 
 /** Concepts and their definitions: browsed, searched, and added online or offline. */
 export const glossary = defineActivity({

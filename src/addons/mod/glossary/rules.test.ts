@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { toSections, type BrowseMode } from './browse'
 import { listCacheKey, offeredModes, searchList, standardLists } from './lists'
-import { getEntryFolder } from './offline'
+import { getEntryFolder } from './sync/offline'
 import { toOptions, toSettings } from './options'
 import type { Entry } from './wire'
 

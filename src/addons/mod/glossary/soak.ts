@@ -3,7 +3,7 @@ import { maybeSync, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModGlossaryComponent as component } from './constants'
 import { standardLists } from './lists'
-import { qxaModGlossaryAddEntryStore, type WaitingEntry } from './offline'
+import { qxaModGlossaryAddEntryStore, type WaitingEntry } from './sync/offline'
 
 const [courseid, moduleId, glossaryid] = [2, 114, 1]
 

@@ -1,9 +1,9 @@
 import { defineActivity } from '@/core/components/course/activity/define'
 import { Lesson, qxaModLessonPasswordStore } from './lesson'
 import { links, openGrade } from './links'
-import { attemptsSchema, finishedInSyncSchema, LessonOffline, retakesSchema } from './offline'
+import { attemptsSchema, finishedInSyncSchema, LessonOffline, retakesSchema } from './sync/offline'
 import { LessonPrefetch } from './prefetch'
-import { LessonSync } from './sync'
+import { LessonSync } from './sync/sync'
 
 /** Pages of content and questions, whose answers decide which page comes next. */
 export const lesson = defineActivity({

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { PasswordStore } from '@/core/sites/password-store'
+import { PasswordStore } from '@/core/sites/accounts/password-store'
 import type { CallParams } from '@/core/sites/types'
 import { parseJSON } from '@/core/util/decoding'
 import { allPromises } from '@/core/util/promises'

@@ -8,9 +8,9 @@ import {
   LESSON_THISPAGE,
   qxaModLessonComponent,
 } from './constants'
-import { qxaModLessonPageAttemptsStore, qxaModLessonRetakesStore } from './offline'
+import { qxaModLessonPageAttemptsStore, qxaModLessonRetakesStore } from './sync/offline'
 import { Retake } from './player/retake'
-import { findStartPage, readEntry } from './read-entry'
+import { findStartPage, readEntry } from './screens/read-entry'
 import { isLessonOffline } from './rules'
 
 /** An answer, or without one the end of the retake. */

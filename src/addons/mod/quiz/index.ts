@@ -4,11 +4,11 @@ import { AccessRulesDelegate } from './accessrules/delegate'
 import { passwordsSchema } from './accessrules/password'
 import { QuizHelper } from './helper'
 import { reviewLink } from './links'
-import { attemptsSchema, QuizOffline } from './offline'
+import { attemptsSchema, QuizOffline } from './sync/offline'
 import { QuizOnline } from './online'
 import { QuizPrefetch } from './prefetch'
 import { Quiz } from './quiz'
-import { QuizSync } from './sync'
+import { QuizSync } from './sync/sync'
 
 /** A test that is attempted page by page, online or offline, and reviewed afterwards. */
 export const quiz = defineActivity({

@@ -7,7 +7,7 @@ import { findUnfinished, getPagesFromLayout, isAttemptFinished, type Attempt } f
 import { allPages, qxaModQuizComponent } from './constants'
 import { gradebookGrade, rescaleGrade } from './grades'
 import type { PreflightData } from './online'
-import { gatherPreflightData } from './preflight'
+import { gatherPreflightData } from './accessrules/preflight'
 import { readingFor } from './quiz'
 import { ATTEMPT_IN_PROGRESS, type QuizQuestion, type QuizRecord } from './wire'
 

@@ -3,7 +3,7 @@ import { OfflineAttemptsRule } from './accessrules/offline-attempts'
 import { OpenCloseDateRule } from './accessrules/time'
 import { getAttemptDueDate, getPagesFromLayoutAndQuestions, type Attempt } from './attempts'
 import { gradebookGrade, resultOf, roundGrade } from './grades'
-import { chooseButton } from './overview'
+import { chooseButton } from './screens/overview'
 import { AutoSave } from './player/auto-save'
 
 const quiz = { id: 1, course: 2, coursemodule: 3, name: 'Quiz', grade: 10, sumgrades: 20 }

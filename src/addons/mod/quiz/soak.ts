@@ -5,10 +5,10 @@ import type { SoakKind, User } from '@/testing/soak/kind'
 import { beforePlaying, maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
 import { hasOnlySummary, isNavigationSequential, isQuizOffline } from './attempts'
 import { qxaModQuizComponent, summaryPage } from './constants'
-import { qxaModQuizAttemptsStore } from './offline'
+import { qxaModQuizAttemptsStore } from './sync/offline'
 import type { AttemptSession } from './player/session'
 import { openAttempt, readStart } from './player/start'
-import { Preflight } from './preflight'
+import { Preflight } from './accessrules/preflight'
 import { ATTEMPT_FINISHED } from './wire'
 
 /** An answer, or without `slot` the submission of the attempt. */

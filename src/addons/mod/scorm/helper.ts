@@ -4,7 +4,7 @@ import type { Place } from '@/core/components/course/types'
 import { promiseWorks } from '@/core/util/promises'
 import { determineAttemptAndMode, lastAllowedAttempt, type Launch } from './attempts'
 import type { Attempt, Attempts, Scorm, UserData } from './types'
-import { isLearnerValue, toTracks } from './user-data'
+import { isLearnerValue, toTracks } from './player/user-data'
 
 /** The decisions that the course row, the index screen and the player share. */
 export class ScormHelper {

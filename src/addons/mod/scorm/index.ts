@@ -1,9 +1,9 @@
 import { defineActivity } from '@/core/components/course/activity/define'
 import { confirmDownload, ScormHelper } from './helper'
-import { offlineStores, ScormOffline } from './offline'
+import { offlineStores, ScormOffline } from './sync/offline'
 import { ScormPrefetch } from './prefetch'
 import { ScormService } from './scorm'
-import { ScormSync } from './sync'
+import { ScormSync } from './sync/sync'
 
 /** SCORM 1.2 packages, which are downloaded and played on an origin of their own. */
 export const scorm = defineActivity({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { determineAttemptAndMode, type Launch } from './attempts'
-import { planCollisions } from './collisions'
+import { planCollisions } from './sync/collisions'
 import { calculateScormGrade, getAttemptGrade } from './grades'
 import { evalPrerequisites } from './prerequisites'
 import { getScoSrc, withUserData } from './toc'
@@ -11,7 +11,7 @@ import {
   snapshotEquals,
   toValues,
   withTracks,
-} from './user-data'
+} from './player/user-data'
 import type { ScoRecord } from './wire'
 
 const status = 'cmi.core.lesson_status'

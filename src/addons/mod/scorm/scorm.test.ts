@@ -3,9 +3,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { promiseWorks } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
-import { AttemptStore } from './offline'
-import { TrackSaver } from './track-saver'
-import { toValues } from './user-data'
+import { AttemptStore } from './sync/offline'
+import { TrackSaver } from './player/track-saver'
+import { toValues } from './player/user-data'
 
 const app = setUpActivityTests()
 const item = { instance: 5122, courseid: 2 }

@@ -7,7 +7,7 @@ import { qxaModScormComponent } from './constants'
 import { getPackageUrl } from './package'
 import { formatTocToArray, hasIncompleteSco, isOrganization, withUserData } from './toc'
 import type { Attempt, Attempts, Scorm, TocEntry, UserData } from './types'
-import { rebuildUserData, toValues } from './user-data'
+import { rebuildUserData, toValues } from './player/user-data'
 import type { ScoRecord, Track } from './wire'
 
 const cacheKeys = {

@@ -5,10 +5,10 @@ import {
   qxaModScormOfflineAttemptsStore,
   qxaModScormOfflineTracksStore,
 } from './constants'
-import { readOverview } from './read'
-import { TrackSaver } from './track-saver'
+import { readOverview } from './screens/read'
+import { TrackSaver } from './player/track-saver'
 import type { Scorm } from './types'
-import { statusElement } from './user-data'
+import { statusElement } from './player/user-data'
 
 const item = { instance: 5122, courseid: 2 }
 const scoIds = [2, 3]

@@ -2,9 +2,9 @@ import { defineActivity } from '@/core/components/course/activity/define'
 import { qxCoreEventLogout } from '@/core/events'
 import { pageState } from './constants'
 import { links } from './links'
-import { newPagesSchema, WikiOffline } from './offline'
+import { newPagesSchema, WikiOffline } from './sync/offline'
 import { WikiPrefetch } from './prefetch'
-import { WikiSync } from './sync'
+import { WikiSync } from './sync/sync'
 import { Wiki } from './wiki'
 
 /** Linked pages that a class, a group or one user writes. New pages can be written offline. */

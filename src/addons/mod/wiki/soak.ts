@@ -3,9 +3,9 @@ import { maybeSync, whileHolding } from '@/testing/soak/visit'
 import { reviseText } from '@/testing/soak/writing'
 import { qxaModWikiComponent as component } from './constants'
 import { idsOf, type SubwikiIds } from './ids'
-import { qxaModWikiNewPagesStore, type WaitingPage } from './offline'
-import { createPage } from './save-page'
-import { toItem } from './sync'
+import { qxaModWikiNewPagesStore, type WaitingPage } from './sync/offline'
+import { createPage } from './sync/save-page'
+import { toItem } from './sync/sync'
 
 /** For all; by group; by user, where the site has yet to create the subwikis. */
 const wikiIds = [1, 2, 3]

@@ -4,7 +4,7 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { editState, pageState } from './constants'
-import { toItem } from './sync'
+import { toItem } from './sync/sync'
 import {
   chooseFromMenu,
   diary,

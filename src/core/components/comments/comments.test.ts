@@ -7,7 +7,7 @@ import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
-import QxPage from '@/core/ui/QxPage.vue'
+import QxPage from '@/core/ui/page/QxPage.vue'
 import { toArguments, type CommentArea } from './comments'
 import QxComments from './ui/QxComments.vue'
 

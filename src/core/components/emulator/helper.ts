@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { copy } from '@/core/util/records'
-import { isNewItem, noItem, type ReceivedItem, type TimeUnit } from './new-items'
+import { isNewItem, noItem, type ReceivedItem, type TimeUnit } from './notifications/new-items'
 
 export const qxCoreEmulatorLastReceivedNotificationStore = 'qx_emulator_last_received_notification'
 

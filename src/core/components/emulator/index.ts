@@ -2,20 +2,20 @@ import type { Module } from '@/kernel/module'
 import { qxInitDelegateMaxAddonPriority } from '@/core/start'
 import { EmulatorMediaCapture } from './capture/media-capture'
 import { EmulatorClipboard } from './clipboard'
-import { EmulatorCustomURLScheme } from './custom-url-scheme'
-import { EmulatorFileTransfer } from './file-transfer'
-import { EmulatorFile } from './files'
+import { EmulatorCustomURLScheme } from './window/custom-url-scheme'
+import { EmulatorFileTransfer } from './transfer/file-transfer'
+import { EmulatorFile } from './files/files'
 import { EmulatorGlobalization } from './globalization'
 import { EmulatorHelper, qxCoreEmulatorLastReceivedNotificationStore } from './helper'
-import { hostTransport } from './host-requests'
-import { EmulatorInAppBrowser } from './in-app-browser'
+import { hostTransport } from './transfer/host-requests'
+import { EmulatorInAppBrowser } from './window/in-app-browser'
 import {
   EmulatorLocalNotifications,
   qxCoreDesktopLocalNotificationsStore,
-} from './local-notifications'
+} from './notifications/local-notifications'
 import { EmulatorManager } from './manager'
-import { EmulatorPushNotifications } from './push-notifications'
-import { EmulatorZip } from './zip'
+import { EmulatorPushNotifications } from './notifications/push-notifications'
+import { EmulatorZip } from './files/zip'
 
 /** Emulates a phone's native plug-ins on the desktop and in a plain browser. */
 export const emulator: Module = {

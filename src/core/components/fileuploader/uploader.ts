@@ -10,7 +10,7 @@ import {
   type StoredFiles,
 } from '@/core/files/attachments'
 import type { MediaFile } from '@/core/media-capture'
-import { follow } from '@/core/sites/transfers'
+import { follow } from '@/core/sites/calls/transfers'
 import type { TransferProgress, UploadedFile, UploadOptions } from '@/core/sites/types'
 import { readableTimestamp } from '@/core/util/times'
 import { describeImage, nameOfPath, stampName } from './names'

@@ -1,7 +1,7 @@
 import { computed, ref } from 'vue'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
-import { useScreenData } from '@/core/ui/screen-data'
+import { useScreenData } from '@/core/ui/page/screen-data'
 
 interface ReportParams {
   course?: { id: number } | null

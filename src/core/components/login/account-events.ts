@@ -8,7 +8,7 @@ import {
   type EventMap,
 } from '@/core/events'
 import type { Site } from '@/core/sites/site'
-import type { SiteCheck } from '@/core/sites/manager'
+import type { SiteCheck } from '@/core/sites/accounts/manager'
 import { promiseWorks } from '@/core/util/promises'
 
 type Expiry = EventMap[typeof qxCoreEventSessionExpired]

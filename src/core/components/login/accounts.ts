@@ -1,4 +1,4 @@
-import type { SiteSummary } from '@/core/sites/manager'
+import type { SiteSummary } from '@/core/sites/accounts/manager'
 import { isSameSite } from '@/core/util/urls'
 
 /** Sorts by site URL, ignoring the protocol, and then by name. */

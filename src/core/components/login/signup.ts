@@ -2,7 +2,7 @@ import { reactive, shallowRef } from 'vue'
 import type { Services } from '@/kernel/services'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
-import { useScreenData } from '@/core/ui/screen-data'
+import { useScreenData } from '@/core/ui/page/screen-data'
 import type { SignupSettings } from './wire'
 
 /** The form's values; those of custom fields stand under the names that their own fields give. */

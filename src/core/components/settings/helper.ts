@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventSessionExpired } from '@/core/events'
-import type { SiteSummary } from '@/core/sites/manager'
+import type { SiteSummary } from '@/core/sites/accounts/manager'
 import { promiseWorks } from '@/core/util/promises'
 
 /** Minimum duration in milliseconds, so that the user sees the spinner. */

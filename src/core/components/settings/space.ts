@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { SiteSummary } from '@/core/sites/manager'
+import type { SiteSummary } from '@/core/sites/accounts/manager'
 
 export interface SiteSpace extends SiteSummary {
   /** Bytes of the files that were downloaded from the site. */

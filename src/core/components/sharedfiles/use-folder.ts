@@ -1,6 +1,6 @@
 import { onUnmounted, shallowRef, watch } from 'vue'
 import { useServices } from '@/kernel/vue'
-import { useScreenData } from '@/core/ui/screen-data'
+import { useScreenData } from '@/core/ui/page/screen-data'
 import { qxSharedFilesEventFileShared } from './sharedfiles'
 
 /** The entries of a site's shared folder. Follows changes of `siteId` and `path`, and new files. */

@@ -2,7 +2,7 @@
 
 export { useView } from '@/kernel/navigation/view'
 export { useServices } from '@/kernel/vue'
-export { default as QxEmptyBox } from '@/core/ui/QxEmptyBox.vue'
-export { default as QxFormatText } from '@/core/ui/QxFormatText.vue'
-export { default as QxLoading } from '@/core/ui/QxLoading.vue'
-export { default as QxPage } from '@/core/ui/QxPage.vue'
+export { default as QxEmptyBox } from '@/core/ui/panels/QxEmptyBox.vue'
+export { default as QxFormatText } from '@/core/ui/format-text/QxFormatText.vue'
+export { default as QxLoading } from '@/core/ui/page/QxLoading.vue'
+export { default as QxPage } from '@/core/ui/page/QxPage.vue'

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { provideServices } from '@/kernel/vue'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
-import QxFormatText from '../QxFormatText.vue'
+import QxFormatText from './QxFormatText.vue'
 import { TextParts } from './parts'
 import { getYoutubeId } from './video'
 

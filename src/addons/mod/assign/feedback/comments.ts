@@ -7,7 +7,7 @@ import {
   type EditorData,
   type InputData,
   type PluginData,
-} from '../plugins'
+} from '../plugins/plugins'
 import type { Assignment, Plugin } from '../wire'
 import type { FeedbackHandler } from './delegate'
 

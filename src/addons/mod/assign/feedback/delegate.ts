@@ -5,8 +5,8 @@ import {
   type Awaitable,
   type PluginHandler,
   type PluginHost,
-} from '../plugin-registry'
-import type { InputData, PluginData } from '../plugins'
+} from '../plugins/plugin-registry'
+import type { InputData, PluginData } from '../plugins/plugins'
 import type { Assignment, Plugin, SubmissionStatus } from '../wire'
 
 export interface FeedbackHost extends PluginHost {

@@ -1,4 +1,4 @@
-import { getSubmissionPluginAttachments } from '../plugins'
+import { getSubmissionPluginAttachments } from '../plugins/plugins'
 import type { Assignment, Plugin, SubmissionStatus } from '../wire'
 import type { FeedbackHandler } from './delegate'
 

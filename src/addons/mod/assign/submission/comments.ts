@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { ShownSubmission } from '../plugins'
+import type { ShownSubmission } from '../plugins/plugins'
 import type { Assignment, Plugin } from '../wire'
 import type { SubmissionHandler } from './delegate'
 

@@ -1,6 +1,6 @@
-import type { KeepFiles } from '@/core/components/course/activity/save'
+import type { KeepFiles } from '@/core/components/course/activity/sync/save'
 import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
-import type { WaitingSubmission } from '../offline'
+import type { WaitingSubmission } from '../sync/offline'
 import {
   collectData,
   hasAnyChanged,
@@ -8,8 +8,8 @@ import {
   type Awaitable,
   type PluginHandler,
   type PluginHost,
-} from '../plugin-registry'
-import type { InputData, PluginData, ShownSubmission } from '../plugins'
+} from '../plugins/plugin-registry'
+import type { InputData, PluginData, ShownSubmission } from '../plugins/plugins'
 import type { Assignment, Plugin } from '../wire'
 
 export interface SubmissionHost extends PluginHost {

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { KeepFiles } from '@/core/components/course/activity/save'
+import type { KeepFiles } from '@/core/components/course/activity/sync/save'
 import {
   filenameOf,
   isPickedAttachment,
@@ -7,13 +7,13 @@ import {
   type StoredFiles,
 } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
-import { getSubmissionFolder, type WaitingSubmission } from '../offline'
+import { getSubmissionFolder, type WaitingSubmission } from '../sync/offline'
 import {
   getSubmissionPluginAttachments,
   type InputData,
   type PluginData,
   type ShownSubmission,
-} from '../plugins'
+} from '../plugins/plugins'
 import type { Assignment, Plugin, Submission } from '../wire'
 import type { SubmissionHandler } from './delegate'
 import { getUploadSize } from './sizes'

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { formatHtmlLines, toPlainText } from '@/core/text/markup'
-import type { WaitingSubmission } from '../offline'
+import type { WaitingSubmission } from '../sync/offline'
 import {
   getSubmissionPluginAttachments,
   getSubmissionPluginText,
@@ -10,7 +10,7 @@ import {
   type InputData,
   type PluginData,
   type ShownSubmission,
-} from '../plugins'
+} from '../plugins/plugins'
 import type { Assignment, Plugin, Submission } from '../wire'
 import type { SubmissionHandler } from './delegate'
 import { getUploadSize } from './sizes'

@@ -12,7 +12,7 @@ import { calculateProgress, createPagesIndex } from '../engine/pages'
 import { processPage } from '../engine/process-page'
 import type { Attempt, Grade, RetakeEnd, Setting, Submitted } from '../engine/types'
 import type { LessonCall } from '../lesson'
-import type { RetakeId } from '../offline'
+import type { RetakeId } from '../sync/offline'
 import { isQuestionPage } from '../rules'
 import type {
   AccessInformation,

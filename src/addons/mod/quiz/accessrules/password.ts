@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
-import { PasswordStore } from '@/core/sites/password-store'
+import { PasswordStore } from '@/core/sites/accounts/password-store'
 import type { PreflightData } from '../online'
 import type { AccessRuleHandler, RuleContext } from './delegate'
 

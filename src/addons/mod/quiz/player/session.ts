@@ -8,7 +8,7 @@ import {
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
   isOwnStep,
-} from '../answers'
+} from '../sync/answers'
 import { isNavigationSequential, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Values } from '../types'
-import { toValues } from '../user-data'
+import { toValues } from '../player/user-data'
 import { ScormRuntime, type RuntimeHost, type RuntimeSetup } from './runtime'
 import { addTime } from './time'
 

@@ -6,7 +6,7 @@ import type { StoreSchema } from '@/core/database'
 import { registerLinks, type LinkOptions } from './links'
 import { componentOf, stateOf } from './names'
 import { activityRow, type RowOptions } from './row'
-import type { ActivitySync, SyncItem } from './sync'
+import type { ActivitySync, SyncItem } from './sync/sync'
 
 const syncTaskInterval = 600000
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
-import QxPage from '@/core/ui/QxPage.vue'
+import QxPage from '@/core/ui/page/QxPage.vue'
 import { promiseWorks } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'

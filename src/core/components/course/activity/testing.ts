@@ -3,8 +3,8 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { failWrite } from '@/core/util/failures'
 import { defineActivity } from './define'
-import type { Save } from './save'
-import { ActivitySync, type SyncItem } from './sync'
+import type { Save } from './sync/save'
+import { ActivitySync, type SyncItem } from './sync/sync'
 
 /* The smallest activity with attachments. Handing in adds the files to the user's private ones. */
 

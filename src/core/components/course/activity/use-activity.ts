@@ -5,7 +5,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
-import type { ActivitySync, SyncItem } from './sync'
+import type { ActivitySync, SyncItem } from './sync/sync'
 import { useLoads, type Load } from './use-loads'
 import { useScreenSync, type ScreenSyncOptions } from './use-screen-sync'
 

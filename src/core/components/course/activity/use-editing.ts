@@ -4,7 +4,7 @@ import { useServices } from '@/kernel/vue'
 import type { Attachment } from '@/core/files/attachments'
 import { promiseWorks } from '@/core/util/promises'
 import { userConfirms } from './confirm'
-import type { ActivitySync, SyncItem } from './sync'
+import type { ActivitySync, SyncItem } from './sync/sync'
 
 export interface EditedForm {
   /** Whether leaving would lose anything. A failure counts as yes. */

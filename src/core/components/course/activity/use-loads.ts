@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { useScreenData } from '@/core/ui/screen-data'
+import { useScreenData } from '@/core/ui/page/screen-data'
 
 /** What a load does before it reads. */
 export interface Load {

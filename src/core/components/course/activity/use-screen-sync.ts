@@ -2,7 +2,7 @@ import { onUnmounted } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { buildMessage } from '@/core/text/markup'
-import type { ActivitySync, Synced, SyncItem } from './sync'
+import type { ActivitySync, Synced, SyncItem } from './sync/sync'
 
 export interface ScreenSyncOptions<Item extends SyncItem, Extra> {
   /** Whether the screen shows this item. */

@@ -1,0 +1,56 @@
+import { computed, shallowRef, watch } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import type { Course } from '@/core/components/courses/wire'
+import { useEvent } from '@/core/ui/events'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { qxaCalendarDaysInterval, qxaCalendarDefaultNotifTimeChangedEvent } from '../constants'
+import { emptyList, readNextWindow, type EventList } from '../windows'
+
+const failure = 'qxa.calendar.errorloadevents'
+
+/** The coming events, read a window at a time. Whatever is listed gets its reminder scheduled. */
+export function useEventList() {
+  const { $qxaCalendar: calendar, $qxCourses: courseService, $qxUtil: util } = useServices()
+  const courses = shallowRef<Course[]>()
+  let isRefresh = false
+
+  const readOn = (from: EventList, refresh: boolean) =>
+    readNextWindow(from, (days) => calendar.getEvents(days, qxaCalendarDaysInterval, refresh))
+
+  const { data: list, ...screen } = useScreenData(
+    async () => {
+      courses.value = await courseService.getUserCourses()
+      return readOn(emptyList, isRefresh)
+    },
+    {
+      invalidate: () => {
+        isRefresh = true
+        return calendar.invalidateEventsList()
+      },
+      failure,
+    },
+  )
+  const events = computed(() => list.value?.events ?? [])
+
+  async function loadMore() {
+    const shown = list.value
+    if (!shown) return
+    const longer = await readOn(shown, false).catch((error) => {
+      util.showErrorModalDefault(error, failure)
+      return { ...shown, canLoadMore: false }
+    })
+    // A refresh may have replaced the list meanwhile.
+    if (list.value === shown) list.value = longer
+  }
+
+  function scheduleReminders() {
+    calendar.scheduleEventsNotifications(events.value).catch(ignore('schedule reminders'))
+  }
+
+  watch(events, scheduleReminders)
+  useEvent(qxaCalendarDefaultNotifTimeChangedEvent, scheduleReminders)
+
+  const canLoadMore = computed(() => !!list.value?.canLoadMore)
+  return { ...screen, courses, events, canLoadMore, loadMore }
+}

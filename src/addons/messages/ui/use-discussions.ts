@@ -1,0 +1,73 @@
+import { computed, onUnmounted } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import { isMessagePush, onPushReceived } from '@/core/background/pushes'
+import { buildMessage } from '@/core/text/markup'
+import { useEvent } from '@/core/ui/events'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import {
+  qxaMessagesAutomSyncedEvent,
+  qxaMessagesNewMessageEvent,
+  qxaMessagesReadChangedEvent,
+  qxaMessagesReadCronEvent,
+} from '../constants'
+
+/** The conversation list, newest first, kept up to date by events and pushes. */
+export function useDiscussions() {
+  const qx = useServices()
+  const { $qxaMessages: messages } = qx
+  const siteId = qx.$qxSite.getId() ?? ''
+  const { data, isLoaded, load, reload, refresh, retry } = useScreenData(
+    () => messages.getDiscussions(),
+    {
+      invalidate: () => messages.invalidateDiscussionsCache(siteId),
+      failure: 'qxa.messages.errorwhileretrievingdiscussions',
+    },
+  )
+  const discussions = computed(() =>
+    Object.values(data.value ?? {}).sort((a, b) => b.message.timecreated - a.message.timecreated),
+  )
+  const refreshData = () => (refresh.value ? refresh.value() : reload({ invalidate: true }))
+
+  useEvent(qxaMessagesNewMessageEvent, ({ siteid, userid, message, timecreated }) => {
+    if (siteid !== siteId) return
+    const discussion = data.value?.[userid]
+    if (discussion) Object.assign(discussion.message, { message, timecreated })
+    // An empty conversation reports itself at every poll, and has no row to show.
+    else if (timecreated) void refreshData()
+  })
+  useEvent(qxaMessagesReadChangedEvent, ({ siteid, userid = 0 }) => {
+    const discussion = siteid === siteId && data.value?.[userid]
+    if (discussion) discussion.unread = false
+  })
+  for (const event of [qxaMessagesReadCronEvent, qxaMessagesAutomSyncedEvent] as const) {
+    useEvent(event, ({ siteid = siteId }) => siteid === siteId && void refreshData())
+  }
+  onUnmounted(
+    onPushReceived(qx, 'qxaMessages:discussions', (data) => {
+      if (isMessagePush(data) && data.site === siteId) void refreshData()
+    }),
+  )
+  // Not the desktop's own resume, which fires whenever the window gets the focus.
+  const resume = () => void reload({ invalidate: true })
+  document.addEventListener('resume', resume)
+  onUnmounted(() => document.removeEventListener('resume', resume))
+
+  /** A refused message may have been its conversation's only one, which leaves no row to open. */
+  async function showWarnings() {
+    const warnings = await qx.$qxaMessagesSync
+      .takeAllWarnings(siteId)
+      .catch(ignore('read warnings'))
+    if (warnings?.length) qx.$qxUtil.showErrorModal(buildMessage(warnings))
+  }
+  void showWarnings()
+  useEvent(qxaMessagesAutomSyncedEvent, showWarnings)
+
+  /** Also has the menu's badge counted again. */
+  async function refreshByUser() {
+    await refreshData()
+    qx.$qxEvents.trigger(qxaMessagesReadChangedEvent, { siteid: siteId })
+  }
+
+  return { discussions, isLoaded, load, retry, refresh: refreshByUser }
+}

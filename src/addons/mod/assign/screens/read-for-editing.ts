@@ -1,0 +1,37 @@
+import type { Services } from '@/kernel/services'
+import { withPlugins } from '../plugins/plugins'
+import { getSubmissionObjectFromAttempt } from '../rules'
+import type { OwnWork } from '../sync/sync'
+import type { Assignment, SubmissionStatus } from '../wire'
+
+/** The signed-in user's submission as the form starts from it. Rejects when it cannot be edited. */
+export async function readForEditing(
+  qx: Services,
+  assign: Assignment,
+  courseId: number,
+): Promise<OwnWork> {
+  await qx.$qxaModAssignSubmissionDelegate.ready()
+  const status = await readStatus(qx, assign)
+  if (!status.lastattempt?.canedit) {
+    const action = qx.$qxLang.instant('qxa.mod_assign.editsubmission')
+    return qx.$qxLang.translateAndReject('qx.core.nopermissions', { $a: action })
+  }
+  return { assign, courseId, submission: submissionOf(assign, status) }
+}
+
+/** The cached status has filtered texts, and so does only for submissions that have none to edit. */
+async function readStatus(qx: Services, assign: Assignment): Promise<SubmissionStatus> {
+  const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = qx
+  const userId = qx.$qxSite.getUserId()
+  try {
+    return await assigns.getSubmissionStatus(assign.id, userId, { filter: false, cache: 'never' })
+  } catch (failure) {
+    const cached = await assigns.getSubmissionStatus(assign.id, userId)
+    if (plugins.canEditSubmissionOffline(assign, submissionOf(assign, cached))) return cached
+    throw failure
+  }
+}
+
+function submissionOf(assign: Assignment, { lastattempt }: SubmissionStatus) {
+  return withPlugins(assign, getSubmissionObjectFromAttempt(assign, lastattempt))
+}

@@ -1,0 +1,60 @@
+import { useServices } from '@/kernel/vue'
+import { userConfirms } from '@/core/components/course/activity/confirm'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { textOfFailure } from '@/core/util/failures'
+import { confirmUpload } from './confirm-upload'
+import { editState, qxaModAssignSubmittedForGradingEvent } from '../constants'
+import { ownEvent } from '../events'
+import type { SubmissionDetails } from './read-submission'
+
+const failure = 'qxa.mod_assign.errorsavesubmission'
+
+/**
+ * What students do with their own submission. `shown` is read anew after each question, during which
+ * a synchronisation may have changed the submission.
+ */
+export function useOwnActions(shown: () => SubmissionDetails | undefined, reload: () => unknown) {
+  const qx = useServices()
+  const { $qxaModAssignSubmissionDelegate: plugins, $qxUtil: util } = qx
+  const editing = useEditing()
+
+  function goToEdit({ assign, courseId }: SubmissionDetails) {
+    return qx.$qxNavigation.go(editState, { moduleid: assign.cmid, courseid: courseId })
+  }
+
+  async function submitForGrading(details: SubmissionDetails, isAccepted: boolean) {
+    if (details.assign.requiresubmissionstatement && !isAccepted) {
+      return util.showErrorModal('qxa.mod_assign.acceptsubmissionstatement', true)
+    }
+    if (!(await userConfirms(qx, 'qxa.mod_assign.confirmsubmission'))) return
+    const submit = () => qx.$qxaModAssignSync.submitForGrading(shown() ?? details, isAccepted)
+    if (!(await editing.save(submit, failure))) return
+    reload()
+    announceSubmitted(details)
+  }
+
+  async function copyPrevious(details: SubmissionDetails) {
+    const { assign, previous } = details
+    if (!qx.$qxApp.isOnline()) return util.showErrorModal('qx.core.networkerrormsg', true)
+    if (!previous?.plugins) return goToEdit(details)
+    const copied = previous.plugins
+    if (!(await confirmUpload(qx, plugins.getSubmissionSizeForCopy(assign, copied), false))) return
+    const copy = () =>
+      qx.$qxaModAssignSync
+        .copyPreviousAttempt(details, copied)
+        .catch((error) => Promise.reject(textOfFailure(error)))
+    if (!(await editing.save(copy, failure))) return
+    reload()
+    if (!assign.submissiondrafts) announceSubmitted(details)
+    await goToEdit(details)
+  }
+
+  function announceSubmitted({ assign, submission }: SubmissionDetails) {
+    qx.$qxEvents.trigger(
+      qxaModAssignSubmittedForGradingEvent,
+      ownEvent(qx, assign.id, submission.id),
+    )
+  }
+
+  return { goToEdit, submitForGrading, copyPrevious }
+}

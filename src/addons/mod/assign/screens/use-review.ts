@@ -1,0 +1,113 @@
+import { ref, watch } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { copy } from '@/core/util/records'
+import { qxaModAssignGradedEvent, type ReviewParams } from '../constants'
+import { ownEvent } from '../events'
+import { parsePoints, type GradingForm } from '../grades'
+import { readGrading, type Grading } from './read-grading'
+import { readSubmission } from './read-submission'
+import { itemOf } from '../sync/sync'
+
+/** The grading form while it is edited: points are the text that was typed. */
+export type EditedGrade = Omit<GradingForm, 'grade'> & { grade: number | string }
+
+/** One participant's submission, and the form that grades it. */
+export function useReview() {
+  const qx = useServices()
+  const {
+    $qxaModAssign: assigns,
+    $qxaModAssignFeedbackDelegate: feedback,
+    $qxaModAssignSync: sync,
+    $qxUtil: util,
+  } = qx
+  const view = useView<ReviewParams>()
+  const { moduleid, courseid: courseId, submitid: submitId, blindid: blindId } = view.params
+  const editing = useEditing({ hasChanged: hasDataToSave })
+  const form = ref<EditedGrade>()
+  const tab = ref<'submission' | 'grade'>('submission')
+  let held: Promise<() => void> | undefined
+
+  const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_assign.errorgetassignment' })
+  const { data } = screen
+
+  watch(data, (shown) => (form.value = shown?.grading && toEdited(shown.grading)))
+  view.onDestroyed(discardDrafts)
+
+  async function read() {
+    const assign = await assigns.getAssignment(courseId, moduleid)
+    await (held ??= editing.hold(sync, itemOf({ assign, courseId })))
+    const details = await readSubmission(qx, { assign, courseId, submitId, blindId })
+    return { details, grading: await readGrading(qx, details) }
+  }
+
+  function invalidate(): Promise<void> {
+    return assigns.invalidateAssignment(courseId, data.value?.details.assign)
+  }
+
+  function toEdited({ form, scale }: Grading): EditedGrade {
+    return { ...copy(form), grade: scale ? form.grade : util.formatFloat(form.grade) }
+  }
+
+  async function hasDataToSave(): Promise<boolean> {
+    const { details, grading } = data.value ?? {}
+    if (!details || !grading?.canSave) return false
+    if (JSON.stringify(form.value) !== JSON.stringify(toEdited(grading))) return true
+    return feedback.hasFeedbackDataChanged(details.assign, submitId, grading.plugins)
+  }
+
+  async function discardDrafts() {
+    const { details, grading } = data.value ?? {}
+    if (!details || !grading) return
+    await feedback
+      .discardFeedbackPluginData(details.assign.id, submitId, grading.plugins)
+      .catch(ignore('discard the drafts'))
+  }
+
+  async function submitGrade() {
+    const { details, grading } = data.value ?? {}
+    if (!details || !grading || !form.value || !(await hasDataToSave())) return editing.leave()
+    const { assign, submission, attempt } = details
+    const { addAttempt, applyToAll, outcomes } = form.value
+    const grade = gradeToSend(form.value.grade, grading)
+    if (grade === undefined) return util.showErrorModal('qx.grades.badgrade', true)
+    const send = async () => {
+      const values = {
+        assignmentid: assign.id,
+        userid: submitId,
+        grade,
+        attemptnumber: submission.attemptnumber ?? -1,
+        addattempt: addAttempt,
+        workflowstate: attempt?.gradingstatus ?? '',
+        applytoall: applyToAll,
+        outcomes,
+        plugindata: await feedback.prepareFeedbackPluginData(assign.id, submitId, grading.plugins),
+      }
+      await sync.submitGradingForm(values, courseId)
+    }
+    if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) return
+    await discardDrafts()
+    tab.value = 'submission'
+    // Before the event, upon which the assignment's page synchronises. A reload holds it again.
+    ;(await held)?.()
+    held = undefined
+    qx.$qxEvents.trigger(qxaModAssignGradedEvent, ownEvent(qx, assign.id, submitId))
+    if (!(await editing.leave())) await screen.reload({ invalidate: true })
+  }
+
+  return { ...screen, form, tab, submitGrade }
+}
+
+/** Undefined for a text that is no number, or one out of range. */
+function gradeToSend(
+  typed: number | string,
+  { scale, maxGrade }: Grading,
+): number | '' | undefined {
+  if (scale) return Number(typed) || -1
+  if (!String(typed).trim()) return ''
+  const points = parsePoints(typed)
+  return points !== undefined && points <= maxGrade ? points : undefined
+}

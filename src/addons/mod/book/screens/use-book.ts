@@ -1,0 +1,62 @@
+import { computed, ref, shallowRef } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useContent } from '@/core/components/course/activity/content/use-content'
+import { useModuleDownload } from '@/core/components/course/activity/download'
+import type { ActivityParams } from '@/core/components/course/activity/use-activity'
+import { findNeighbours } from '@/core/ui/navigation/toc'
+import { getContentsMap, getTocList, type Chapter } from '../chapters'
+
+/** A book and the chapter on screen. Of several quick choices the last one counts. */
+export function useBook() {
+  const qx = useServices()
+  const { $qxaModBook: books } = qx
+  const { module, courseid: courseId } = useView<ActivityParams>().params
+  const download = useModuleDownload(qx, module, courseId)
+  const chapters = shallowRef<Chapter[]>([])
+  const shown = ref<{ id: string; content: string }>()
+  const current = computed(() => chapters.value.find(({ id }) => id === shown.value?.id))
+  const neighbours = computed(() => findNeighbours(chapters.value, current.value))
+  const isTurning = ref(false)
+  const latest = new Latest()
+  let wantedId: string | undefined
+
+  const activity = useContent(books, {
+    read: () => download.forReading(readBook),
+    failure: 'qx.course.errorgetmodule',
+    logsView: false,
+  })
+
+  function readBook(): Promise<void> {
+    chapters.value = getTocList(module.contents)
+    const chapter = chapters.value.find(({ id }) => id === wantedId) ?? chapters.value.at(0)
+    return showChapter(chapter?.id ?? '')
+  }
+
+  async function showChapter(id: string): Promise<void> {
+    const isLatest = latest.begin()
+    wantedId = id
+    try {
+      const content = await books.getChapterContent(getContentsMap(module.contents), id, module.id)
+      if (!isLatest()) return
+      shown.value = { id, content }
+      activity.reportView(books.logView(module.instance, id), !neighbours.value.next)
+    } catch (error) {
+      if (!isLatest()) return
+      throw typeof error === 'string' ? error : qx.$qxLang.instant('qxa.mod_book.errorchapter')
+    } finally {
+      if (isLatest()) isTurning.value = false
+    }
+  }
+
+  async function choose({ id }: Chapter): Promise<void> {
+    wantedId = id
+    // The chapter that the book opened with has failed, so the screen has not loaded yet.
+    if (activity.retry) return void (await activity.reload())
+    isTurning.value = true
+    await showChapter(id).catch((error) => qx.$qxUtil.showErrorModal(error))
+  }
+
+  return { activity, chapters, current, neighbours, shown, isTurning, choose }
+}

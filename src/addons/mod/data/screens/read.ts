@@ -1,0 +1,79 @@
+import type { Services } from '@/kernel/services'
+import { qxaModDataPerPage } from '../constants'
+import type { Listing, Search } from '../data'
+import { applyOfflineActions, toLocalRecord } from '../entries'
+import type { AccessInformation, DatabaseRecord, EntriesPage, Field } from '../wire'
+
+/** What the index screen lists. Without a `search`, all entries. */
+export interface Query extends Required<Listing> {
+  search?: Search
+}
+
+/** The fields by rising id, with their handlers ready. */
+export async function readFields(qx: Services, dataId: number): Promise<Field[]> {
+  const [fields] = await Promise.all([
+    qx.$qxaModData.getFields(dataId),
+    qx.$qxaModDataFieldsDelegate.updateHandlers(),
+  ])
+  return fields.toSorted((a, b) => a.id - b.id)
+}
+
+/** The groups to choose from, and the wanted one if it is among them, or else the first. */
+export async function readGroups(
+  qx: Services,
+  { coursemodule }: DatabaseRecord,
+  { canmanageentries }: AccessInformation,
+  wanted: number,
+) {
+  const groupInfo = await qx.$qxGroups.getActivityGroupInfo(coursemodule, canmanageentries)
+  const { groups } = groupInfo
+  const groupid = !groups.length || groups.some(({ id }) => id === wanted) ? wanted : groups[0].id
+  return { groupInfo, groupid }
+}
+
+/** One page of entries with what waits for them. Those added offline stand on top of every page. */
+export async function readPage(
+  qx: Services,
+  database: DatabaseRecord,
+  fields: Field[],
+  query: Query,
+) {
+  const [actions, { entries, totalcount, page }] = await Promise.all([
+    qx.$qxaModDataOffline.actions.list({ dataid: database.id }),
+    readNearestPage(qx, database.id, query),
+  ])
+  const added = actions.filter(({ action }) => action === 'add')
+  const records = [...added.map((add) => toLocalRecord(qx, database, add)), ...entries]
+  return {
+    entries: await Promise.all(
+      records.map((record) => applyOfflineActions(qx, record, actions, fields)),
+    ),
+    page,
+    hasNextPage: entries.length >= qxaModDataPerPage && (page + 1) * qxaModDataPerPage < totalcount,
+  }
+}
+
+/** After a deletion, or in a smaller group, the page may lie beyond the last. */
+async function readNearestPage(
+  qx: Services,
+  dataId: number,
+  query: Query,
+): Promise<EntriesPage & { page: number }> {
+  const { search, page } = query
+  const found = await (search
+    ? qx.$qxaModData.searchEntries(dataId, query, search)
+    : qx.$qxaModData.getEntries(dataId, query))
+  const last = Math.max(0, Math.ceil(found.totalcount / qxaModDataPerPage) - 1)
+  return page > last ? readNearestPage(qx, dataId, { ...query, page: last }) : { ...found, page }
+}
+
+/** Invalidates all that a database's screens have read. */
+export function invalidateScreens(qx: Services, courseId: number, database?: DatabaseRecord) {
+  const { $qxaModData: databases } = qx
+  return Promise.all([
+    databases.invalidateDatabaseData(courseId),
+    database && databases.invalidateDatabaseWSData(database.id),
+    database && qx.$qxGroups.invalidateActivityGroupInfo(database.coursemodule),
+    database && qx.$qxComments.invalidateCommentsByInstance('module', database.coursemodule),
+  ])
+}

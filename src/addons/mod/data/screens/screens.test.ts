@@ -1,0 +1,235 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { h } from 'vue'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { editState, entryState } from '../constants'
+import { textHandler } from '../fields/text'
+import type { FieldProps } from '../fields/types'
+import { becomeTeacher, entriesOnSite, field, fieldIds, frog, modules, tadpole } from '../testing'
+import type { Templates } from '../wire'
+
+const app = setUpActivityTests()
+const see = (text: string | RegExp) => expect.element(shownText(text).first()).toBeVisible()
+const miss = (text: string | RegExp) => expect.element(shownText(text)).not.toBeInTheDocument()
+const inDialog = (name: string) =>
+  page
+    .getByRole('dialog')
+    .or(page.getByRole('alertdialog'))
+    .getByRole('button', { name, exact: true })
+const follow = (path: string) =>
+  app.qx.$qxContentLinksHelper.handleLink(`${app.qx.$qxSite.getURL()}/mod/data/${path}`)
+const titles = () => [...document.querySelectorAll('.finds a b')].map((b) => b.textContent)
+
+async function changeSettings(changes: Templates | { timeavailablefrom: number }) {
+  const { databases } = await practiceSite.state()
+  const settings = { ...databases[1].settings, ...changes }
+  await practiceSite.change({ databases: { 1: { settings } } })
+}
+
+test('entries are paged, grouped, searched and sorted', async () => {
+  await app.openActivity(modules.species)
+  await expect.poll(() => titles().filter(Boolean)).toHaveLength(25)
+  await button('Next').click()
+  await expect.poll(titles).toEqual(['Great pond snail', 'Common reed'])
+  await page.getByLabelText('Visible groups').selectOptions('Meadow team')
+  await expect.poll(() => titles()[0]).toBe('English oak')
+
+  await button('Search').click()
+  await page.getByRole('searchbox').fill('snail')
+  await page.getByLabelText('Sort by').selectOptions('Species')
+  await page.getByLabelText('Ascending').click()
+  await inDialog('Search').click()
+  await expect.poll(titles).toEqual(['Great pond snail', 'Grove snail'])
+
+  await button('Search').click()
+  await page.getByRole('tab', { name: 'Advanced search' }).click()
+  await page.getByLabelText('Heard').click()
+  await field('Author first name').fill('Chen')
+  await inDialog('Search').click()
+  await expect.poll(titles).toEqual(['Skylark'])
+  await button('Search').click()
+  await expect.element(page.getByLabelText('Heard')).toBeChecked()
+  await inDialog('Close').click()
+  await button('Reset search').click()
+  await expect.poll(() => titles()[0]).toBe('English oak')
+})
+
+test('a refused field is marked, and the form stays until it is put right', async () => {
+  await app.openActivity(modules.species)
+  await button('Add entries').click()
+  await expect.element(field('Species')).toBeVisible()
+  await button('Save').click()
+  await see('You did not fill out any fields!')
+  await inDialog('OK').click()
+
+  await field('Species').fill('Eel')
+  await field('Place °N').fill('51.5')
+  await button('Save').click()
+  await see('Both latitude and longitude are required.')
+  await expect.element(field('Place °N')).toHaveAttribute('aria-invalid', 'true')
+  await expect(app.qx.$qxaModDataSync.sync({ instance: 1 })).rejects.toContain('ongoing process')
+  await field('Place °E').fill('0')
+  await miss('Both latitude and longitude are required.')
+  await button('Save').click()
+  await see('51.5000°N 0.0000°E')
+  expect(await entriesOnSite('Eel')).toMatchObject([{ groupid: 1 }])
+})
+
+test("an entry's own buttons approve and take the approval back at the first tap", async () => {
+  await becomeTeacher()
+  await app.openActivity(modules.species)
+  await button('Approve').click()
+  await miss('Entry is not approved yet.')
+  expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: true }])
+  await button('Undo approval').first().click()
+  await see('Entry is not approved yet.')
+  expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: false }])
+})
+
+test('a downloaded database is read, edited and pruned offline', async () => {
+  const module = await app.findModule(modules.species)
+  const site = await app.qx.$qxSitesManager.getSite()
+  await app.qx.$qxaModDataPrefetchHandler.prefetch({ module, courseId: 2, site })
+  app.goOffline()
+  await app.openActivity(modules.species)
+  await button('Delete').click()
+  await inDialog('Delete').click()
+  await button('Restore').click()
+  await miss(/has offline data/)
+
+  await button('More').first().click()
+  await waitForState(app.qx, entryState)
+  await button('Next').visible().last().click()
+  await see('Comments (2)')
+  await button('Previous').click()
+  await button('Edit').click()
+  await field('Species').fill('Frog tadpole')
+  await page.getByRole('spinbutton').fill('')
+  await button('Save').click()
+  await waitForState(app.qx, entryState)
+  await see('Frog tadpole')
+  await see(/has offline data/)
+
+  app.goOnline()
+  await app.qx.$qxaModDataSync.sync({ instance: 1 })
+  await miss(/has offline data/)
+  const [{ contents }] = await entriesOnSite('Frog tadpole')
+  expect(contents[fieldIds.count]?.content).toBeNull()
+  expect(contents[fieldIds.photo]?.content).toBe('frog-tadpole.svg')
+
+  await button('Delete').click()
+  await inDialog('Delete').click()
+  await waitForState(app.qx, 'site.mod_data')
+  await miss('Frog tadpole')
+})
+
+test('offline, a new entry opens by its link, and a deletion reaches the site later', async () => {
+  await app.openActivity(modules.species)
+  await button('Add entries').click()
+  await field('Species').fill('Eel')
+  await expect.poll(() => practiceSite.requests('course_module_by_instance')).not.toEqual([])
+  app.goOffline()
+  await button('Save').click()
+  await page.getByRole('link', { name: 'Eel', exact: true }).click()
+  await waitForState(app.qx, entryState)
+  await app.qx.$qxNavigation.back()
+  await page
+    .getByRole('row', { name: /Toad tadpole/ })
+    .getByRole('button', { name: 'Delete' })
+    .click()
+  await inDialog('Delete').click()
+  await expect.element(button('Restore')).toBeVisible()
+
+  app.goOnline()
+  await app.qx.$qxaModDataSync.sync({ instance: 1 })
+  await miss('Toad tadpole')
+  expect(await entriesOnSite('Toad tadpole')).toEqual([])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an edit keeps the text of a field whose tag is commented out', async () => {
+  await changeSettings({ addtemplate: '[[Species]]<!-- [[Notes]] -->' })
+  await follow(`edit.php?d=1&rid=${tadpole}`)
+  await field('Species').fill('Eel')
+  await button('Save').click()
+  await waitForState(app.qx, 'site.myoverview')
+  const [{ contents }] = await entriesOnSite('Eel')
+  expect(contents[fieldIds.notes]?.content).toContain('Darker than the others')
+})
+
+test("an add-on's field type is shown, edited and sent", async () => {
+  const { databases } = await practiceSite.state()
+  const [species, ...others] = databases[1].fields
+  const fields = [{ ...species, type: 'taxon' }, ...others]
+  await practiceSite.change({ databases: { 1: { fields } } })
+  const Taxon = ({ mode, field, value }: FieldProps) =>
+    mode === 'edit'
+      ? h('input', { name: `f_${field.id}`, 'aria-label': 'Taxon' })
+      : `Taxon: ${value?.content}`
+  app.qx.$qxaModDataFieldsDelegate.registerHandler('addon', 'taxon', textHandler)
+  app.qx.$qxaModDataFieldsDelegate.registerComponent('qxa-mod-data-field-taxon', Taxon)
+  await app.openActivity(modules.species)
+  await button('Add entries').click()
+  await field('Taxon').fill('Anguilla')
+  await button('Save').click()
+  await see('Taxon: Anguilla')
+})
+
+test('an untouched entry with all twelve types is left without a question or a write', async () => {
+  await follow('edit.php?d=2&rid=30')
+  await waitForState(app.qx, editState)
+  await expect.element(field('Description')).toHaveTextContent('Shallow and sunny')
+  await expect.element(field('Position °E')).toHaveValue('0')
+  await button('Save').click()
+  await waitForState(app.qx, 'site.myoverview')
+  expect(await practiceSite.requests('mod_data_update_entry')).toEqual([])
+})
+
+test('links open an entry by id or position, and ask before they approve', async () => {
+  await follow('view.php?d=1&mode=single&page=3')
+  await see('The old one by the gate.')
+  await follow(`view.php?d=1&rid=${frog}`)
+  await see('Comments (2)')
+  expect(await follow('view.php?d=1')).toBe(false)
+
+  await follow(`view.php?d=1&approve=${tadpole}`)
+  await see(/This link approves/)
+  expect(await practiceSite.requests('mod_data_approve_entry')).toEqual([])
+  await inDialog('OK').click()
+  await see('Only teachers approve.')
+})
+
+test('a database that is not open yet says so, and offers nothing', async () => {
+  await changeSettings({ timeavailablefrom: Date.now() / 1000 + 86_400 })
+  await app.openActivity(modules.species)
+  await see(/not available until/)
+  await expect.element(button(/Search|Add entries/)).not.toBeInTheDocument()
+})
+
+test('a hostile template and style sheet stay inside their area', async () => {
+  const attack = vi.fn()
+  vi.stubGlobal('attack', attack)
+  await changeSettings({
+    listtemplateheader: '<div class="cover">{{ 6 * 7 }}</div><img src="x:" onerror="attack()">',
+    listtemplate:
+      '<a class="trap [[Kind]]" href="java[[Kind]]script:attack()">[[Species]]</a><span data-qx-part="0"></span>',
+    listtemplatefooter: '</div></section><script>attack()</script>',
+    csstemplate: `@import "/unconfined.css"; .cover { position: fixed; inset: 0; color: rgb(1, 2, 3) }
+      h1, body, ion-header { display: none !important }
+      a::after { content: "</style><p id='escaped'>" } } h1 { display: none } @import "/last.css"`,
+  })
+  await app.openActivity(modules.species)
+  await see('{{ 6 * 7 }}')
+  const area = document.querySelector('.qxa-data-entries-1') as HTMLElement
+  const cover = area.querySelector('.cover') as HTMLElement
+  await expect.poll(() => getComputedStyle(cover).color).toBe('rgb(1, 2, 3)')
+  expect(cover.getBoundingClientRect().top).toBe(area.getBoundingClientRect().top)
+  await expect.element(page.getByRole('heading', { name: 'Species we found' })).toBeVisible()
+  expect(area.querySelector('.trap')?.cloneNode()).toMatchObject({ className: 'trap ', href: '' })
+  expect(area.querySelector('#escaped, script')).toBeNull()
+  expect(area.querySelector('style')?.textContent).not.toContain('@import')
+  expect(attack).not.toHaveBeenCalled()
+  vi.unstubAllGlobals()
+})

@@ -1,0 +1,103 @@
+import { nextTick, reactive, ref, type Ref } from 'vue'
+import { useServices } from '@/kernel/vue'
+import { userConfirms } from '@/core/components/course/activity/confirm'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { qxCoreDontShowError } from '@/core/constants'
+import { useEvent } from '@/core/ui/events'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { qxaModDataEventAutomSynced, type DataParams } from '../constants'
+import { readEntry } from '../entries'
+import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
+import { readFields, readGroups } from './read'
+import { renderEditForm, type FormStore } from '../templates/render'
+import { Objection } from '../sync/send'
+import { addEntry, editEntry } from '../sync/writes'
+
+/** The state of the screen that adds an entry or edits one. */
+export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement | null>>) {
+  const qx = useServices()
+  const { $qxaModData: databases, $qxLang: language, $qxUtil: util } = qx
+  const { module, courseid } = params
+  const siteId = qx.$qxSite.getId() ?? ''
+  const group = ref(params.group ?? 0)
+  const store = reactive<FormStore>({ contents: {}, files: {}, errors: {} })
+  const pickedFiles = () => Object.values(store.files).flat()
+  const editing = useEditing({ hasChanged, files: pickedFiles })
+  const screen = useScreenData(read, { failure: 'qx.course.errorgetmodule' })
+  let entryId = params.entryid
+  /** The same for every attempt to save, so that an entry whose answer was lost is found again. */
+  let newEntryId: number | undefined
+
+  // A synchronisation that was already running may send the entry before the form has read it.
+  useEvent(qxaModDataEventAutomSynced, ({ siteid, entryid, offlineentryid }) => {
+    if (siteid === siteId && offlineentryid && offlineentryid === entryId) entryId = entryid
+  })
+
+  async function read() {
+    const database = await databases.getDatabase(courseid, module.id)
+    await editing.hold(qx.$qxaModDataSync, { instance: database.id })
+    const access = await databases.getDatabaseAccessInformation(database.id)
+    const groups = entryId ? await readGroups(qx, database, access, group.value) : undefined
+    const fields = await readFields(qx, database.id)
+    const edited = entryId ? await readEntry(qx, database, fields, entryId) : undefined
+    group.value = groups?.groupid ?? group.value
+    qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
+    Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
+    const rendered = renderEditForm(qx, database, fields, store)
+    return { database, groupInfo: groups?.groupInfo, fields, rendered }
+  }
+
+  function inputs() {
+    return readInputs(form.value, store.files)
+  }
+
+  function hasChanged(): Promise<boolean> {
+    return hasEditDataChanged(qx, inputs(), screen.data.value?.fields ?? [], store.contents)
+  }
+
+  async function save() {
+    // What is not a number or a whole date reads as empty, and would be dropped without a word.
+    if (!form.value?.reportValidity()) return
+    if (!(await hasChanged())) {
+      return entryId ? editing.leave() : util.showErrorModal('qxa.mod_data.emptyaddform', true)
+    }
+    if (await editing.save(send, 'qxa.mod_data.errorsaving')) return editing.leave()
+    await nextTick()
+    const firstMessage = form.value?.querySelector('.qx-data-error')
+    firstMessage?.scrollIntoView({ block: 'center' })
+  }
+
+  async function send() {
+    if (!screen.data.value) return Promise.reject()
+    const { database, fields } = screen.data.value
+    store.errors = {}
+    const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
+    if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
+    const entryid = entryId || (newEntryId ??= -Date.now())
+    const target = { dataid: database.id, entryid, courseid, siteId }
+    const saving = entryId
+      ? editEntry(qx, target, { fields, values })
+      : addEntry(qx, target, { fields, values }, group.value)
+    await saving.catch(markFields)
+  }
+
+  /** Passes the failure on. When the form shows all of it, it needs no dialog as well. */
+  async function markFields(failure: unknown): Promise<never> {
+    if (!(failure instanceof Objection)) throw failure
+    const { fieldnotifications, message } = failure
+    for (const { fieldname, notification } of fieldnotifications) {
+      const field = screen.data.value?.fields.find(({ name }) => name === fieldname)
+      if (field) store.errors[field.id] = notification
+    }
+    await nextTick()
+    throw form.value?.querySelector('.qx-data-error') ? qxCoreDontShowError : message
+  }
+
+  /** Builds the form anew. */
+  async function chooseGroup(): Promise<boolean> {
+    const mayDrop = !(await hasChanged()) || (await userConfirms(qx, 'qx.core.confirmloss'))
+    return mayDrop && screen.reload()
+  }
+
+  return { ...screen, group, chooseGroup, save }
+}

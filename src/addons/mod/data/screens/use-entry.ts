@@ -1,0 +1,107 @@
+import { ref, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useEvent } from '@/core/ui/events'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import {
+  editState,
+  qxaModDataEventAutomSynced,
+  qxaModDataEventEntryChanged,
+  type DataParams,
+} from '../constants'
+import { findNeighbours, getAllEntriesIds, readEntry } from '../entries'
+import { invalidateScreens, readFields, readGroups } from './read'
+import { renderEntry } from '../templates/render'
+import type { DatabaseRecord } from '../wire'
+
+/** Which entry to show: by its id, or by its position in the group, from 1. */
+interface Wanted {
+  groupid: number
+  entryid?: number
+  page?: number
+}
+
+/** The state of the entry screen, which shows one entry after another in place. */
+export function useEntry() {
+  const qx = useServices()
+  const { $qxaModData: databases, $qxNavigation: navigation } = qx
+  const view = useView<DataParams>()
+  const { module, courseid, entryid, page, group: groupid = 0 } = view.params
+  const database = shallowRef<DatabaseRecord>()
+  const group = ref(groupid)
+  let wanted: Wanted = { groupid, entryid, page }
+  let isDeleted = false
+
+  const invalidate = () => invalidateScreens(qx, courseid, database.value)
+  const readAnew = () => invalidate().catch(ignore('invalidate the entry')).then(read)
+  const screen = useScreenData(() => read().catch(readAnew), {
+    invalidate,
+    failure: 'qx.course.errorgetmodule',
+  })
+
+  async function read() {
+    const asked = wanted
+    const found = (database.value = await databases.getDatabase(courseid, module.id))
+    const access = await databases.getDatabaseAccessInformation(found.id)
+    const [{ groupInfo, groupid }, fields] = await Promise.all([
+      readGroups(qx, found, access, asked.groupid),
+      readFields(qx, found.id),
+    ])
+    const listing = getAllEntriesIds(qx, found.id, groupid)
+    // An entry that is asked for by its id can do without the arrows.
+    const ids = (await (asked.page ? listing : listing.catch(ignore('list the entries')))) ?? []
+    const id = (asked.page ? ids[asked.page - 1] : asked.entryid) ?? 0
+    if (!id) return qx.$qxLang.translateAndReject('qxa.mod_data.norecords')
+    const { entry, hasWaiting } = await readEntry(qx, found, fields, id)
+    if (wanted === asked) {
+      wanted = { groupid, entryid: id }
+      group.value = groupid
+    }
+    const entryView = { database: found, access, fields, gotoEntry, gotoEditor }
+    const rendered = renderEntry(qx, entryView, entry)
+    return { database: found, groupInfo, entry, hasWaiting, rendered, ...findNeighbours(ids, id) }
+  }
+
+  async function show(next: Wanted): Promise<boolean> {
+    const before = wanted
+    wanted = next
+    const isLoaded = await screen.reload()
+    if (!isLoaded && wanted === next) wanted = before
+    return isLoaded
+  }
+
+  function gotoEntry(id: number): Promise<boolean> {
+    return show({ groupid: group.value, entryid: id })
+  }
+
+  function gotoEditor(id: number): Promise<boolean> {
+    return navigation.go(editState, { ...view.params, entryid: id, group: group.value })
+  }
+
+  /** Follows a change that was made to the entry, which may have a new id since. */
+  function follow(siteId: string, dataId: number, ids: (number | undefined)[], deleted?: boolean) {
+    const isOwn = siteId === qx.$qxSite.getId() && dataId === database.value?.id
+    if (!isOwn || !wanted.entryid || !ids.includes(wanted.entryid)) return
+    isDeleted = !!deleted
+    if (isDeleted) return leaveIfDeleted()
+    wanted = { ...wanted, entryid: ids[0] }
+    void screen.reload({ invalidate: true })
+  }
+
+  /** Under another screen it waits, because going back would close that one instead. */
+  function leaveIfDeleted() {
+    if (isDeleted && navigation.current === view.visit) void navigation.back()
+  }
+
+  view.onEntered(leaveIfDeleted)
+  useEvent(qxaModDataEventEntryChanged, ({ siteId, dataId, entryId, offlineEntryId, deleted }) =>
+    follow(siteId, dataId, [entryId, offlineEntryId], deleted),
+  )
+  useEvent(qxaModDataEventAutomSynced, ({ siteid, dataid, entryid, offlineentryid, deleted }) =>
+    follow(siteid, dataid, [entryid, offlineentryid], deleted),
+  )
+
+  const chooseGroup = (id: number) => show({ groupid: id, page: 1 })
+  return { ...screen, module, database, group, gotoEntry, chooseGroup }
+}

@@ -1,0 +1,124 @@
+import { ref, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import { useActivity } from '@/core/components/course/activity/use-activity'
+import { useEvent } from '@/core/ui/events'
+import { editState, entryState, qxaModDataEventEntryChanged, type DataParams } from '../constants'
+import type { Search } from '../data'
+import type { Inputs } from '../fields/types'
+import { getSearchDataFromForm } from '../templates/form'
+import { invalidateScreens, readFields, readGroups, readPage, type Query } from './read'
+import { renderList } from '../templates/render'
+import { sortKeys, type DatabaseRecord } from '../wire'
+
+/** What the search dialog holds. */
+export interface SearchForm extends Pick<Query, 'sort' | 'order'> {
+  tab: 'simple' | 'advanced'
+  text: string
+  inputs: Inputs
+}
+
+const newestFirst = { sort: sortKeys.timeadded, order: 'DESC' } as const
+const blankSearch: SearchForm = { ...newestFirst, tab: 'simple', text: '', inputs: {} }
+
+/** The state of the index screen: one page of a group's entries, or of a search in them. */
+export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams) {
+  const qx = useServices()
+  const { $qxaModData: databases } = qx
+  const group = ref(firstGroup)
+  const searchForm = shallowRef(blankSearch)
+  let query: Query = { ...newestFirst, groupid: firstGroup, page: 0 }
+
+  const open = (state: string, entryid?: number) =>
+    qx.$qxNavigation.go(state, {
+      module,
+      moduleid: module.id,
+      courseid,
+      group: group.value,
+      entryid,
+    })
+  const gotoEntry = (entryId: number) => open(entryState, entryId)
+  const gotoEditor = (entryId?: number) => open(editState, entryId)
+
+  const activity = useActivity({
+    module,
+    courseId: courseid,
+    find: () => databases.getDatabase(courseid, module.id),
+    read,
+    invalidate: (database) => invalidateScreens(qx, courseid, database),
+    sync: { service: qx.$qxaModDataSync, item: ({ id }) => ({ instance: id }) },
+    logView: ({ id }) => databases.logView(id),
+    failure: 'qx.course.errorgetmodule',
+  })
+
+  useEvent(qxaModDataEventEntryChanged, ({ dataId, siteId }) => {
+    const isOwn = dataId === activity.instance?.id && siteId === qx.$qxSite.getId()
+    // Without the spinner, so that the list stays where the user has scrolled it.
+    if (isOwn) void activity.load({ invalidate: true })
+  })
+
+  async function read(database: DatabaseRecord) {
+    const asked = query
+    const general = await databases.getDatabaseAccessInformation(database.id)
+    if (!general.timeavailable) return { database, access: general, list: undefined }
+    const [{ groupInfo, groupid }, fields] = await Promise.all([
+      readGroups(qx, database, general, asked.groupid),
+      readFields(qx, database.id),
+    ])
+    const [access, { entries, page, hasNextPage }] = await Promise.all([
+      databases.getDatabaseAccessInformation(database.id, groupid),
+      readPage(qx, database, fields, { ...asked, groupid }),
+    ])
+    if (query === asked) {
+      query = { ...asked, groupid, page }
+      group.value = groupid
+    }
+    prepareEntryLinks(database)
+    const view = { database, access, fields, gotoEntry, gotoEditor }
+    const isSearch = !!asked.search
+    const list = {
+      ...{ groupInfo, fields, page, hasNextPage, isSearch },
+      rendered: entries.length ? renderList(qx, view, entries) : undefined,
+      canAdd: general.canaddentry && fields.length > 0,
+      canSearch: fields.length > 0 && (entries.length > 0 || isSearch),
+    }
+    return { database, access: general, list }
+  }
+
+  /** A link to an entry looks the module up, which works offline only from the cache. */
+  function prepareEntryLinks({ id, listtemplate }: DatabaseRecord) {
+    if (!/##moreurl##/i.test(listtemplate ?? '')) return
+    qx.$qxCourse.getModuleBasicInfoByInstance(id, 'data').catch(ignore('look the module up'))
+  }
+
+  /** Loads with a changed query. After a failure the old one holds, as the old entries stay. */
+  async function change(changes: Partial<Query>, load = activity.reload): Promise<boolean> {
+    const before = query
+    const asked = (query = { ...query, ...changes })
+    const isLoaded = await load()
+    if (!isLoaded && query === asked) query = before
+    return isLoaded
+  }
+
+  function search(form: SearchForm) {
+    searchForm.value = form
+    return change({ sort: form.sort, order: form.order, search: toSearch(form), page: 0 })
+  }
+
+  function toSearch({ tab, text, inputs }: SearchForm): Search | undefined {
+    if (tab === 'simple') return text ? { search: text } : undefined
+    const advsearch = getSearchDataFromForm(qx, inputs, activity.data?.list?.fields ?? [])
+    return advsearch.length ? { advsearch } : undefined
+  }
+
+  return {
+    activity,
+    group,
+    searchForm,
+    search,
+    resetSearch: () => search(blankSearch),
+    showPage: (page: number) => change({ page }),
+    chooseGroup: (groupid: number) => change({ groupid }, activity.load),
+    addEntry: () => gotoEditor(),
+  }
+}

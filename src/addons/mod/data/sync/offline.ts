@@ -1,0 +1,64 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
+import type { ContentItem } from '../wire'
+
+export const qxaModDataEntriesStore = 'qxa_mod_data_entry'
+
+/** Below the site's folder. */
+export const filesFolder = 'offlinedatabase'
+
+export const actionsSchema: StoreSchema = {
+  name: qxaModDataEntriesStore,
+  keyPath: ['dataid', 'entryid', 'action'],
+  indexes: [
+    ...indexesOn('dataid', 'courseid', 'groupid', 'action', 'entryid', 'timemodified'),
+    { name: 'dataAndEntry', keyPath: ['dataid', 'entryid'] },
+  ],
+}
+
+export interface EntryKey {
+  dataid: number
+  /** For an entry that exists only on the device, minus the time of its addition in milliseconds. */
+  entryid: number
+}
+
+export interface WaitingAction extends EntryKey {
+  action: 'add' | 'edit' | 'delete' | 'approve' | 'disapprove'
+  courseid: number
+  /** Only for "add"; 0 for none. */
+  groupid?: number
+  /** For "add" and "edit". A list of files is the JSON text of its `StoredFiles`. */
+  fields: ContentItem[] | false
+  /** Milliseconds. */
+  timemodified: number
+  /** The user's own add or edit has reached the site since, so a newer entry there is no conflict. */
+  followsOwnChange?: true
+}
+
+const getDatabaseFolder = ({ dataid }: EntryKey) => `${filesFolder}/${dataid}`
+
+/** The folder of one field's waiting files, below the site's. */
+export function getEntryFieldFolder(entry: EntryKey, fieldId: number): string {
+  return `${getDatabaseFolder(entry)}/${entry.entryid}_${fieldId}`
+}
+
+export class DataOffline {
+  /** A database's actions share one folder, which goes with the last of them. */
+  readonly actions: WaitingStore<WaitingAction>
+
+  constructor(qx: Services) {
+    this.actions = new WaitingStore<WaitingAction>(qx, actionsSchema, getDatabaseFolder)
+  }
+
+  getEntryActions({ dataid, entryid }: EntryKey, siteId?: string): Promise<WaitingAction[]> {
+    return this.actions.list({ dataid, entryid }, siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModDataOffline: DataOffline
+  }
+}

@@ -1,0 +1,240 @@
+import { expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { pickedFile } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
+import { qxaModDataEventAutomSynced } from '../constants'
+import type { EditValue } from '../fields/types'
+import { becomeTeacher, entriesOnSite, fieldIds, formWith, targetOf, tadpole } from '../testing'
+import { addEntry, approveEntry, deleteEntry, editEntry } from './writes'
+
+const app = setUpActivityTests()
+const localId = -Date.now()
+const target = (entryid = localId) => targetOf(app.qx, entryid)
+const sync = () => app.qx.$qxaModDataSync.sync({ instance: 1 })
+const waiting = async () =>
+  (await app.qx.$qxaModDataOffline.actions.list()).map(({ action }) => action)
+const offThePlanet = ['0', '1'].map((subfield) => ({
+  fieldid: fieldIds.place,
+  subfield,
+  value: '999',
+}))
+
+async function offline(change: () => Promise<unknown>) {
+  await formWith(app.qx, '')
+  app.goOffline()
+  await change()
+  app.goOnline()
+}
+
+const add = async (species: string, ...more: EditValue[]) =>
+  addEntry(app.qx, target(), await formWith(app.qx, species, ...more), 0)
+const edit = async (entryid: number, species: string, ...more: EditValue[]) =>
+  editEntry(app.qx, target(entryid), await formWith(app.qx, species, ...more))
+
+async function photo(content?: string): Promise<EditValue> {
+  const files = [await pickedFile(app.qx, 'eel.png', content)]
+  return { fieldid: fieldIds.photo, subfield: 'file', files }
+}
+
+test('an entry with a picture, added, approved and edited offline, arrives in order after a restart', async () => {
+  await becomeTeacher()
+  await offline(async () => {
+    await add('Eal')
+    await approveEntry(app.qx, target(), true)
+    await edit(localId, 'Eel', await photo())
+  })
+  app.goOffline()
+  await app.restart()
+  app.goOnline()
+  const heard = vi.fn()
+  app.qx.$qxEvents.on(qxaModDataEventAutomSynced, heard)
+
+  expect(await sync()).toEqual({ warnings: [], updated: true })
+  const [eel] = await entriesOnSite('Eel')
+  expect(eel).toMatchObject({
+    approved: true,
+    contents: { [fieldIds.photo]: { content: 'eel.png' } },
+  })
+  expect(heard.mock.calls[0][0]).toMatchObject({ entryid: eel.id, offlineentryid: localId })
+  expect(await waiting()).toEqual([])
+  const folder = `${app.qx.$qxFS.getSiteFolder(target().siteId)}/offlinedatabase/1`
+  await expect(app.qx.$qxFS.getDirectoryContents(folder)).rejects.toBeDefined()
+})
+
+test.each([
+  ['added', () => add('Eel'), localId],
+  ['edited', () => edit(tadpole, 'Eel'), tadpole],
+])(
+  'an approval that fails after its entry was %s is sent by the next run',
+  async (_how, save, id) => {
+    await becomeTeacher()
+    await offline(async () => {
+      await save()
+      await approveEntry(app.qx, target(id), true)
+    })
+    // As if it had all been done a minute ago.
+    const { actions } = app.qx.$qxaModDataOffline
+    for (const each of await actions.list()) {
+      await actions.put({ ...each, timemodified: each.timemodified - 60_000 })
+    }
+    await practiceSite.fault({ on: 'mod_data_approve_entry', status: 502 })
+    await expect(sync()).rejects.toBeDefined()
+    await practiceSite.clearFaults()
+    expect((await sync()).warnings).toEqual([])
+    expect(await entriesOnSite('Eel')).toMatchObject([{ approved: true }])
+  },
+)
+
+test('an entry whose answer is lost waits with its file, and is not added twice', async () => {
+  await practiceSite.fault({ on: 'mod_data_add_entry', lose: true })
+  expect(await add('Eel', await photo())).toBe(localId)
+  expect((await app.qx.$qxaModDataOffline.actions.list())[0].fields).toContainEqual(
+    expect.objectContaining({ subfield: 'file', value: expect.stringContaining('eel.png') }),
+  )
+  await practiceSite.clearFaults()
+  await sync()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+  expect(await waiting()).toEqual([])
+})
+
+const loseAnswer = (on: string) => practiceSite.fault({ on, lose: true, times: 1 })
+const notes = (value: string) => ({ fieldid: fieldIds.notes, value })
+
+test.each([
+  ['its words', 'Elver', 'thin'],
+  ['only its markup', 'Eel', '<b>thin</b>'],
+])('an edit of %s after a lost answer changes the entry that arrived', async (_, name, text) => {
+  const before = (await practiceSite.state()).dataEntries.length
+  await loseAnswer('mod_data_add_entry')
+  await add('Eel', notes('thin'))
+  await offline(() => edit(localId, name, notes(text)))
+  expect((await sync()).warnings).toEqual([])
+  const added = (await practiceSite.state()).dataEntries.slice(before)
+  expect(added).toMatchObject([
+    { contents: { [fieldIds.species]: { content: name }, [fieldIds.notes]: { content: text } } },
+  ])
+})
+
+test('a waiting entry that a crash has left does not overwrite its edit on the site', async () => {
+  await offline(() => add('Eel'))
+  vi.spyOn(app.qx.$qxaModDataOffline.actions, 'remove').mockRejectedValue('Crash')
+  await expect(edit(localId, 'Elver')).rejects.toBe('Crash')
+  await app.restart()
+  await sync()
+  expect(await entriesOnSite('Elver')).toHaveLength(1)
+  expect(await entriesOnSite('Eel')).toEqual([])
+  expect(await waiting()).toEqual([])
+})
+
+test('a file swapped after a lost answer arrives, although its name and size are the same', async () => {
+  await loseAnswer('mod_data_add_entry')
+  await add('Eel', await photo('old'))
+  await edit(localId, 'Eel', await photo('new'))
+  expect(await practiceSite.requests('mod_data_update_entry')).toHaveLength(1)
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an edited entry never overwrites another one that reads like its first version', async () => {
+  await add('Eel')
+  await practiceSite.fault({ on: 'mod_data_add_entry', status: 502, times: 1 })
+  await addEntry(app.qx, target(localId - 1), await formWith(app.qx, 'Eel'), 0)
+  await edit(localId - 1, 'Elver')
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+  expect(await entriesOnSite('Elver')).toHaveLength(1)
+})
+
+test('a deletion whose answer is lost ends without a warning', async () => {
+  await loseAnswer('mod_data_delete_entry')
+  await deleteEntry(app.qx, target(tadpole))
+  expect(await sync()).toEqual({ warnings: [], updated: true })
+  expect(await waiting()).toEqual([])
+})
+
+test('an approval whose answer is lost does not cancel out with its opposite', async () => {
+  await becomeTeacher()
+  await loseAnswer('mod_data_approve_entry')
+  await approveEntry(app.qx, target(tadpole), true)
+  await offline(() => approveEntry(app.qx, target(tadpole), false))
+  await sync()
+  expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: false }])
+})
+
+test('a refused save leaves what waited as it was', async () => {
+  await offline(() => add('Eel'))
+  await expect(edit(localId, 'Eel', ...offThePlanet)).rejects.toMatchObject({
+    fieldnotifications: [{ fieldname: 'Place' }],
+  })
+  await practiceSite.fault({
+    on: 'upload.php',
+    refuse: { errorcode: 'maxbytes', message: 'Too big' },
+  })
+  await expect(edit(localId, 'Eel', await photo())).rejects.toContain('Too big')
+  await sync()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an entry whose values the site objects to is given up with one warning', async () => {
+  await offline(async () => {
+    await add('Eel', ...offThePlanet)
+    await approveEntry(app.qx, target(), true)
+  })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('Place: These are not')])
+  expect(await waiting()).toEqual([])
+})
+
+test('an edit gives way to a later change on the site, whatever the cache says', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await offline(() => edit(tadpole, 'Eel'))
+  await practiceSite.change({ dataEntries: { [tadpole]: { timemodified: Date.now() } } })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await entriesOnSite('Eel')).toEqual([])
+})
+
+test('a refused read of the entry is no conflict, but an entry that is gone is one', async () => {
+  await offline(() => edit(tadpole, 'Eel'))
+  const refuse = { errorcode: 'nopermissions', message: 'Not now' }
+  await practiceSite.fault({ on: 'mod_data_get_entry', refuse, times: 1 })
+  expect((await sync()).warnings).toEqual([])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+
+  await deleteEntry(app.qx, target(tadpole))
+  await offline(() => edit(tadpole, 'Elver'))
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+})
+
+test('an edit that keeps a file which the site no longer has does not wait for ever', async () => {
+  const files = [{ filename: 'gone.png', fileurl: `${practiceSite.url}/gone.png` }]
+  await offline(() => edit(tadpole, 'Eel', { fieldid: fieldIds.photo, subfield: 'file', files }))
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await waiting()).toEqual([])
+})
+
+test('an entry keeps waiting while its files cannot be read', async () => {
+  await offline(async () => add('Eel', await photo()))
+  vi.spyOn(app.qx.$qxFS, 'getDirectoryContents').mockRejectedValue('Disk error')
+  await expect(sync()).rejects.toBe('Disk error')
+  expect(await waiting()).toEqual(['add'])
+})
+
+test('an entry that was sent meanwhile is not reported as deleted or approved', async () => {
+  await offline(() => add('Eel'))
+  await sync()
+  await expect(deleteEntry(app.qx, target())).rejects.toContain('in the meantime')
+  await expect(approveEntry(app.qx, target(), true)).rejects.toContain('in the meantime')
+  expect(await waiting()).toEqual([])
+})
+
+test('a change supersedes its opposite, and a deletion all the rest', async () => {
+  await offline(async () => {
+    await add('Eel')
+    await deleteEntry(app.qx, target())
+    await approveEntry(app.qx, target(tadpole), true)
+    await approveEntry(app.qx, target(tadpole), false)
+    expect(await waiting()).toEqual(['disapprove'])
+    await edit(tadpole, 'Eel')
+    await deleteEntry(app.qx, target(tadpole))
+  })
+  expect(await waiting()).toEqual(['delete'])
+  await sync()
+  expect(await entriesOnSite('Toad tadpole')).toEqual([])
+})

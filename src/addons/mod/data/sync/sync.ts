@@ -1,0 +1,55 @@
+import type { SyncRun } from '@/core/background/sync-run'
+import {
+  ActivitySync,
+  type Synced,
+  type SyncItem,
+} from '@/core/components/course/activity/sync/sync'
+import { qxaModDataComponent, qxaModDataEventAutomSynced, qxaModDataSyncTime } from '../constants'
+import { filesFolder } from './offline'
+
+/** Sends a database's waiting actions: the entries side by side, each entry's actions in order. */
+export class DataSync extends ActivitySync<SyncItem> {
+  override readonly component = qxaModDataComponent
+  protected override readonly moduleName = 'data'
+  protected override readonly filesFolder = filesFolder
+  override readonly syncInterval = qxaModDataSyncTime
+
+  idOf({ instance }: SyncItem): number {
+    return instance
+  }
+
+  protected async waitingItems(siteId: string): Promise<SyncItem[]> {
+    const actions = await this.qx.$qxaModDataOffline.actions.list({}, siteId)
+    return actions.map(({ dataid }) => ({ instance: dataid }))
+  }
+
+  protected async work({ instance: dataid }: SyncItem, run: SyncRun): Promise<void> {
+    const { $qxaModData: databases, $qxaModDataOffline: offline, $qxApp: app } = this.qx
+    const { siteId } = run
+    const actions = await offline.actions.list({ dataid }, siteId)
+    if (!actions.length) return
+    if (!app.isOnline()) return Promise.reject()
+    const { name } = await databases.getDatabaseById(actions[0].courseid, dataid, { siteId })
+    const { syncEntry } = await import('./sync-entry')
+    const replay = { qx: this.qx, run, warning: (why: string) => this.deletedWarning(name, why) }
+    const entryIds = new Set(actions.map(({ entryid }) => entryid))
+    const replays = [...entryIds].map((entryid) => syncEntry(replay, { dataid, entryid }))
+    // All of them end before the run does, which then fails with the first reason.
+    await Promise.allSettled(replays)
+    await Promise.all(replays)
+  }
+
+  protected invalidate({ instance }: SyncItem, siteId: string) {
+    return this.qx.$qxaModData.invalidateDatabaseWSData(instance, siteId)
+  }
+
+  protected announce({ instance: dataid }: SyncItem, { siteId, warnings }: Synced) {
+    this.qx.$qxEvents.trigger(qxaModDataEventAutomSynced, { siteid: siteId, dataid, warnings })
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModDataSync: DataSync
+  }
+}

@@ -1,0 +1,78 @@
+import type { Services } from '@/kernel/services'
+import { checkedOf, inputName, textOf } from '../fields/inputs'
+import type { Contents, EditValue, Inputs } from '../fields/types'
+import type { FormStore } from './render'
+import type { Criterion, Field } from '../wire'
+
+/* Reads the edit form and the search form back, through the handlers of their fields. */
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
+
+/** Not by `form.elements`, which misses the controls inside a form of the template's own. */
+export function readInputs(form: Element | null | undefined, files: FormStore['files'] = {}) {
+  const inputs: Inputs = Object.create(null)
+  for (const control of form?.querySelectorAll<Control>('input, select, textarea') ?? []) {
+    const { name, type, value } = control
+    const isChecked = control.matches(':checked')
+    if (!name || ['submit', 'button'].includes(type)) continue
+    if (type === 'checkbox')
+      inputs[name] = [...checkedOf(inputs, name), ...(isChecked ? [value] : [])]
+    else if (type !== 'radio' || isChecked) inputs[name] = value
+  }
+  for (const [id, list] of Object.entries(files)) {
+    // A tag inside a comment or an attribute has files but no controls, and must not empty its field.
+    if (!form?.querySelector(`[data-field-id="${id}"]`)) continue
+    inputs[inputName({ id: Number(id) }, 'file')] = { files: [...list] }
+  }
+  return inputs
+}
+
+export function getSearchDataFromForm(qx: Services, inputs: Inputs, fields: Field[]): Criterion[] {
+  const ofFields = fields.flatMap(
+    (field) => handlerOf(qx, field)?.getFieldSearchData?.(field, inputs) || [],
+  )
+  const ofAuthor = ['fn', 'ln']
+    .map((name) => ({ name, value: textOf(inputs, name) }))
+    .filter(({ value }) => value)
+  return [...ofFields, ...ofAuthor].map(({ name, value }) => ({
+    name,
+    value: JSON.stringify(value),
+  }))
+}
+
+export async function getEditDataFromForm(
+  qx: Services,
+  inputs: Inputs,
+  fields: Field[],
+  contents: Contents,
+): Promise<EditValue[]> {
+  const reads = inForm(fields, inputs).map(
+    async (field) =>
+      (await handlerOf(qx, field)?.getFieldEditData?.(field, inputs, contents[field.id])) || [],
+  )
+  return (await Promise.all(reads)).flat()
+}
+
+/** A field whose test fails counts as changed. */
+export async function hasEditDataChanged(
+  qx: Services,
+  inputs: Inputs,
+  fields: Field[],
+  contents: Contents,
+): Promise<boolean> {
+  const tests = inForm(fields, inputs).map(async (field) =>
+    handlerOf(qx, field)?.hasFieldDataChanged?.(field, inputs, contents[field.id]),
+  )
+  const outcomes = await Promise.allSettled(tests)
+  return outcomes.some((outcome) => outcome.status === 'rejected' || outcome.value)
+}
+
+/** A field that the template leaves out is neither changed nor emptied. */
+function inForm(fields: Field[], inputs: Inputs): Field[] {
+  const names = Object.keys(inputs)
+  return fields.filter((field) => names.some((name) => `${name}_`.startsWith(`f_${field.id}_`)))
+}
+
+function handlerOf(qx: Services, { type }: Field) {
+  return qx.$qxaModDataFieldsDelegate.getPluginHandler(type)
+}

@@ -1,0 +1,58 @@
+import { escapeForRegex } from '@/core/text/addresses'
+import type { Entry } from '../entries'
+import type { AccessInformation, DatabaseRecord } from '../wire'
+
+/** A tag as it is written, such as "[[Name]]", and what takes its place. */
+export type Tag = [text: string, replace: () => string]
+
+/**
+ * Replaces tags literally and whatever their case; of two that read the same, the first counts. It
+ * takes one pass, so that no replacement is searched for tags again.
+ */
+export function replaceTags(template: string | null | undefined, tags: Tag[]): string {
+  if (!template || !tags.length) return template ?? ''
+  const pattern = new RegExp(tags.map(([text]) => `(${escapeForRegex(text)})`).join('|'), 'gi')
+  return template.replace(pattern, (_tag, ...groups) => {
+    const [, replace] = tags[groups.findIndex((group) => group !== undefined)]
+    return replace()
+  })
+}
+
+export type ActionName = keyof ReturnType<typeof getActions>
+
+/** Which "##action##" tags an entry gets. The others are removed. */
+export function getActions(
+  { approval, comments }: Pick<DatabaseRecord, 'approval' | 'comments'>,
+  { canapprove }: Pick<AccessInformation, 'canapprove'>,
+  { approved, canmanageentry, deleted }: Pick<Entry, 'approved' | 'canmanageentry' | 'deleted'>,
+) {
+  const decides = approval && canapprove && !deleted
+  return {
+    more: true,
+    moreurl: true,
+    user: true,
+    userpicture: true,
+    timeadded: true,
+    timemodified: true,
+    edit: canmanageentry && !deleted,
+    delete: canmanageentry,
+    approve: decides && !approved,
+    disapprove: decides && approved,
+    approvalstatus: approval,
+    comments,
+    delcheck: false,
+    export: false,
+  }
+}
+
+/** A block comment, or a line comment. Two slashes inside an address are neither. */
+const cssComment = /\/\*[^]*?\*\/|(?<=^|[\s;{}])\/\/.*/g
+
+/** The teacher's style sheet as a part of the text, where it is confined like any text's styles. */
+export function toStyleElement(css: string | null | undefined): string {
+  if (!css) return ''
+  // As a CSS escape, the start of a tag means the same in a string, and cannot close the element.
+  const rules = css.replace(cssComment, '').replace(/<(?=[/\w!])/g, '\\3c ')
+  // Nested, a bare "td" is specific enough to win over the application's styles for texts.
+  return `<style>:scope{${rules}}</style>`
+}

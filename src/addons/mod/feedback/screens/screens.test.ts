@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import { states } from '../constants'
+
+const app = setUpActivityTests()
+
+const radio = (name: string) => page.getByRole('radio', { name, exact: true })
+const field = (name: RegExp) => page.getByLabelText(name)
+const follow = (path: string) =>
+  app.qx.$qxContentLinksHelper.handleLink(`${practiceSite.url}/mod/feedback/${path}`)
+
+async function makeTeacher() {
+  const { courses } = await practiceSite.state()
+  const members = courses.find(({ id }) => id === 2)?.members ?? []
+  for (const member of members) if (member.userid === 3) member.role = 'teacher'
+  await practiceSite.change({ courses: { 2: { members } } })
+}
+
+test.each(['online', 'offline'])('a form answered %s shows the same pages', async (connection) => {
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await field(/How many hours/).fill('9')
+  if (connection === 'offline') app.goOffline()
+  await button('Next page').click()
+  await expect.element(shownText('Number out of range [0, 8]')).toBeVisible()
+  await expect.element(shownText('This question needs an answer.')).toBeVisible()
+
+  await radio('No').click()
+  await page.getByRole('checkbox', { name: 'Newts' }).click()
+  await field(/How many hours/).fill('2.5')
+  await button('Next page').click()
+  await field(/What should we change/).fill('Nothing')
+  await button('Previous page').click()
+  await expect.element(page.getByRole('checkbox', { name: 'Newts' })).toBeChecked()
+  await radio('Yes').click()
+  await button('Next page').click()
+  await field(/Where did you sample/).selectOptions('Outflow')
+  await button('Next page').click()
+  await radio('(4) Excellent').click()
+  await button('Submit your answers').click()
+  await expect
+    .element(shownText(connection === 'online' ? /Thank you/ : /sent later/))
+    .toBeVisible()
+
+  await app.qx.$qxNavigation.back()
+  if (connection === 'offline') {
+    await expect.element(shownText(/has offline data/)).toBeVisible()
+    app.goOnline()
+    await app.qx.$qxaModFeedbackSync.sync({ instance: 1 })
+  }
+  await expect.element(shownText('You have already completed this activity.')).toBeVisible()
+  expect((await practiceSite.state()).feedbacks[0].submissions.slice(5)).toMatchObject([
+    { values: { 2: '1', 3: '2', 4: '2.5', 6: '3', 9: '4', 10: 'Nothing' } },
+  ])
+})
+
+test('a preview saves nothing and is left freely; changed answers are not', async () => {
+  await follow('print.php?id=134')
+  await field(/best find/).fill('A newt')
+  expect(await app.qx.$qxNavigation.back()).toBe(true)
+  expect(await practiceSite.requests('process_page')).toEqual([])
+
+  await expect.element(field(/best find/)).not.toBeInTheDocument()
+  await follow('complete.php?id=134&gopage=2')
+  await field(/What should we change/).fill('Nothing')
+  const leaving = app.qx.$qxNavigation.back()
+  await button('Cancel').click()
+  expect(await leaving).toBe(false)
+})
+
+test('a wrong captcha is reported, the right one submits, and Continue opens the course', async () => {
+  await follow('complete.php?id=1342')
+  await field(/Your suggestion/).fill('A second microscope')
+  await field(/Enter the words/).fill('wrong words')
+  await button('Submit your answers').click()
+  await expect.element(shownText(/did not accept the answers on this page/)).toBeVisible()
+  await button('OK').click()
+  const [words] = Object.values((await practiceSite.state()).captchas)
+  await field(/Enter the words/).fill(words)
+  await button('Submit your answers').click()
+  await button('Continue').click()
+  await waitForState(app.qx, 'site.qx_course')
+})
+
+test('the analysis follows the group, whose selector goes back after a failure', async () => {
+  await makeTeacher()
+  await follow('analysis.php?id=134')
+  await expect.element(shownText('Average: 3.40')).toBeVisible()
+  await field(/Visible groups/).selectOptions('Pond team')
+  await expect.element(shownText('Average: 3.50')).toBeVisible()
+  await practiceSite.fault({ on: 'get_analysis', refuse: { errorcode: 'no', message: 'Not now.' } })
+  await field(/Visible groups/).selectOptions('Meadow team')
+  await button('OK').click()
+  await expect.element(field(/Visible groups/)).toHaveValue('1')
+})
+
+test('responses come in pages, a failed one can be asked for again, and links open them', async () => {
+  await makeTeacher()
+  await page.viewport(400, 2000)
+  await follow('show_entries.php?id=1341')
+  await expect.element(shownText('Anonymous responses (24)')).toBeVisible()
+  await practiceSite.fault({ on: 'responses_analysis', refuse: { errorcode: 'no' }, times: 1 })
+  await button('Load more').click()
+  await button('OK').click()
+  await button('Load more').click()
+  await expect.element(shownText('Response number: 11')).toBeVisible()
+
+  await follow('show_entries.php?id=1341&showcompleted=115')
+  await expect.element(shownText('Food webs')).toBeVisible()
+  await follow('show_nonrespondents.php?id=134')
+  await waitForState(app.qx, states.nonrespondents)
+  await expect.element(shownText('Students who have not responded (2)')).toBeVisible()
+})
+
+test('a teacher reads the downloaded reports of every group offline', async () => {
+  await makeTeacher()
+  const site = await app.qx.$qxSitesManager.getSite()
+  const at = { module: await app.findModule(134), courseId: 2, site }
+  await app.qx.$qxaModFeedbackPrefetchHandler.prefetch(at)
+  app.goOffline()
+  await app.openActivity(134)
+  await field(/Visible groups/).selectOptions('Meadow team')
+  await button(/Submitted answers/).click()
+  await expect.element(shownText('Named responses (3)')).toBeVisible()
+})

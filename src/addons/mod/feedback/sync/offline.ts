@@ -1,0 +1,44 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
+import type { Responses } from '../pages'
+
+export const qxaModFeedbackResponsesStore = 'qxa_mod_feedback_responses'
+
+export const responsesSchema: StoreSchema = {
+  name: qxaModFeedbackResponsesStore,
+  keyPath: ['feedbackid', 'page'],
+  indexes: indexesOn('feedbackid', 'page', 'courseid', 'responses', 'timemodified'),
+}
+
+/** The answers to one page of a form. */
+export interface WaitingPage {
+  feedbackid: number
+  page: number
+  courseid: number
+  responses: Responses
+  /** Seconds. */
+  timemodified: number
+  /** Whether the page was left forwards without errors; absent means yes. Only such a page may submit. */
+  finished?: boolean
+}
+
+export class FeedbackOffline {
+  readonly pages: WaitingStore<WaitingPage>
+
+  constructor(qx: Services) {
+    this.pages = new WaitingStore(qx, responsesSchema)
+  }
+
+  /** In page order. */
+  getFeedbackResponses(feedbackid: number, siteId?: string): Promise<WaitingPage[]> {
+    return this.pages.list({ feedbackid }, siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModFeedbackOffline: FeedbackOffline
+  }
+}

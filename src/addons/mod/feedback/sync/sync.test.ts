@@ -1,0 +1,206 @@
+import { expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { timestamp } from '@/core/util/times'
+import { qxaModFeedbackAutomSyncedEvent } from '../constants'
+import type { Responses } from '../pages'
+
+const app = setUpActivityTests()
+
+const process = 'mod_feedback_process_page'
+const answers: Responses[] = [
+  { 'multichoice_2[0]': 1, numeric_4: 2.5 },
+  { textfield_7: 'A newt' },
+  { multichoicerated_9: 4 },
+]
+const values = { 2: '1', 4: '2.5', 7: 'A newt', 9: '4' }
+
+const sync = (instance = 1) => app.qx.$qxaModFeedbackSync.sync({ instance })
+const waiting = async () =>
+  (await app.qx.$qxaModFeedbackOffline.pages.list()).map(({ page }) => page)
+
+async function submitted(id = 1) {
+  const { submissions } = (await practiceSite.state()).feedbacks[id - 1]
+  return submissions.filter(({ userid }) => userid === 3).map((each) => each.values)
+}
+
+function leave(page: number, more = {}) {
+  const usual = { feedbackid: 1, courseid: 2, goPrevious: false, formHasErrors: false }
+  const left = { ...usual, page, responses: answers[page], ...more }
+  return app.qx.$qxaModFeedbackHelper.processPage(left)
+}
+
+function changeItem(id: number, changes: object) {
+  return practiceSite.change({ feedbacks: { 1: { items: { [id]: changes } } } })
+}
+
+async function download(moduleId = 134) {
+  const site = await app.qx.$qxSitesManager.getSite()
+  const at = { module: await app.findModule(moduleId), courseId: 2, site }
+  await app.qx.$qxaModFeedbackPrefetchHandler.invalidateContent(at)
+  await app.qx.$qxaModFeedbackPrefetchHandler.prefetch(at)
+}
+
+/** The pages are an hour old, so that any later save on the site could pass for newer answers. */
+async function answerOffline(...pages: number[]) {
+  await download()
+  await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
+  const { $qxaModFeedbackOffline: offline, $qxaModFeedbackSync: feedbackSync } = app.qx
+  await feedbackSync.setSyncTime('sent#1', undefined, 0)
+  app.goOffline()
+  for (const page of pages) await leave(page)
+  for (const record of await offline.pages.list()) {
+    await offline.pages.put({ ...record, timemodified: timestamp() - 3600 })
+  }
+  app.goOnline()
+}
+
+test('opening and downloading a form of one page submit nothing', async () => {
+  await download(1341)
+  await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(2, 0, { cache: 'never' })
+  expect(await submitted(2)).toEqual([])
+  expect((await practiceSite.state()).feedbacks[1].unfinished[3]).toBeDefined()
+})
+
+test('stored pages survive a refreshed download and a cut connection, and submit once', async () => {
+  await answerOffline(0, 1, 2)
+  await download()
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  expect([await waiting(), await submitted()]).toEqual([[0, 1, 2], []])
+
+  await app.restart()
+  const onSynced = vi.fn()
+  app.qx.$qxEvents.on(qxaModFeedbackAutomSyncedEvent, onSynced)
+  await app.qx.$qxaModFeedbackSync.setSyncTime(1, undefined, 0)
+  await app.qx.$qxaModFeedbackSync.syncAll()
+  expect([await waiting(), await submitted()]).toEqual([[], [values]])
+  expect(onSynced).toHaveBeenCalledWith(expect.objectContaining({ feedbackid: 1, warnings: [] }))
+})
+
+test.each([{ goPrevious: true }, { formHasErrors: true }])(
+  'a last page left with %j is saved, but not submitted',
+  async (how) => {
+    await answerOffline(0, 1)
+    app.goOffline()
+    await leave(2, how)
+    app.goOnline()
+    await sync()
+    expect([await waiting(), await submitted()]).toEqual([[], []])
+    expect((await practiceSite.state()).feedbacks[0].unfinished[3]?.values).toEqual(values)
+  },
+)
+
+test('correcting a page online sends neither its old copy nor the last page', async () => {
+  await answerOffline(0, 1, 2)
+  await leave(1, { responses: { textfield_7: 'A frog' } })
+  expect([await waiting(), await submitted()]).toEqual([[2], []])
+  await sync()
+  expect(await submitted()).toEqual([{ ...values, 7: 'A frog' }])
+})
+
+test.each(['online', 'offline'])(
+  'an invalid correction made %s leaves the waiting submission whole',
+  async (connection) => {
+    await answerOffline(0, 1, 2)
+    if (connection === 'offline') app.goOffline()
+    const invalid = { responses: { 'multichoice_2[0]': 0, numeric_4: 99 }, formHasErrors: true }
+    expect(await leave(0, invalid)).toMatchObject({ jumpto: 0, completed: false })
+    app.goOnline()
+    await sync()
+    expect(await submitted()).toEqual([values])
+  },
+)
+
+test('stepping back from an invalid page leaves the waiting submission whole', async () => {
+  await changeItem(7, { required: true })
+  await answerOffline(0, 1, 2)
+  app.goOffline()
+  const invalid = { responses: { textfield_7: '' }, formHasErrors: true, goPrevious: true }
+  expect(await leave(1, invalid)).toMatchObject({ jumpto: 1 })
+  app.goOnline()
+  await sync()
+  expect(await submitted()).toEqual([values])
+})
+
+test('an invalid page of a form that is not complete can be left backwards', async () => {
+  await answerOffline(0, 1)
+  app.goOffline()
+  expect(await leave(1, { formHasErrors: true, goPrevious: true })).toMatchObject({ jumpto: 0 })
+})
+
+test.each(['online', 'offline'])(
+  'a page left with "Next" does not submit when a change made %s hides all after it',
+  async (connection) => {
+    for (const id of [9, 10, 11, 12]) await changeItem(id, { dependitem: 4, dependvalue: '2.5' })
+    await answerOffline()
+    app.goOffline()
+    await leave(0, { responses: { ...answers[0], numeric_4: '2.5' } })
+    expect(await leave(1)).toMatchObject({ jumpto: 2 })
+    if (connection === 'online') app.goOnline()
+    await leave(0, { responses: { ...answers[0], numeric_4: '3' } })
+    app.goOnline()
+    await sync()
+    expect([await waiting(), await submitted()]).toEqual([[], []])
+    const { unfinished } = (await practiceSite.state()).feedbacks[0]
+    expect(unfinished[3]?.values).toMatchObject({ 4: '3', 7: 'A newt' })
+  },
+)
+
+test('the last page does not overtake one that could not be sent', async () => {
+  await answerOffline(0, 1)
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  expect(await leave(2)).toMatchObject({ completed: true, offline: true })
+  expect(await waiting()).toEqual([0, 1, 2])
+})
+
+test.each([
+  [1, 2, answers[2]],
+  [2, 0, { textfield_22: 'Nothing' }],
+])('feedback %d takes a submission whose reply is lost once', async (id, page, responses) => {
+  await download(id === 1 ? 134 : 1341)
+  if (page) await leave(0)
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await leave(page, { feedbackid: id, responses })
+  expect(await sync(id)).toEqual({ updated: true, warnings: [] })
+  expect(await submitted(id)).toHaveLength(1)
+})
+
+test('pages older than answers saved elsewhere are dropped', async () => {
+  await answerOffline(0)
+  const elsewhere = { values: { 2: '2' }, timemodified: timestamp() }
+  await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: elsewhere } } } })
+  expect(await sync()).toEqual({ updated: false, warnings: [] })
+  expect(await waiting()).toEqual([])
+})
+
+test.each([
+  ['stands', [expect.stringContaining('You have already completed')], {}],
+  ['was removed', [], values],
+])('an earlier submission that %s is asked for without the cache', async (fate, warnings, sent) => {
+  await answerOffline(0, 1, 2)
+  const submissions = [{ id: 50, userid: 3, values: {}, timemodified: 1 }]
+  await practiceSite.change({ feedbacks: { 1: { submissions } } })
+  expect(await app.qx.$qxaModFeedback.isCompleted(1)).toBe(true)
+  if (fate !== 'stands') await practiceSite.change({ feedbacks: { 1: { submissions: [] } } })
+  expect(await sync()).toEqual({ updated: true, warnings })
+  expect([await waiting(), await submitted()]).toEqual([[], [sent]])
+})
+
+test.each([
+  ['was found on the site', true],
+  ['still waits', false],
+])(
+  'a submission whose reply was lost, and that %s, is not taken for the next',
+  async (_, syncs) => {
+    const submit = (text: string) => leave(0, { feedbackid: 2, responses: { textfield_22: text } })
+    await download(1341)
+    await practiceSite.fault({ on: process, lose: true, times: 1 })
+    await submit('First')
+    if (syncs) await sync(2)
+    await practiceSite.fault({ on: process, status: 502, times: 1 })
+    await submit('Second')
+    await sync(2)
+    expect(await submitted(2)).toEqual([{ 22: 'First' }, { 22: 'Second' }])
+  },
+)

@@ -1,0 +1,78 @@
+import { markRaw } from 'vue'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { DiscussionParams } from '../constants'
+import type { WaitingReply } from '../sync/offline'
+import { extractStartingPost, type ShownPost } from '../posts'
+import { hiddenAuthor, readAuthor } from './read-forum'
+import type { ForumRecord } from '../wire'
+
+export type Thread = Awaited<ReturnType<typeof readDiscussion>>
+
+/** What a discussion's screen shows: the site's posts, and the user's waiting replies among them. */
+export async function readDiscussion(qx: Services, params: DiscussionParams, userid: number) {
+  const { $qxaModForum: forums, $qxaModForumOffline: offline } = qx
+  const { discussionid } = params
+  const waiting = await offline.replies.list({ discussionid, userid })
+  const [onSite, converted, forum, canReply, canAttach] = await Promise.all([
+    forums.getDiscussionPosts(discussionid),
+    Promise.all(waiting.map((reply) => convertOfflineReplyToOnline(qx, reply))),
+    findForum(qx, params).catch(ignore('read the forum')),
+    forums.isReplyPostEnabled(),
+    forums.canAddAttachments(),
+  ])
+  // A second waiting reply to a post would replace the first.
+  const answered = new Set(waiting.map(({ postid }) => postid))
+  const posts = onSite.map((post) => ({
+    ...post,
+    ...hiddenAuthor(forum, post),
+    canreply: canReply && post.canreply && !answered.has(post.id),
+  }))
+  // Raw: it is only ever replaced whole, and may hold hundreds of posts.
+  return markRaw({
+    ...extractStartingPost([...converted, ...posts]),
+    forum,
+    canAttach,
+    courseId: params.cid,
+    cmid: forum?.cmid ?? params.cmid,
+    tracksPosts: !!(forum?.istracked ?? params.trackposts),
+    hasUnread: onSite.some(({ postread }) => !postread),
+    hasWaiting: waiting.length > 0,
+  })
+}
+
+/** A link names neither the forum nor, often, the course; a waiting reply knows both. */
+export async function completeParams(qx: Services, params: DiscussionParams, userid: number) {
+  const { discussionid, cid, forumid } = params
+  if (cid && forumid) return params
+  const reply = await qx.$qxaModForumOffline.replies.find({ discussionid, userid })
+  return { ...params, cid: cid ?? reply?.courseid, forumid: forumid ?? reply?.forumid }
+}
+
+async function findForum(
+  { $qxaModForum: forums }: Services,
+  { cid, cmid, forumid }: DiscussionParams,
+): Promise<ForumRecord | undefined> {
+  if (cid && cmid) return forums.getForum(cid, cmid)
+  return cid && forumid ? forums.getForumById(cid, forumid) : undefined
+}
+
+async function convertOfflineReplyToOnline(qx: Services, reply: WaitingReply): Promise<ShownPost> {
+  const [author, attachments] = await Promise.all([
+    readAuthor(qx, reply),
+    qx.$qxaModForumSync.restoreFiles(reply),
+  ])
+  return {
+    ...author,
+    id: false,
+    discussion: reply.discussionid,
+    parent: reply.postid,
+    userid: reply.userid,
+    created: reply.timecreated,
+    subject: reply.subject,
+    message: reply.message,
+    attachments,
+    canreply: false,
+    postread: false,
+  }
+}

@@ -1,0 +1,57 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Page } from '@/core/ui/page/paging'
+import { readGroupNames } from '../groups'
+import type { Discussion, ForumRecord } from '../wire'
+
+/** What a forum's screen shows when it opens. */
+export async function readForum(qx: Services, forum: ForumRecord, userid: number) {
+  const [firstPage, groupNames, waiting, isCreateEnabled] = await Promise.all([
+    readPage(qx, forum, userid, 0),
+    readGroupNames(qx, forum.cmid),
+    readWaitingDiscussions(qx, forum, userid),
+    qx.$qxaModForum.isCreateDiscussionEnabled(),
+  ])
+  const canAdd = isCreateEnabled && !!forum.cancreatediscussions
+  return { forum, firstPage, groupNames, waiting, canAdd }
+}
+
+/** The counts of replies include those that wait. */
+export async function readPage(
+  qx: Services,
+  forum: ForumRecord,
+  userid: number,
+  page: number,
+): Promise<Page<Discussion>> {
+  const [{ discussions, canLoadMore }, replies] = await Promise.all([
+    qx.$qxaModForum.getDiscussions(forum.id, page),
+    qx.$qxaModForumOffline.replies.list({ forumid: forum.id, userid }),
+  ])
+  const repliesTo = Map.groupBy(replies, ({ discussionid }) => discussionid)
+  const items = discussions.map((record) => ({
+    ...record,
+    ...hiddenAuthor(forum, record),
+    numreplies: Number(record.numreplies) + (repliesTo.get(record.discussion)?.length ?? 0),
+  }))
+  return { items, canLoadMore }
+}
+
+/** The first post of a single-discussion forum is its description, which has no author. */
+export function hiddenAuthor(forum: ForumRecord | undefined, { parent }: { parent: number }) {
+  return forum?.type === 'single' && !Number(parent) ? { userfullname: undefined } : {}
+}
+
+/** The name and picture for the author of a waiting post, as far as they are known. */
+export async function readAuthor(qx: Services, post: { userid: number; courseid: number }) {
+  const user = await qx.$qxUser
+    .getProfile(post.userid, post.courseid, true)
+    .catch(ignore('look up the author'))
+  return { userfullname: user?.fullname, userpictureurl: user?.profileimageurl }
+}
+
+/** The latest first. */
+async function readWaitingDiscussions(qx: Services, forum: ForumRecord, userid: number) {
+  const posts = await qx.$qxaModForumOffline.discussions.list({ forumid: forum.id, userid })
+  posts.sort((a, b) => b.timecreated - a.timecreated)
+  return Promise.all(posts.map(async (post) => ({ ...post, ...(await readAuthor(qx, post)) })))
+}

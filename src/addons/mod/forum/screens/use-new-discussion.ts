@@ -1,0 +1,109 @@
+import { reactive, ref, watch } from 'vue'
+import { useServices } from '@/kernel/vue'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { allPromises } from '@/core/util/promises'
+import { qxaModForumNewDiscussionEvent, type NewDiscussionParams } from '../constants'
+import { readPostingOptions } from '../groups'
+import { usePostDraft } from './use-post-draft'
+
+/** The form for a new discussion, or for one that waits. */
+export function useNewDiscussion(params: NewDiscussionParams) {
+  const qx = useServices()
+  const { $qxaModForum: forums, $qxaModForumSync: sync, $qxGroups: groups } = qx
+  const { discussions } = qx.$qxaModForumOffline
+  const { cid, forumid, cmid } = params
+  const userid = qx.$qxSite.getUserId() ?? 0
+  const item = { instance: forumid, userid }
+  const draft = usePostDraft()
+  const editing = useEditing(draft)
+  const settings = reactive({ groupid: 0, subscribe: true, pin: false })
+  const isEditing = ref(false)
+  const wasSynced = ref(false)
+  /** Fixed at the first attempt to post, so that a second one is known to be the same discussion. */
+  let timecreated = params.timecreated
+  let mustRestore = !!timecreated
+  let refresh = false
+  let release: (() => void) | undefined
+
+  const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_forum.errorgetgroups' })
+
+  watch(wasSynced, () => {
+    qx.$qxUtil.showModal('qx.core.notice', 'qx.core.contenteditingsynced')
+    void returnToDiscussions()
+  })
+
+  async function read() {
+    if (mustRestore) await restore()
+    const [forum, options, canAttach] = await Promise.all([
+      forums.getForum(cid, cmid),
+      readPostingOptions(qx, { ...params, refresh }),
+      forums.canAddAttachments(),
+    ])
+    if (options.groups?.length === 0) {
+      const isSeparate = options.mode === groups.SEPARATEGROUPS
+      const reason = isSeparate ? 'cannotadddiscussionall' : 'cannotadddiscussion'
+      return qx.$qxLang.translateAndReject(`qxa.mod_forum.${reason}`)
+    }
+    settings.groupid ||= options.groups?.[0].id ?? 0
+    return { ...options, forum, canAttach: canAttach && options.canCreateAttachments }
+  }
+
+  async function restore() {
+    release ??= await editing.hold(sync, item)
+    const post = await discussions.find({ forumid, userid, timecreated })
+    if (post) {
+      const { discussionsubscribe, discussionpinned } = post.options
+      draft.reset({
+        subject: post.subject,
+        text: post.message,
+        files: await sync.restoreFiles(post),
+      })
+      const flags = { subscribe: !!discussionsubscribe, pin: !!discussionpinned }
+      Object.assign(settings, flags, { groupid: post.groupid })
+    }
+    isEditing.value = !!post
+    wasSynced.value = !post
+    mustRestore = false
+  }
+
+  function invalidate() {
+    refresh = true
+    return allPromises([
+      groups.invalidateActivityGroupInfo(cmid),
+      forums.invalidateCanAddDiscussion(forumid),
+    ])
+  }
+
+  async function add(name: string) {
+    const written = await draft.read()
+    if (!written) return
+    const { files, ...text } = written
+    const { groupid, subscribe, pin } = settings
+    const options = { discussionsubscribe: subscribe, ...(pin && { discussionpinned: pin }) }
+    timecreated ??= Date.now()
+    const post = { ...text, forumid, name, courseid: cid, userid, groupid, options, timecreated }
+    let sentId: number | false = false
+    const send = async () => (sentId = await sync.addNewDiscussion(post, files))
+    const isSaved = await editing.save(send, 'qxa.mod_forum.cannotcreatediscussion')
+    if (isSaved) await returnToDiscussions(sentId)
+  }
+
+  async function discard() {
+    const remove = () => sync.discard(item, discussions, { forumid, userid, timecreated })
+    if (await editing.discard(remove)) await returnToDiscussions()
+  }
+
+  /** In a detail pane the screen stays, and is then the form of another, new discussion. */
+  async function returnToDiscussions(discussionid?: number | false) {
+    release?.()
+    timecreated = undefined
+    isEditing.value = false
+    draft.reset()
+    const data = { forumid, cmid, ...(discussionid && { discussionid }) }
+    qx.$qxEvents.trigger(qxaModForumNewDiscussionEvent, data)
+    await editing.leave()
+  }
+
+  return { ...screen, draft, settings, isEditing, add, discard }
+}

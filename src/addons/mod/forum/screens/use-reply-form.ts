@@ -1,0 +1,100 @@
+import { shallowRef } from 'vue'
+import { useServices } from '@/kernel/vue'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { decodeHTML } from '@/core/text/markup'
+import { keyOf, type ShownPost } from '../posts'
+import type { Thread } from './read-discussion'
+import type { ForumItem } from '../sync/sync'
+import { usePostDraft } from './use-post-draft'
+
+interface Discussion {
+  item(): ForumItem & { discussionid: number }
+  thread(): Thread | undefined
+  /** A reply was sent, stored or discarded. */
+  onChanged(): void
+}
+
+interface Target {
+  /** The key of the post that shows the form. */
+  key: string
+  /** The post that is answered. */
+  postid: number
+  /** Whether the form edits a waiting reply. */
+  isEditing: boolean
+}
+
+export type ReplyForm = ReturnType<typeof useReplyForm>
+
+/** The one reply form of a discussion. It belongs to the screen, and outlasts the drawn posts. */
+export function useReplyForm({ item, thread, onChanged }: Discussion) {
+  const qx = useServices()
+  const { $qxaModForumSync: sync, $qxLang: language, $qxUtil: util } = qx
+  const { replies } = qx.$qxaModForumOffline
+  const draft = usePostDraft()
+  const editing = useEditing(draft)
+  const target = shallowRef<Target>()
+  let release: (() => void) | undefined
+
+  function close() {
+    release?.()
+    release = target.value = undefined
+    draft.reset()
+  }
+
+  /** An open reply moves to the post with all that was typed. */
+  async function showReply(post: ShownPost) {
+    if (!target.value || target.value.isEditing) {
+      if (!(await draft.mayDrop())) return
+      close()
+      const subject = decodeHTML(thread()?.first?.subject)
+      draft.reset({ subject: `${language.instant('qxa.mod_forum.re')} ${subject}` })
+    }
+    target.value = { key: keyOf(post), postid: Number(post.id), isEditing: false }
+  }
+
+  async function editReply(post: ShownPost) {
+    if (!(await draft.mayDrop())) return
+    const open = async () => {
+      const releaseThis = await editing.hold(sync, item())
+      close()
+      release = releaseThis
+      // A synchronisation that was running may have sent it.
+      const reply = await replies.find({ postid: post.parent, userid: post.userid })
+      if (!reply) return close()
+      const files = await sync.restoreFiles(reply)
+      draft.reset({ subject: reply.subject, text: reply.message, files })
+      target.value = { key: keyOf(post), postid: post.parent, isEditing: true }
+    }
+    if (!(await util.perform(open, 'qx.core.errorloadingcontent'))) close()
+  }
+
+  async function send() {
+    const postid = target.value?.postid
+    const written = await draft.read()
+    if (!written || !postid) return
+    const { files, ...text } = written
+    const { instance: forumid, userid, discussionid } = item()
+    const { forum, courseId: courseid = 0 } = thread() ?? {}
+    const place = { postid, discussionid, forumid, name: forum?.name ?? '', courseid, userid }
+    const reply = { ...place, ...text, options: {}, timecreated: Date.now() }
+    if (await editing.save(() => sync.replyPost(reply, files), 'qxa.mod_forum.couldnotadd'))
+      finish()
+  }
+
+  async function cancel() {
+    if (await draft.mayDrop()) close()
+  }
+
+  /** Deletes the waiting reply that is being edited. */
+  async function discard() {
+    const key = { postid: target.value?.postid, userid: item().userid }
+    if (await editing.discard(() => sync.discard(item(), replies, key))) finish()
+  }
+
+  function finish() {
+    close()
+    onChanged()
+  }
+
+  return { draft, target, showReply, editReply, send, cancel, discard }
+}

@@ -1,0 +1,241 @@
+import { expect, test, vi } from 'vitest'
+import type { Attachment } from '@/core/files/attachments'
+import { setUpActivityTests } from '@/testing/activity'
+import { pickedFile } from '@/testing/picked-file'
+import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { shownText } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
+import { qxaModForumAutomSyncedEvent } from '../constants'
+import { eggs, modules, postsOnSite } from '../testing'
+
+const app = setUpActivityTests()
+
+const message = '<p>A newt &amp; its tail</p>'
+const written = { forumid: 2, name: 'Field notes', courseid: 2, userid: 3, options: {}, message }
+const discussion = { ...written, subject: 'Newt', groupid: 1, timecreated: Date.now() }
+const reply = { ...written, subject: 'Re', postid: 1, discussionid: eggs, timecreated: Date.now() }
+const add = 'mod_forum_add_discussion'
+
+const sync = () => app.qx.$qxaModForumSync
+const pickTwo = () => Promise.all(['a.txt', 'b.txt'].map((name) => pickedFile(app.qx, name)))
+const waiting = () => sync().listWaiting()
+
+const saves = {
+  discussion: (files: Attachment[]) => sync().addNewDiscussion(discussion, files),
+  reply: (files: Attachment[]) => sync().replyPost(reply, files),
+}
+
+/** Each breaks the next attempt at one of its steps. */
+const breaks = {
+  'the first upload': () => practiceSite.fault({ on: 'upload.php', cut: true, times: 1 }),
+  async 'the second upload'() {
+    await practiceSite.fault({ on: 'upload.php', cut: true, times: 2 })
+    await practiceSite.fault({ on: 'upload.php', cut: false, times: 1 })
+  },
+  'the post': () => practiceSite.fault({ on: add, status: 502, times: 1 }),
+  'the answer': () => practiceSite.fault({ on: add, lose: true, times: 1 }),
+}
+
+async function offline(save: () => Promise<unknown>) {
+  app.goOffline()
+  expect(await save()).toBe(false)
+  app.goOnline()
+}
+
+const cases = Object.entries(saves).flatMap(([kind, save]) =>
+  Object.entries(breaks).map(([step, breakNext]) => ({ kind, save, step, breakNext })),
+)
+
+test.each(cases)(
+  'a $kind that breaks at $step, on saving and in the background, arrives once with both files',
+  async ({ save, step, breakNext }) => {
+    const files = await pickTwo()
+    await breakNext()
+    if (step.includes('upload')) expect(await save(files)).toBe(false)
+    else {
+      // The form stays, and the user posts again once the device knows that it is offline.
+      await expect(save(files)).rejects.toEqual(expect.any(String))
+      expect(await waiting()).toEqual([])
+      await offline(() => save(files))
+    }
+    app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
+    await app.restart()
+    if (step !== 'the answer') {
+      await breakNext()
+      await expect(sync().syncAll()).rejects.toBeUndefined()
+      await app.restart()
+    }
+    await sync().syncAll()
+    expect(await postsOnSite(message)).toMatchObject([{ userid: 3, files: ['a.txt', 'b.txt'] }])
+    expect(await waiting()).toEqual([])
+  },
+)
+
+test.each(Object.entries(saves))(
+  'a %s whose answer is lost in the background is not sent again, nor given up meanwhile',
+  async (_, save) => {
+    await offline(async () => save(await pickTwo()))
+    await breaks['the answer']()
+    await expect(sync().syncAll()).rejects.toBeUndefined()
+    await app.restart()
+    await practiceSite.fault({ on: 'mod_forum_get_forum_discussion', status: 502, times: 1 })
+    await expect(sync().syncAll()).rejects.toBeUndefined()
+    await sync().syncAll()
+    expect(await postsOnSite(message)).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
+    expect(await waiting()).toEqual([])
+  },
+)
+
+test('after a lost answer a changed reply is sent, and the same words may be posted twice', async () => {
+  await breaks['the answer']()
+  expect(await saves.reply([])).toBe(false)
+  expect(await saves.reply(await pickTwo())).toBe(true)
+  expect(await saves.reply([])).toBe(true)
+  expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
+})
+
+test('after a lost answer a reply that differs only in its markup is not taken for sent', async () => {
+  await breaks['the answer']()
+  await saves.reply([])
+  const bold = `<b>${message}</b>`
+  await sync().replyPost({ ...reply, message: bold }, [])
+  expect(await postsOnSite(bold)).toHaveLength(1)
+})
+
+test.each(['in the background', 'from its form'])(
+  'a waiting reply sent %s arrives once although the application ends before it is removed',
+  async (how) => {
+    await offline(() => saves.reply([]))
+    const { replies } = app.qx.$qxaModForumOffline
+    vi.spyOn(replies, 'remove').mockRejectedValue('Crash')
+    vi.spyOn(replies, 'removeUnchanged').mockRejectedValue('Crash')
+    await Promise.allSettled([how === 'from its form' ? saves.reply([]) : sync().syncAll()])
+    await app.restart()
+    await sync().syncAll()
+    expect(await waiting()).toEqual([])
+    expect(await postsOnSite(message)).toHaveLength(1)
+
+    await app.restart()
+    await saves.reply([])
+    expect(await postsOnSite(message)).toHaveLength(2)
+  },
+)
+
+/** Saves a new text from the form. The application ends before the waiting post is touched. */
+async function editAndCrash(kind: string, text: string) {
+  const { discussions, replies } = app.qx.$qxaModForumOffline
+  for (const store of [discussions, replies]) vi.spyOn(store, 'remove').mockRejectedValue('Crash')
+  const files = await pickTwo()
+  await expect(
+    kind === 'reply'
+      ? sync().replyPost({ ...reply, message: text }, files)
+      : sync().addNewDiscussion({ ...discussion, message: text }, files),
+  ).rejects.toBeDefined()
+  await app.restart()
+}
+
+test.each(Object.entries(saves))(
+  'a waiting %s is not sent after its edit, although the application ends before it is removed',
+  async (kind, save) => {
+    await offline(() => save([]))
+    await editAndCrash(kind, 'A toad')
+    await sync().syncAll()
+    expect(await postsOnSite('A toad')).toHaveLength(1)
+    expect(await postsOnSite(message)).toEqual([])
+    expect(await waiting()).toEqual([])
+  },
+)
+
+test('a waiting reply is sent when its edit has not arrived', async () => {
+  await offline(() => saves.reply([]))
+  await breaks['the post']()
+  await editAndCrash('reply', 'A toad')
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
+test.each([
+  ['offline', () => offline(() => saves.reply([]))],
+  ['online', () => saves.reply([])],
+])('a reply that is saved again %s, after its edit has arrived, is sent', async (_, saveAgain) => {
+  await offline(() => saves.reply([]))
+  await editAndCrash('reply', 'A toad')
+  await saveAgain()
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
+test('a waiting reply is sent when only an older one that looks like its edit has arrived', async () => {
+  await breaks['the answer']()
+  await editAndCrash('reply', '<i>A toad</i>')
+  await offline(() => saves.reply([]))
+  await breaks['the post']()
+  await editAndCrash('reply', '<b>A toad</b>')
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
+test('a refused edit does not make a reply whose answer was lost arrive twice', async () => {
+  await breaks['the answer']()
+  expect(await saves.reply([])).toBe(false)
+  const refuse = { errorcode: 'couldnotadd', message: 'Too long' }
+  await practiceSite.fault({ on: add, refuse, times: 1 })
+  await expect(sync().replyPost({ ...reply, message: `<b>${message}</b>` }, [])).rejects.toMatch(
+    'Too long',
+  )
+  await sync().syncAll()
+  expect(await waiting()).toEqual([])
+  expect(await postsOnSite(message)).toHaveLength(1)
+})
+
+test('two accounts on two sites are synchronised while nobody is signed in', async () => {
+  const other = await openPracticeSite()
+  const here = app.qx.$qxSite.getId()
+  await offline(async () => saves.reply(await pickTwo()))
+  const there = (await signIn(app.qx, 'teacher', other)).getId()
+  await offline(async () => sync().addNewDiscussion({ ...discussion, userid: 4 }, await pickTwo()))
+  await app.qx.$qxSitesManager.logout()
+  const onSynced = vi.fn()
+  app.qx.$qxEvents.on(qxaModForumAutomSyncedEvent, onSynced)
+
+  await sync().syncAll()
+  const files = ['a.txt', 'b.txt']
+  expect(await postsOnSite(message)).toMatchObject([{ userid: 3, parent: 1, files }])
+  expect(await postsOnSite(message, other)).toMatchObject([{ userid: 4, parent: 0, files }])
+  expect(onSynced.mock.calls.flat()).toEqual(
+    expect.arrayContaining([
+      { siteid: here, forumid: 2, discussionid: eggs, userid: 3, warnings: [] },
+      { siteid: there, forumid: 2, userid: 4, warnings: [] },
+    ]),
+  )
+})
+
+test('without a group none is sent at once, but all participants later', async () => {
+  const ungrouped = { ...discussion, forumid: 5, courseid: 3, groupid: 0 }
+  await sync().addNewDiscussion(ungrouped, [])
+  await offline(() => sync().addNewDiscussion(ungrouped, []))
+  await sync().syncAll()
+  const requests = await practiceSite.requests(add)
+  expect(requests.map(({ parameters }) => Reflect.get(Object(parameters), 'groupid'))).toEqual([
+    undefined,
+    '-1',
+  ])
+})
+
+test.each([
+  ['an answer without an id', { status: 200, body: { warnings: [] } }, reply],
+  ['a failure in an unknown forum', { status: 502 }, { ...reply, forumid: 0 }],
+])('%s rejects, and nothing waits', async (_, fault, post) => {
+  await practiceSite.fault({ on: add, ...fault })
+  await expect(sync().replyPost(post, [])).rejects.not.toBeInstanceOf(Error)
+  expect(await waiting()).toEqual([])
+})
+
+test('the forum tells of a reply that was given up because its discussion is gone', async () => {
+  await offline(() => saves.reply([]))
+  await practiceSite.change({ discussions: { [eggs]: null } })
+  await sync().syncAll()
+  await app.restart()
+  await app.openActivity(modules.fieldNotes)
+  await expect.element(shownText(/^Offline data of Forum 'Field notes' has been/)).toBeVisible()
+})

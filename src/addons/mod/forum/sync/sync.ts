@@ -1,0 +1,190 @@
+import { ignore } from '@/kernel/log'
+import type { SyncRun } from '@/core/background/sync-run'
+import type { WaitingStore } from '@/core/background/waiting-store'
+import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
+import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import type { Attachment } from '@/core/files/attachments'
+import {
+  qxaModForumAutomSyncedEvent,
+  qxaModForumComponent,
+  qxaModForumManualSyncedEvent,
+  qxaModForumSyncTime,
+} from '../constants'
+import { findSentDiscussion, findSentReply } from './find-sent'
+import {
+  filesFolder,
+  folderOf,
+  type WaitingDiscussion,
+  type WaitingPost,
+  type WaitingReply,
+} from './offline'
+import { allParticipants } from '../wire'
+
+/** One user's new discussions in a forum or, with `discussionid`, their replies in a discussion. */
+export interface ForumItem {
+  /** 0 in a discussion whose forum is not known. */
+  instance: number
+  userid: number
+  discussionid?: number
+}
+
+export function itemOf(post: WaitingPost): ForumItem {
+  const item = { instance: post.forumid, userid: post.userid }
+  return 'postid' in post ? { ...item, discussionid: post.discussionid } : item
+}
+
+/** Sends discussions and replies: at once if it can, and otherwise later. */
+export class ForumSync extends ActivitySync<ForumItem> {
+  override readonly component = qxaModForumComponent
+  protected override readonly moduleName = 'forum'
+  protected override readonly filesFolder = filesFolder
+  override readonly syncInterval = qxaModForumSyncTime
+
+  idOf({ instance, userid, discussionid }: ForumItem): string {
+    return discussionid ? `discussion#${discussionid}#${userid}` : `forum#${instance}#${userid}`
+  }
+
+  /** The forum's: a reply is often refused because its discussion is gone. */
+  override warningsIdOf({ instance, userid }: ForumItem): string {
+    return this.idOf({ instance, userid })
+  }
+
+  /** Resolves with the discussion's id, or with false when it waits. A `groupid` of 0 is no group. */
+  addNewDiscussion(post: WaitingDiscussion, files: Attachment[]): Promise<number | false> {
+    const { forumid, userid, timecreated } = post
+    const kept = { ...post, groupid: post.groupid || allParticipants }
+    return this.#save(
+      this.#offline.discussions,
+      { forumid, userid, timecreated },
+      post,
+      files,
+      kept,
+    )
+  }
+
+  /** Resolves to whether the reply was sent. Without a `forumid` it cannot wait. */
+  async replyPost(post: WaitingReply, files: Attachment[]): Promise<boolean> {
+    const { postid, userid } = post
+    return !!(await this.#save(this.#offline.replies, { postid, userid }, post, files))
+  }
+
+  /** The attachments of a waiting post. */
+  async restoreFiles(post: WaitingPost, siteId?: string): Promise<Attachment[]> {
+    const stored = post.options.attachmentsid
+    return stored ? this.files(siteId).restore(folderOf(post), stored) : []
+  }
+
+  protected async waitingItems(siteId: string): Promise<ForumItem[]> {
+    const { discussions, replies } = this.#offline
+    const posts = await Promise.all([discussions.list({}, siteId), replies.list({}, siteId)])
+    return posts.flat().map(itemOf)
+  }
+
+  protected async work({ instance: forumid, userid, discussionid }: ForumItem, run: SyncRun) {
+    const { discussions, replies } = this.#offline
+    if (!discussionid) return this.#sendWaiting(run, discussions, { forumid, userid })
+    await this.#sendWaiting(run, replies, { discussionid, userid })
+    // Also when nothing waited, so that a discussion opens with its latest posts.
+    await this.qx.$qxaModForum
+      .invalidateDiscussionPosts(discussionid, run.siteId)
+      .catch(ignore('invalidate the posts'))
+  }
+
+  protected invalidate({ instance, discussionid }: ForumItem, siteId: string) {
+    const { $qxaModForum: forums } = this.qx
+    return Promise.all([
+      forums.invalidateDiscussionsList(instance, siteId),
+      discussionid
+        ? forums.invalidateDiscussionPosts(discussionid, siteId)
+        : forums.invalidateCanAddDiscussion(instance, siteId),
+    ])
+  }
+
+  protected announce({ instance, ...item }: ForumItem, { siteId, warnings }: Synced) {
+    const data = { siteid: siteId, forumid: instance, ...item, warnings }
+    this.qx.$qxEvents.trigger(qxaModForumAutomSyncedEvent, data)
+  }
+
+  protected override announceManual({ instance, userid }: ForumItem, { siteId, warnings }: Synced) {
+    const data = { siteid: siteId, forumid: instance, userid, warnings }
+    this.qx.$qxEvents.trigger(qxaModForumManualSyncedEvent, data)
+  }
+
+  async #save<P extends WaitingPost>(
+    store: WaitingStore<P>,
+    replaces: Partial<P>,
+    post: P,
+    files: Attachment[],
+    kept = post,
+  ): Promise<number | false> {
+    const siteId = this.qx.$qxSite.getId()
+    const result = await this.sendOrKeep(itemOf(post), {
+      store,
+      replaces,
+      key: this.#keyOf(post),
+      waits: post.forumid ? 'until-uploaded' : 'never',
+      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
+      async keep(keepFiles) {
+        const attachmentsid = await keepFiles(folderOf(post), files)
+        return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
+      },
+    })
+    return result.sent && result.answer
+  }
+
+  async #sendWaiting<P extends WaitingPost>(run: SyncRun, store: WaitingStore<P>, of: Partial<P>) {
+    const { siteId } = run
+    await run.send(store, await store.list(of, siteId), {
+      send: async (post) => {
+        const files = await this.restoreFiles(post, siteId)
+        const upload = () => this.files(siteId).upload(files, post.forumid)
+        await this.#send(post, files, upload, siteId)
+      },
+      warning: ({ name }, error) => this.deletedWarning(name, error),
+    })
+  }
+
+  /** Resolves with the id that the site has for the discussion or reply. */
+  async #send(
+    post: WaitingPost,
+    files: Attachment[],
+    upload: () => Promise<number>,
+    siteId?: string,
+  ) {
+    const { $qxaModForum: forums } = this.qx
+    const send = async () => {
+      const attachmentsid = files.length ? await upload() : undefined
+      const options = { ...post.options, attachmentsid }
+      return 'postid' in post
+        ? forums.replyPostOnline(post.postid, { ...post, options }, siteId)
+        : forums.addNewDiscussionOnline(post.forumid, { ...post, options }, post.groupid, siteId)
+    }
+    const { subject, message } = post
+    const version = { subject, message, files: await identifyFiles(files) }
+    const findSent = (since: number, { files, ...texts }: typeof version) => {
+      const search = { fileCount: files.length, since, siteId }
+      return 'postid' in post
+        ? findSentReply(forums, { ...search, post: { ...post, ...texts } })
+        : findSentDiscussion(forums, { ...search, post: { ...post, ...texts } })
+    }
+    const key = this.#keyOf(post)
+    const { discussions, replies } = this.#offline
+    const isWaiting = async () =>
+      !!(await ('postid' in post ? replies.reread(post, siteId) : discussions.reread(post, siteId)))
+    return this.sendOnce({ key, version, send, findSent, isWaiting }, siteId)
+  }
+
+  #keyOf(post: WaitingPost): string {
+    return `${this.idOf(itemOf(post))}#${'postid' in post ? post.postid : post.timecreated}`
+  }
+
+  get #offline() {
+    return this.qx.$qxaModForumOffline
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModForumSync: ForumSync
+  }
+}

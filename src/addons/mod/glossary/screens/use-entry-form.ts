@@ -1,0 +1,85 @@
+import { reactive, ref, watch } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import { useDraft } from '@/core/components/course/activity/use-draft'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { qxaModGlossaryAddEntryEvent, type EditParams } from '../constants'
+import type { WaitingEntry } from '../sync/offline'
+import { toOptions, toSettings } from '../options'
+
+/** The form for a new entry, or for one that waits. */
+export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edited }: EditParams) {
+  const qx = useServices()
+  const { $qxaModGlossarySync: sync, $qxUtil: util } = qx
+  const userid = qx.$qxSite.getUserId() ?? 0
+  const autolinking = !!glossary?.usedynalink
+  const draft = useDraft({ concept: '', text: '' })
+  const editing = useEditing(draft)
+  const settings = reactive(toSettings())
+  const wasSynced = ref(false)
+  /** Fixed at the first attempt to save, so that a second one is known to be the same entry. */
+  let timecreated = edited?.timecreated
+  let storedCategories = ''
+
+  const { data: categories, isLoaded, retry } = useScreenData(read)
+
+  watch(wasSynced, () => {
+    util.showModal('qx.core.notice', 'qx.core.contenteditingsynced')
+    void editing.leave()
+  })
+
+  async function read() {
+    if (edited) await restore()
+    const all = await qx.$qxaModGlossary
+      .getAllCategories(glossaryid)
+      .catch(ignore('read the categories'))
+    const chosen = storedCategories.split(',')
+    return all?.map(({ id, name }) => ({ id, name, selected: chosen.includes(String(id)) }))
+  }
+
+  async function restore() {
+    await editing.hold(sync, { instance: glossaryid, userid })
+    const entry = await qx.$qxaModGlossaryOffline.find({ glossaryid, userid, timecreated })
+    wasSynced.value = !entry
+    if (!entry) return
+    const files = await sync.getStoredFiles(entry)
+    draft.reset({ concept: entry.concept, text: entry.definition, files })
+    Object.assign(settings, toSettings(entry.options))
+    storedCategories = entry.options?.categories ?? ''
+  }
+
+  /** When the categories could not be read, a waiting entry keeps those that it has. */
+  function chosenCategories(): string {
+    const ids = categories.value?.filter(({ selected }) => selected).map(({ id }) => id)
+    return ids?.join(',') ?? storedCategories
+  }
+
+  async function save() {
+    const { text, files } = draft.values
+    // The site trims it too, so a stray space would get a duplicate past the offline check.
+    const concept = draft.values.concept.trim()
+    if (!concept || !text.trim()) {
+      return void util.showErrorModal('qxa.mod_glossary.fillfields', true)
+    }
+    timecreated ??= Date.now()
+    const written = { glossaryid, concept, definition: await draft.html('text') }
+    const entry: WaitingEntry = {
+      ...written,
+      courseid,
+      userid,
+      timecreated,
+      definitionformat: 'html',
+      options: toOptions(settings, chosenCategories(), autolinking),
+    }
+    const send = async () => {
+      const checkDuplicates = !glossary?.allowduplicatedentries
+      const id = await sync.addEntry(entry, [...files], { checkDuplicates })
+      const saved = { ...written, text, ...(id && { id }) }
+      qx.$qxEvents.trigger(qxaModGlossaryAddEntryEvent, { glossaryid, cmid, entry: saved })
+    }
+    if (await editing.save(send, 'qxa.mod_glossary.cannoteditentry')) await editing.leave()
+  }
+
+  return { values: draft.values, settings, categories, autolinking, isLoaded, retry, save }
+}

@@ -1,0 +1,95 @@
+import { computed, shallowRef, toRaw } from 'vue'
+import { useServices } from '@/kernel/vue'
+import { useActivity, type ActivityParams } from '@/core/components/course/activity/use-activity'
+import { useEvent } from '@/core/ui/events'
+import { usePaging, type Page } from '@/core/ui/page/paging'
+import { allPromises } from '@/core/util/promises'
+import { awaitsQuery, keyOf, listOf, toSections, type Browsing } from '../browse'
+import {
+  qxaModGlossaryAddEntryEvent,
+  qxaModGlossaryLimitEntriesNum as pageSize,
+} from '../constants'
+import type { Entry, GlossaryRecord } from '../wire'
+
+/** The state of a glossary's screen: one list of its entries at a time, and those that wait. */
+export function useGlossary({ module, courseid: courseId }: ActivityParams) {
+  const qx = useServices()
+  const { $qxaModGlossary: glossaries } = qx
+  const userid = qx.$qxSite.getUserId() ?? 0
+  const browsing = shallowRef<Browsing>({ mode: 'letter_all', query: '' })
+
+  const activity = useActivity({
+    module,
+    courseId,
+    find: () => glossaries.getGlossary(courseId, module.id),
+    read,
+    invalidate,
+    needsInvalidation: true,
+    sync: { service: qx.$qxaModGlossarySync, item: ({ id }) => ({ instance: id, userid }) },
+    logView: ({ id }) => glossaries.logView(id, listOf(browsing.value).viewMode),
+    failure: 'qxa.mod_glossary.errorloadingglossary',
+  })
+  /** Nothing after a failed change of the mode or the query: the old list would pass for the new. */
+  const shown = computed(() =>
+    toRaw(activity.data?.browsing) === browsing.value ? activity.data : undefined,
+  )
+  const paging = usePaging(() => shown.value?.firstPage, readFurtherPage, keyOf)
+
+  useEvent(qxaModGlossaryAddEntryEvent, ({ glossaryid, cmid }) => {
+    if (glossaryid !== activity.instance?.id && cmid !== module.id) return
+    void activity.reload({ invalidate: true })
+    activity.checkCompletion()
+  })
+
+  async function read(glossary: GlossaryRecord) {
+    const chosen = browsing.value
+    const [firstPage, waiting] = await Promise.all([
+      readPage(glossary.id, chosen, 0),
+      qx.$qxaModGlossaryOffline.list({ glossaryid: glossary.id, userid }),
+    ])
+    waiting.sort((a, b) => b.concept.localeCompare(a.concept))
+    return { glossary, browsing: chosen, firstPage, waiting }
+  }
+
+  async function readPage(id: number, chosen: Browsing, page: number): Promise<Page<Entry>> {
+    if (awaitsQuery(chosen)) return { items: [], canLoadMore: false }
+    const { entries, count } = await glossaries.getEntries(id, listOf(chosen), page * pageSize)
+    return { items: entries, canLoadMore: (page + 1) * pageSize < count }
+  }
+
+  function readFurtherPage(page: number): Promise<Page<Entry>> {
+    if (!shown.value) return Promise.reject()
+    return readPage(shown.value.glossary.id, shown.value.browsing, page).catch((error) =>
+      Promise.reject(error || qx.$qxLang.instant('qxa.mod_glossary.errorloadingentries')),
+    )
+  }
+
+  async function invalidate(glossary?: GlossaryRecord) {
+    await glossaries.invalidateCourseGlossaries(courseId)
+    if (!glossary) return
+    await allPromises([
+      glossaries.invalidateList(glossary.id, listOf(browsing.value)),
+      glossaries.invalidateCategories(glossary.id),
+    ])
+  }
+
+  function browse(chosen: Browsing) {
+    browsing.value = chosen
+    return activity.reload()
+  }
+
+  return {
+    activity,
+    browsing,
+    browse,
+    sections: computed(() => toSections(paging.items.value, browsing.value.mode)),
+    waiting: computed(() => shown.value?.waiting ?? []),
+    canLoadMore: paging.canLoadMore,
+    loadMore: paging.loadMore,
+    /** For `QxLoading`. */
+    retry: computed(() => activity.retry ?? (shown.value ? undefined : () => activity.reload())),
+    canAdd: computed(
+      () => !!activity.instance?.canaddentry && glossaries.isPluginEnabledForEditing(),
+    ),
+  }
+}

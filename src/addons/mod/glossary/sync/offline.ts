@@ -1,0 +1,53 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
+import type { StoredFiles } from '@/core/files/attachments'
+import type { NewEntry } from '../glossary'
+
+export const qxaModGlossaryAddEntryStore = 'qxa_mod_glossary_add_entry'
+
+/** Below the site's folder. */
+export const filesFolder = 'offlineglossary'
+
+export const entriesSchema: StoreSchema = {
+  name: qxaModGlossaryAddEntryStore,
+  keyPath: ['glossaryid', 'concept', 'timecreated'],
+  indexes: [
+    ...indexesOn('glossaryid', 'concept', 'userid'),
+    { name: 'glossaryAndConcept', keyPath: ['glossaryid', 'concept'] },
+    { name: 'glossaryAndUser', keyPath: ['glossaryid', 'userid'] },
+  ],
+}
+
+export interface WaitingEntry extends NewEntry {
+  courseid: number
+  userid: number
+  definitionformat: 'html'
+  /** Milliseconds. An edit keeps it, so it tells the entry from the user's others. */
+  timecreated: number
+  attachments?: StoredFiles
+}
+
+/**
+ * The folder of an entry's attachments, below the site's. It is in lower case because on a
+ * case-insensitive disk, removing the folder of "atom" would take the files of "Atom" with it.
+ */
+export function getEntryFolder(
+  entry: Pick<WaitingEntry, 'glossaryid' | 'concept' | 'timecreated'>,
+): string {
+  const name = entry.concept.replace(/\W/g, '_').slice(0, 64).toLowerCase()
+  return `${filesFolder}/${entry.glossaryid}/newentry_${name}_${entry.timecreated}`
+}
+
+export class GlossaryOffline extends WaitingStore<WaitingEntry> {
+  constructor(qx: Services) {
+    super(qx, entriesSchema, getEntryFolder)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModGlossaryOffline: GlossaryOffline
+  }
+}

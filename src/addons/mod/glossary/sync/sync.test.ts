@@ -1,0 +1,158 @@
+import { expect, test, vi } from 'vitest'
+import type { Attachment } from '@/core/files/attachments'
+import { promiseWorks } from '@/core/util/promises'
+import { setUpActivityTests } from '@/testing/activity'
+import { pickedFile } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
+import { qxaModGlossaryAutomSyncedEvent } from '../constants'
+import { standardLists } from '../lists'
+import type { WaitingEntry } from './offline'
+import { add, entriesOnSite } from '../testing'
+
+const app = setUpActivityTests()
+
+const yeast: WaitingEntry = {
+  glossaryid: 1,
+  courseid: 2,
+  userid: 3,
+  concept: 'Yeast',
+  definition: '<p>A fungus &amp; <b>one</b> cell</p>',
+  definitionformat: 'html',
+  options: { aliases: '', categories: '' },
+  timecreated: Date.now(),
+}
+const duplicate = /already exists/
+
+const sync = () => app.qx.$qxaModGlossarySync
+const waiting = () => app.qx.$qxaModGlossaryOffline.list()
+const pickTwo = () => Promise.all(['a.txt', 'b.txt'].map((name) => pickedFile(app.qx, name)))
+const readFirstPage = () => app.qx.$qxaModGlossary.getEntries(1, standardLists.letter_all, 0)
+const hasFolder = (entry: WaitingEntry) =>
+  promiseWorks(app.qx.$qxFS.getDir(app.qx.$qxaModGlossaryOffline.folder(entry) ?? ''))
+const save = (changes: Partial<WaitingEntry> = {}, files: Attachment[] = []) =>
+  sync().addEntry({ ...yeast, ...changes }, files, { checkDuplicates: true })
+
+async function saveOffline(...entry: Parameters<typeof save>) {
+  app.goOffline()
+  await expect(save(...entry).finally(() => app.goOnline())).resolves.toBe(false)
+}
+
+test.each([
+  ['the upload', { on: 'upload.php', cut: true }],
+  ['the entry', { on: add, status: 502 }],
+  ['the answer', { on: add, lose: true }],
+])('an edited entry that breaks at %s arrives once, with its files', async (step, fault) => {
+  await saveOffline({}, await pickTwo())
+  await practiceSite.fault(fault)
+  const stored = await sync().getStoredFiles((await waiting())[0])
+  // Once its files are uploaded, the entry stays in the form.
+  expect(await promiseWorks(save({}, stored))).toBe(step === 'the upload')
+  await app.restart()
+  if (step !== 'the answer') await expect(sync().syncAll()).rejects.toBeUndefined()
+  await practiceSite.clearFaults()
+  await sync().syncAll()
+  expect(await entriesOnSite('Yeast')).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
+  expect(await sync().takeSyncWarnings('glossary#1#3')).toEqual([])
+  expect(await waiting()).toEqual([])
+  expect(await hasFolder(yeast)).toBe(false)
+})
+
+test('an entry whose answer is lost is no duplicate of itself', async () => {
+  await practiceSite.fault({ on: add, lose: true, times: 1 })
+  expect(await save()).toBe(false)
+  await sync().syncAll()
+  expect(await practiceSite.requests(add)).toHaveLength(1)
+  expect(await waiting()).toEqual([])
+})
+
+test.each([
+  ['its markup', { definition: '<p>A fungus &amp; one cell</p>' }],
+  ['its other words', { options: { aliases: 'Barm', categories: '' } }],
+])('a change of %s that comes too late for a lost answer is reported', async (_, changes) => {
+  await practiceSite.fault({ on: add, lose: true, times: 1 })
+  await save()
+  app.goOffline()
+  await sync().addEntry({ ...yeast, ...changes }, [])
+  app.goOnline()
+  const { warnings } = await sync().sync({ instance: 1, userid: 3 })
+  expect(warnings).toEqual([expect.stringContaining('An earlier version of this entry')])
+  expect(await entriesOnSite('Yeast')).toHaveLength(1)
+})
+
+test('a changed concept takes its files along, and the old record and folder go', async () => {
+  await saveOffline({}, await pickTwo())
+  const [before] = await waiting()
+  expect(await hasFolder(before)).toBe(true)
+  await saveOffline({ concept: '../Yeasts' }, await sync().getStoredFiles(before))
+  expect(await waiting()).toMatchObject([{ concept: '../Yeasts', timecreated: yeast.timecreated }])
+  expect(await hasFolder(before)).toBe(false)
+  await sync().syncAll()
+  expect(await entriesOnSite('../Yeasts')).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
+})
+
+test('a changed concept never leaves two waiting entries, which a crash would send both', async () => {
+  await saveOffline()
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  vi.spyOn(database, 'remove').mockRejectedValue('Crash')
+  await promiseWorks(saveOffline({ concept: 'Yeasts' }))
+  expect(await waiting()).toHaveLength(1)
+})
+
+test('a waiting entry is not sent after its edit, although nothing was written after the answer', async () => {
+  await saveOffline()
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  vi.spyOn(database, 'modify').mockRejectedValue('Crash')
+  vi.spyOn(database, 'remove').mockRejectedValue('Crash')
+  await expect(save({ concept: 'Yeasts' })).rejects.toBe('Crash')
+  await app.restart()
+  await sync().syncAll()
+  expect(await entriesOnSite('Yeasts')).toHaveLength(1)
+  expect(await entriesOnSite('Yeast')).toEqual([])
+  expect(await waiting()).toEqual([])
+})
+
+test('offline, a concept that waits or is known from the site is refused', async () => {
+  await readFirstPage()
+  await saveOffline()
+  app.goOffline()
+  await expect(save({ timecreated: 1 })).rejects.toMatch(duplicate)
+  await expect(save({ concept: 'Cell' }, await pickTwo())).rejects.toMatch(duplicate)
+  await save({ definition: 'Edited' })
+  await save({ concept: 'yeast', timecreated: 2 })
+  await sync().addEntry({ ...yeast, timecreated: 3 }, [], { checkDuplicates: false })
+  expect(await waiting()).toHaveLength(3)
+})
+
+test('a refused file is reported; it stores no new entry, and costs no waiting one', async () => {
+  const refuse = { errorcode: 'maxbytes', message: 'The file is too large.' }
+  await practiceSite.fault({ on: 'upload.php', refuse })
+  await expect(save({}, await pickTwo())).rejects.toMatch(/too large/)
+  expect(await waiting()).toEqual([])
+
+  await saveOffline({}, await pickTwo())
+  await expect(sync().sync({ instance: 1, userid: 3 })).rejects.toMatch(/too large/)
+  expect(await sync().getStoredFiles((await waiting())[0])).toHaveLength(2)
+})
+
+test('a run that sends one, gives up one and keeps one warns and renews the lists', async () => {
+  await saveOffline({ concept: 'Cell', timecreated: 1 })
+  await saveOffline({ concept: 'Algae', timecreated: 2 })
+  await saveOffline({}, await pickTwo())
+  await readFirstPage()
+  await practiceSite.fault({ on: 'upload.php', cut: true })
+  const heard = vi.fn()
+  app.qx.$qxEvents.on(qxaModGlossaryAutomSyncedEvent, heard)
+  await expect(sync().syncAll()).rejects.toBeUndefined()
+  const warnings = [expect.stringMatching(/'Cell' has been deleted.*this concept already/)]
+  expect(heard.mock.calls).toMatchObject([[{ glossaryid: 1, userid: 3, warnings }]])
+  expect(await waiting()).toMatchObject([{ concept: 'Yeast' }])
+  expect((await readFirstPage()).entries.map(({ concept }) => concept)).toContain('Algae')
+})
+
+test('a definition whose markup the site calls invalid is sent once more without it', async () => {
+  const refuse = { errorcode: 'invalidparameter', message: 'Invalid parameter value detected' }
+  await practiceSite.fault({ on: add, refuse, times: 2 })
+  await expect(save({ definition: 'Plain' })).rejects.toBe(refuse.message)
+  await save()
+  expect(await entriesOnSite('Yeast')).toMatchObject([{ definition: 'A fungus & one cell' }])
+})

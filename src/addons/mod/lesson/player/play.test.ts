@@ -1,0 +1,225 @@
+import { expect, test } from 'vitest'
+import { toPlainText } from '@/core/text/markup'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { LESSON_EOL } from '../constants'
+import type { Submitted } from '../engine/types'
+import { Retake } from './retake'
+import { downloadLesson, geneLesson, passSeconds, retakesOnSite, timedLesson } from '../testing'
+
+const app = setUpActivityTests()
+
+const [process, finish] = ['mod_lesson_process_page', 'mod_lesson_finish_attempt']
+const rna = {
+  'response[1123]': 'Carries the message',
+  'response[1124]': 'Brings amino acids',
+  'response[1125]': 'Forms the ribosome',
+}
+const moves: Submitted[] = [
+  { jumpto: '102' },
+  { jumpto: '-1' },
+  { jumpto: '104' },
+  { answerid: '1041' },
+  { answerid: '1042' },
+  { 'answer[1051]': true },
+  { 'answer[1051]': true, 'answer[1052]': true },
+  { 'answer[1052]': true },
+  { answer: 2 },
+  { answer: 3 },
+  { jumpto: '-1' },
+  { answer: 'The Ribosome' },
+  { ...rna, 'response[1123]': 'Forms the ribosome' },
+  rna,
+  { answerid: '1132' },
+  { answer: { text: '<p>To keep it safe.</p>' } },
+]
+const path = [101, 102, 101, 104, 104, 105, 105, 105, 107, 107, 110, 111, 112, 112, 113, 114]
+
+const sync = () => app.qx.$qxaModLessonSync.sync({ instance: 1 })
+const hasWaiting = () => app.qx.$qxaModLessonOffline.hasOfflineData(1)
+
+/** Plays from the first page, and finishes when the moves reach the end. */
+async function play(given: Submitted[], beforeMove?: (index: number) => unknown) {
+  const retake = await Retake.open(app.qx, geneLesson)
+  let { pageId } = await retake.launch()
+  const steps = []
+  for (const [index, values] of given.entries()) {
+    const { page, ...data } = await retake.getPageData(pageId)
+    if (!page) throw new Error(`Page ${pageId} is missing.`)
+    await beforeMove?.(index)
+    passSeconds(1)
+    const result = await retake.processPage({ ...data, page }, values)
+    const { feedback = '', ongoingscore, messages = [], correctanswer, maxattemptsreached } = result
+    steps.push({
+      page: page.id,
+      feedback: toPlainText(feedback),
+      ongoingscore,
+      messages,
+      flags: [!!correctanswer, !!maxattemptsreached],
+    })
+    pageId = result.newpageid
+  }
+  const end = pageId === LESSON_EOL ? await retake.finish(false) : undefined
+  const report = Object.values(end?.data ?? {}).flatMap((entry) => entry?.message || [])
+  return { steps, report }
+}
+
+async function playOffline(given = moves) {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  app.goOffline()
+  const played = await play(given)
+  app.goOnline()
+  return played
+}
+
+async function expectWholeRetakeOnSite() {
+  const retakes = await retakesOnSite(1)
+  expect(retakes.map(({ isFinished }) => isFinished)).toEqual([true])
+  const pageIds = [...retakes[0].attempts, ...retakes[0].views].map(({ pageid }) => pageid)
+  expect(pageIds.sort()).toEqual(path.toSorted())
+  expect(await hasWaiting()).toBe(false)
+}
+
+test('the device and the site give the same path, feedback and grade', async () => {
+  const online = await play(moves)
+  expect(online.steps.map(({ page }) => page)).toEqual(path)
+  expect(online.report).toContain('Your grade is 41.7 out of 100.')
+  expect(await playOffline()).toEqual(online)
+})
+
+test('after a restart the pages arrive in order, then the end, and a review is offered', async () => {
+  await playOffline()
+  app.goOffline()
+  await app.restart()
+  app.goOnline()
+  await sync()
+  const sent = (await practiceSite.requests('mod_lesson_')).filter(
+    ({ called }) => called === process || called === finish,
+  )
+  expect(sent.map(({ parameters }) => Number(Object(parameters).pageid) || 'end')).toEqual([
+    ...path,
+    'end',
+  ])
+  await expectWholeRetakeOnSite()
+  expect(await app.qx.$qxaModLessonOffline.getRetakeFinishedInSync(1)).toMatchObject({
+    retake: 0,
+    pageid: 104,
+  })
+})
+
+test.each([
+  { on: process, status: 502 },
+  { on: process, lose: true },
+  { on: finish, status: 502 },
+  { on: finish, lose: true },
+])('a synchronisation broken by %o neither loses nor doubles anything', async (fault) => {
+  await playOffline()
+  await practiceSite.fault({ ...fault, times: 1 })
+  await expect(sync()).rejects.not.toBeInstanceOf(Error)
+  expect((await sync()).warnings).toEqual([])
+  await expectWholeRetakeOnSite()
+})
+
+test.each([{ status: 502 }, { lose: true }])(
+  'online play goes on offline after %o, and counts the page once',
+  async (fault) => {
+    await downloadLesson(app.qx, geneLesson.moduleId)
+    const { report } = await play(
+      moves,
+      (index) => index === 3 && practiceSite.fault({ ...fault, on: process, times: 1 }),
+    )
+    expect(report).toContain('Your grade is 41.7 out of 100.')
+    await expectWholeRetakeOnSite()
+  },
+)
+
+test('a retake finished offline and reopened online is ended once, with the report of the site', async () => {
+  await playOffline()
+  const retake = await Retake.open(app.qx, geneLesson)
+  expect((await retake.launch()).pageId).toBe(LESSON_EOL)
+  expect((await retake.finish(false))?.data.reviewlesson).toBeDefined()
+  await expectWholeRetakeOnSite()
+  expect(await app.qx.$qxaModLessonOffline.getRetakeFinishedInSync(1)).toBeUndefined()
+})
+
+test('a retake that was finished on the site meanwhile is discarded with one warning', async () => {
+  await playOffline()
+  await app.qx.$qxaModLesson.finishRetakeOnline(1, false, {})
+  const { warnings, updated } = await sync()
+  expect(warnings).toEqual([expect.stringContaining('already been finished')])
+  expect([updated, await hasWaiting()]).toEqual([false, false])
+})
+
+test('the warning about a refused page outlasts a run that then fails', async () => {
+  await playOffline()
+  await practiceSite.fault({
+    on: process,
+    times: 1,
+    refuse: { errorcode: 'no', message: 'Not so.' },
+  })
+  await practiceSite.fault({ on: finish, times: 1, status: 502 })
+  await expect(sync()).rejects.not.toBeInstanceOf(Error)
+  expect((await sync()).warnings).toEqual([expect.stringContaining('Not so.')])
+})
+
+test.each([true, false])(
+  'a timed lesson opens offline; downloaded alone (%s) its clock runs',
+  async (single) => {
+    await app.qx.$qxaModLesson.storePassword(2, 'lens&light')
+    await downloadLesson(app.qx, timedLesson.moduleId, single)
+    const started = await retakesOnSite(2)
+    expect(started).toHaveLength(Number(single))
+    app.goOffline()
+    const retake = await Retake.open(app.qx, timedLesson)
+    expect(await retake.readEndTime()).toBe(single ? started[0].starttime + 300 : undefined)
+    expect((await retake.getPageData(201)).page?.title).toBe('Before you start')
+  },
+)
+
+test.each([
+  { on: process, status: 502 },
+  { on: process, lose: true },
+  { on: finish, status: 502 },
+  { on: finish, lose: true },
+])('an online-only lesson counts once what is tried again after %o', async (fault) => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  const retake = await Retake.open(app.qx, geneLesson)
+  await retake.launch()
+  const { page, ...data } = await retake.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  await practiceSite.fault({ ...fault, times: 1 })
+  const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+  expect((await answer().catch(answer)).newpageid).toBe(105)
+  await retake.finish(false).catch(() => retake.finish(false))
+  expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true, attempts: [{ pageid: 104 }] }])
+})
+
+test.each([true, false])(
+  'an end whose reply was lost is not repeated by showing it again (retakes allowed: %s)',
+  async (retake) => {
+    await practiceSite.change({ lessons: { 1: { settings: { retake } } } })
+    await playOffline()
+    await practiceSite.fault({ on: finish, lose: true, times: 1 })
+    await expect(sync()).rejects.toBeDefined()
+    if (retake) {
+      await app.qx.$qxaModLesson.getAccessInformation(1, { cache: 'never' })
+      app.goOffline()
+      await play([])
+      app.goOnline()
+    }
+    expect((await sync()).warnings).toEqual([])
+    await expectWholeRetakeOnSite()
+  },
+)
+
+test('a retake that has ended on the site is not played again from the cache', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const failure = { on: 'get_lesson_access_information', status: 502 }
+  await play(moves, (index) => index === 1 && practiceSite.fault(failure))
+  app.goOffline()
+  expect((await (await Retake.open(app.qx, geneLesson)).launch()).pageId).toBe(LESSON_EOL)
+  app.goOnline()
+  await practiceSite.clearFaults()
+  expect((await sync()).warnings).toEqual([])
+  await expectWholeRetakeOnSite()
+})

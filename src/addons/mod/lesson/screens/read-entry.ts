@@ -1,0 +1,59 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { qxaModLessonTypeStructure } from '../constants'
+import { findLastPageSeen } from '../engine/pages'
+import { tryStoredPassword } from '../password'
+import { isLessonOffline, leftDuringTimed, needsOnlyPassword } from '../rules'
+import type { LessonRecord } from '../wire'
+
+/** What the index screen offers: the way into a lesson, or what prevents it. */
+export type Entry = Awaited<ReturnType<typeof readEntry>>
+
+export async function readEntry(qx: Services, listed: LessonRecord) {
+  const access = await qx.$qxaModLesson.getAccessInformation(listed.id)
+  const isProtected = needsOnlyPassword(access)
+  const opened = isProtected ? await tryStoredPassword(qx, listed.id) : undefined
+  const preventMessages = opened ? [] : (access.preventaccessreasons ?? [])
+  const waiting = isLessonOffline(listed)
+    ? await readWaiting(qx, listed.id, access.attemptscount)
+    : undefined
+  return {
+    lesson: opened?.lesson ?? listed,
+    access,
+    preventMessages,
+    askPassword: isProtected && !opened,
+    hasOffline: !!waiting?.hasOffline,
+    canContinue: !!waiting?.hasOffline || leftDuringTimed(access),
+    retakeToReview: waiting?.retakeToReview,
+  }
+}
+
+async function readWaiting(qx: Services, lessonId: number, retake: number) {
+  const offline = qx.$qxaModLessonOffline
+  const [hasOffline, finished] = await Promise.all([
+    qx.$qxaModLessonSync.hasDataToSync(lessonId, retake),
+    offline.getRetakeFinishedInSync(lessonId),
+    qx.$qxaModLesson.getRetakeOnline(lessonId, retake).catch(ignore('cache the retake')),
+  ])
+  if (finished?.retake === retake - 1) return { hasOffline, retakeToReview: finished }
+  if (finished) await offline.deleteRetakeFinishedInSync(lessonId)
+  return { hasOffline }
+}
+
+/** The page at which the player opens; undefined leaves that to the player. */
+export async function findStartPage(qx: Services, entry: Entry, continues: boolean) {
+  const { lesson, access, hasOffline, canContinue } = entry
+  if (!hasOffline && (!canContinue || lesson.timelimit)) return undefined
+  if (!continues) return access.firstpageid
+  return hasOffline ? getLastPageSeen(qx, lesson.id, access.attemptscount) : access.lastpageseen
+}
+
+async function getLastPageSeen(qx: Services, lessonid: number, retake: number) {
+  const offline = qx.$qxaModLessonOffline
+  const [question, onlineViews = [], offlineViews] = await Promise.all([
+    offline.getLastQuestionPageAttempt(lessonid, retake),
+    qx.$qxaModLesson.getContentPagesViewedOnline(lessonid, retake).catch(ignore('read the views')),
+    offline.attempts.list({ lessonid, retake, type: qxaModLessonTypeStructure }),
+  ])
+  return findLastPageSeen(question, onlineViews, offlineViews)
+}

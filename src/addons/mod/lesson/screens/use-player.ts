@@ -1,0 +1,164 @@
+import { reactive, ref, shallowRef } from 'vue'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { isRefusal } from '@/core/util/failures'
+import { LESSON_EOL } from '../constants'
+import type { Submitted } from '../engine/types'
+import { prepareQuestionModel, type QuestionForm } from '../markup/page'
+import type { Message, Page, ProcessResult } from '../wire'
+import type { ShownPage } from '../player/offline-retake'
+import { Retake, type PlayerParams } from '../player/retake'
+import { feedbackStep, hasChangedAnswer, pageStep, type Step } from '../player/steps'
+
+export type Player = ReturnType<typeof usePlayer>
+
+/** The state and the actions of the player screen. */
+export function usePlayer() {
+  const qx = useServices()
+  const { $qxUtil: util, $qxaModLessonOffline: offline } = qx
+  const view = useView<PlayerParams>()
+  const { params } = view
+  const step = shallowRef<Step>()
+  const state = reactive({
+    title: '',
+    currentPage: params.pageid,
+    review: !!params.review,
+    messages: [] as Message[],
+    endTime: undefined as number | undefined,
+    showRetake: false,
+    displayMenu: false,
+    loadingMenu: false,
+    lessonPages: [] as Page[],
+  })
+  const play = shallowRef<Retake['play']>()
+  const isBusy = ref(true)
+  const editing = useEditing({ hasChanged: () => hasChangedAnswer(step.value) })
+  let retake: Retake
+  /** The last answer that was counted. Its page stays on screen when the next one fails to load. */
+  let counted: { shown: ShownPage; answer: string; result: ProcessResult } | undefined
+  let running = load().finally(() => (isBusy.value = false))
+
+  async function load() {
+    try {
+      await editing.hold(qx.$qxaModLessonSync, { instance: params.lessonid })
+      retake = await Retake.open(qx, params)
+      play.value = retake.play
+      state.title = retake.play.lesson.name
+      const { pageId, messages = [] } = await retake.launch(params.pageid)
+      state.endTime = await retake.readEndTime()
+      await showPage(pageId, messages)
+      state.showRetake = !params.pageid && retake.play.access.attemptscount > 0
+      await offline.deleteRetakeFinishedInSync(params.lessonid)
+    } catch (error) {
+      if (state.review && isRefusal(error))
+        await offline.deleteRetakeFinishedInSync(params.lessonid)
+      await leave()
+      util.showErrorModalDefault(error, 'qx.course.errorgetmodule')
+    }
+  }
+
+  /** The user may have gone back already. */
+  async function leave() {
+    if (qx.$qxNavigation.visits.includes(view.visit)) await editing.leave()
+  }
+
+  /** Runs one action at a time behind the spinner. After a failure the last step stays as it was. */
+  function run(action: () => Promise<unknown>, failure: string) {
+    if (isBusy.value) return
+    isBusy.value = true
+    running = action()
+      .catch((error) => util.showErrorModalDefault(error, failure))
+      .then(() => void (isBusy.value = false))
+  }
+
+  async function showPage(pageId: number, messages: Message[] = []) {
+    if (pageId === LESSON_EOL) return finish(false)
+    const { page, ...data } = await retake.getPageData(pageId)
+    if (!page || data.newpageid === LESSON_EOL) return finish(false)
+    if (data.displaymenu && !state.displayMenu) void loadMenu()
+    step.value = pageStep({ ...data, page })
+    Object.assign(state, {
+      title: page.title,
+      // A cluster answers with one of its questions.
+      currentPage: page.id,
+      messages: [...messages, ...(data.messages ?? [])],
+      displayMenu: !!data.displaymenu,
+      showRetake: false,
+    })
+  }
+
+  async function loadMenu() {
+    if (state.loadingMenu) return
+    state.loadingMenu = true
+    try {
+      state.lessonPages = await retake.readPages()
+    } catch (error) {
+      util.showErrorModalDefault(error, 'qxa.mod_lesson.errorloadingmenu')
+    }
+    state.loadingMenu = false
+  }
+
+  async function finish(outOfTime: boolean) {
+    const end = await retake.finish(outOfTime)
+    state.endTime = undefined
+    if (!end) return leave()
+    step.value = { kind: 'end', end }
+    state.title = retake.play.lesson.name
+    state.messages = end.messages ?? []
+  }
+
+  async function processPage(shown: ShownPage, values: Submitted) {
+    const answer = JSON.stringify(values)
+    if (counted?.shown !== shown || counted.answer !== answer) {
+      counted = { shown, answer, result: await retake.processPage(shown, values) }
+    }
+    const { result } = counted
+    const { nodefaultresponse, inmediatejump, newpageid, messages = [] } = result
+    if (nodefaultresponse || inmediatejump) return newpageid === 0 ? leave() : showPage(newpageid)
+    step.value = feedbackStep(retake.play.lesson, shown.page.id, result)
+    state.messages = messages
+  }
+
+  function buttonClicked(shown: ShownPage, values: Submitted) {
+    run(() => processPage(shown, values), 'qxa.mod_lesson.errorprocessingpage')
+  }
+
+  function submitQuestion(shown: ShownPage, question: QuestionForm) {
+    const submit = async () =>
+      processPage(shown, prepareQuestionModel(question, await util.isRichTextEditorEnabled()))
+    run(submit, 'qxa.mod_lesson.errorprocessingpage')
+  }
+
+  function loadPage(pageId: number, ignoreCurrent = false) {
+    if (!ignoreCurrent && step.value?.kind !== 'end' && pageId === state.currentPage) return
+    run(() => showPage(pageId), 'qxa.mod_lesson.errorloadingpage')
+  }
+
+  function reviewLesson(pageId: number) {
+    state.review = true
+    retake.startReview()
+    loadPage(pageId, true)
+  }
+
+  /** An answer that is under way goes first, and may itself end the retake. */
+  async function timeUp() {
+    state.endTime = undefined
+    await running
+    const isOpen = qx.$qxNavigation.visits.includes(view.visit)
+    if (!isOpen || state.review || step.value?.kind === 'end') return
+    run(() => finish(true), 'qxa.mod_lesson.errorfinishingattempt')
+  }
+
+  return {
+    state,
+    play,
+    step,
+    isBusy,
+    buttonClicked,
+    submitQuestion,
+    loadPage,
+    reviewLesson,
+    timeUp,
+  }
+}

@@ -1,0 +1,157 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
+import { timestamp } from '@/core/util/times'
+import type { Recorded } from '../engine/process-page'
+import type { Submitted } from '../engine/types'
+import { isQuestionPage } from '../rules'
+
+export const qxaModLessonRetakesStore = 'qxa_mod_lesson_retakes'
+export const qxaModLessonPageAttemptsStore = 'qxa_mod_lesson_page_attempts'
+export const qxaModLessonRetakesFinishedSyncStore = 'qxa_mod_lesson_retakes_finished_sync'
+
+export const retakesSchema: StoreSchema = {
+  name: qxaModLessonRetakesStore,
+  keyPath: 'lessonid',
+  indexes: indexesOn('retake', 'lessonid', 'courseid', 'timemodified', 'finished'),
+}
+
+export const attemptsSchema: StoreSchema = {
+  name: qxaModLessonPageAttemptsStore,
+  keyPath: ['lessonid', 'retake', 'pageid', 'timemodified'],
+  indexes: [
+    ...indexesOn('lessonid', 'courseid', 'retake', 'pageid', 'type', 'timemodified'),
+    { name: 'lessonAndPage', keyPath: ['lessonid', 'pageid'] },
+    { name: 'lessonAndRetake', keyPath: ['lessonid', 'retake'] },
+    { name: 'lessonAndRetakeAndType', keyPath: ['lessonid', 'retake', 'type'] },
+    { name: 'lessonAndRetakeAndPage', keyPath: ['lessonid', 'retake', 'pageid'] },
+  ],
+}
+
+export const finishedInSyncSchema: StoreSchema = {
+  name: qxaModLessonRetakesFinishedSyncStore,
+  keyPath: 'lessonid',
+  indexes: indexesOn('retake', 'timefinished'),
+}
+
+export interface RetakeId {
+  lessonid: number
+  courseid: number
+  retake: number
+}
+
+/** The retake of a lesson that is played offline. Times are in seconds. */
+export interface WaitingRetake extends RetakeId {
+  finished: boolean
+  outoftime?: boolean
+  lastquestionpage?: number
+  /**
+   * The end was sent, and may have arrived. The record stays until the cache names the next retake:
+   * play offline would otherwise go into this one, and be discarded.
+   */
+  unconfirmed?: boolean
+  timemodified: number
+}
+
+/** An answer to a question page, or a button pressed on a content page. */
+export interface WaitingAttempt extends RetakeId, Recorded {
+  pageid: number
+  type: number
+  data: Submitted
+  /** Set once it was sent: how many attempts of the page the site had before. More means it arrived. */
+  sentAfter?: number
+  timemodified: number
+}
+
+/** A retake that a synchronisation finished, so that the user has not seen the offer to review it. */
+export interface FinishedInSync {
+  lessonid: number
+  retake: number
+  pageid: number
+  timefinished: number
+}
+
+/** What is played offline, until the synchronisation has sent it. */
+export class LessonOffline {
+  readonly retakes: WaitingStore<WaitingRetake>
+  readonly attempts: WaitingStore<WaitingAttempt>
+  readonly finishedInSync: WaitingStore<FinishedInSync>
+
+  constructor(qx: Services) {
+    this.retakes = new WaitingStore(qx, retakesSchema)
+    this.attempts = new WaitingStore(qx, attemptsSchema)
+    this.finishedInSync = new WaitingStore(qx, finishedInSyncSchema)
+  }
+
+  async processPage(attempt: Omit<WaitingAttempt, 'timemodified'>, siteId?: string): Promise<void> {
+    await this.attempts.put({ ...attempt, timemodified: timestamp() }, siteId)
+    if (!isQuestionPage(attempt.type)) return
+    await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
+  }
+
+  /** Showing the end of a finished retake again leaves the way in which it ended as it is. */
+  async finishRetake(
+    id: RetakeId,
+    end: Pick<WaitingRetake, 'outoftime' | 'unconfirmed'>,
+    siteId?: string,
+  ) {
+    // Whatever its number: the site counts one more once the end has arrived.
+    if (await this.hasFinishedRetake(id.lessonid, siteId)) return
+    await this.#changeRetake(id, { finished: true, ...end }, siteId)
+  }
+
+  async deleteRetake(lessonid: number, siteId?: string): Promise<void> {
+    const record = await this.retakes.find({ lessonid }, siteId)
+    if (record) await this.retakes.remove(record, siteId)
+  }
+
+  hasFinishedRetake(lessonid: number, siteId?: string): Promise<boolean> {
+    return this.retakes.has({ lessonid, finished: true }, siteId)
+  }
+
+  async hasOfflineData(lessonid: number, siteId?: string): Promise<boolean> {
+    return (await this.retakes.has({ lessonid }, siteId)) || this.attempts.has({ lessonid }, siteId)
+  }
+
+  async getLastQuestionPageAttempt(lessonid: number, retake: number, siteId?: string) {
+    const pageid = (await this.retakes.find({ lessonid, retake }, siteId))?.lastquestionpage
+    // In key order the attempts of one page are oldest first.
+    return pageid
+      ? (await this.attempts.list({ lessonid, retake, pageid }, siteId)).at(-1)
+      : undefined
+  }
+
+  async getAllLessonsWithData(siteId?: string): Promise<number[]> {
+    const lists = await Promise.all([this.attempts.list({}, siteId), this.retakes.list({}, siteId)])
+    return [...new Set(lists.flat().map(({ lessonid }) => lessonid))]
+  }
+
+  getRetakeFinishedInSync(lessonid: number): Promise<FinishedInSync | undefined> {
+    return this.finishedInSync.find({ lessonid }).catch(ignore('read the retake to review'))
+  }
+
+  async deleteRetakeFinishedInSync(lessonid: number): Promise<void> {
+    const record = await this.getRetakeFinishedInSync(lessonid)
+    if (record)
+      await this.finishedInSync.remove(record).catch(ignore('forget the retake to review'))
+  }
+
+  /** A lesson has one record, so that of another retake is replaced. */
+  async #changeRetake(
+    { lessonid, courseid, retake }: RetakeId,
+    changes: Partial<WaitingRetake>,
+    siteId?: string,
+  ) {
+    const stored = await this.retakes.find({ lessonid, retake }, siteId)
+    const record = stored ?? { lessonid, courseid, retake, finished: false }
+    await this.retakes.put({ ...record, ...changes, timemodified: timestamp() }, siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModLessonOffline: LessonOffline
+  }
+}

@@ -1,0 +1,199 @@
+import { ignore } from '@/kernel/log'
+import type { SyncRun } from '@/core/background/sync-run'
+import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
+import { timestamp } from '@/core/util/times'
+import { qxaModLessonAutomSyncedEvent, qxaModLessonComponent } from '../constants'
+import type { RetakeEnd } from '../engine/types'
+import type { RetakeId, WaitingAttempt, WaitingRetake } from './offline'
+import { gatherLessonPassword } from '../password'
+import { reviewPageOf } from '../rules'
+import { Tally } from '../tally'
+
+export interface LessonItem {
+  instance: number
+  /** The player asks, and shows the end of the retake itself. */
+  isPlaying?: boolean
+}
+
+interface Finished {
+  /** The site's report, when this run finished the retake. */
+  end?: RetakeEnd
+}
+
+/** The lesson as the site has it now. */
+interface Target {
+  run: SyncRun
+  name: string
+  currentRetake: number
+  how: { siteId: string; password?: string }
+}
+
+/** Replays what was played offline: the pages in their order, then the end of the retake. */
+export class LessonSync extends ActivitySync<LessonItem, Finished> {
+  override readonly component = qxaModLessonComponent
+  protected override readonly moduleName = 'lesson'
+
+  idOf({ instance }: LessonItem): number {
+    return instance
+  }
+
+  async hasDataToSync(lessonid: number, retake: number, siteId?: string): Promise<boolean> {
+    const hasAttempts = await this.#offline.attempts.has({ lessonid, retake }, siteId)
+    return hasAttempts || this.#offline.hasFinishedRetake(lessonid, siteId)
+  }
+
+  protected async waitingItems(siteId: string): Promise<LessonItem[]> {
+    return (await this.#offline.getAllLessonsWithData(siteId)).map((instance) => ({ instance }))
+  }
+
+  protected async work(
+    { instance: lessonid, isPlaying }: LessonItem,
+    run: SyncRun,
+    mayAsk: boolean,
+  ) {
+    const { attempts: pages, retakes } = this.#offline
+    const attempts = await pages.list({ lessonid }, run.siteId)
+    const target = attempts.length ? await this.#findTarget(attempts[0], run, mayAsk) : undefined
+    if (target) await this.#sendAttempts(attempts, target)
+
+    const retake = await retakes.find({ lessonid }, run.siteId)
+    if (!retake?.finished) {
+      if (retake) await retakes.removeUnchanged(retake, run.siteId)
+      return {}
+    }
+    // Before the access is checked: a lesson without retakes admits nobody who has finished it.
+    if (retake.unconfirmed && (await this.#hasEnded(retake, run))) {
+      await run.sent(retakes, retake)
+      return {}
+    }
+    const end = await this.#sendEnd(retake, target ?? (await this.#findTarget(retake, run, mayAsk)))
+    if (end && !isPlaying) await this.#setRetakeFinishedInSync(retake, end, run.siteId)
+    return { end }
+  }
+
+  /** Also refills the cache, for the next offline play. */
+  protected async invalidate({ instance }: LessonItem, siteId: string) {
+    const lessons = this.qx.$qxaModLesson
+    await lessons.invalidateProgress(instance, siteId).catch(ignore('invalidate the progress'))
+    const { attemptscount } = await lessons.getAccessInformation(instance, { siteId })
+    await lessons.getRetakeOnline(instance, attemptscount, { siteId })
+  }
+
+  protected announce({ instance }: LessonItem, { siteId, warnings }: Synced<Finished>) {
+    const data = { siteid: siteId, lessonid: instance, warnings }
+    this.qx.$qxEvents.trigger(qxaModLessonAutomSyncedEvent, data)
+  }
+
+  async #findTarget(
+    { lessonid, courseid }: RetakeId,
+    run: SyncRun,
+    mayAsk: boolean,
+  ): Promise<Target> {
+    if (!this.qx.$qxApp.isOnline()) return Promise.reject()
+    const { siteId } = run
+    const { name } = await this.qx.$qxaModLesson.getLessonById(courseid, lessonid, { siteId })
+    const { accessinfo, password } = await gatherLessonPassword(
+      this.qx,
+      { id: lessonid, name },
+      { siteId, cache: 'never' },
+      mayAsk,
+    )
+    return { run, name, currentRetake: accessinfo.attemptscount, how: { siteId, password } }
+  }
+
+  async #sendAttempts(attempts: WaitingAttempt[], target: Target) {
+    const { run, currentRetake } = target
+    for (const stale of attempts.filter(({ retake }) => retake !== currentRetake)) {
+      await this.#warnOvertaken(target)
+      await this.#offline.attempts.removeUnchanged(stale, run.siteId)
+    }
+    const current = attempts.filter(({ retake }) => retake === currentRetake)
+    if (!current.length) return
+    const tally = await Tally.read(this.qx, current[0].lessonid, currentRetake, run.siteId)
+    // After a failure the other pages go on. The same page waits: its count must tell what arrived.
+    const failedPages = new Set<number>()
+    for (const attempt of current.sort((a, b) => a.timemodified - b.timemodified)) {
+      if (failedPages.has(attempt.pageid)) continue
+      await this.#sendAttempt(attempt, tally, target).catch((error) => {
+        ignore('send a page')(error)
+        failedPages.add(attempt.pageid)
+      })
+    }
+    if (failedPages.size) return Promise.reject()
+  }
+
+  async #sendAttempt(attempt: WaitingAttempt, tally: Tally, { run, name, how }: Target) {
+    const store = this.#offline.attempts
+    const { lessonid, pageid, data, sentAfter = Infinity } = attempt
+    if (tally.of(pageid) > sentAfter) return run.sent(store, attempt)
+    const noted = await store.put({ ...attempt, sentAfter: tally.of(pageid) }, run.siteId)
+    try {
+      await this.qx.$qxaModLesson.processPageOnline(lessonid, pageid, data, how)
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      return run.discard(store, noted, this.deletedWarning(name, textOfFailure(error)))
+    }
+    tally.add(pageid)
+    return run.sent(store, noted)
+  }
+
+  async #sendEnd(retake: WaitingRetake, target: Target): Promise<RetakeEnd | undefined> {
+    const { run, name, how, currentRetake } = target
+    const store = this.#offline.retakes
+    if (retake.retake !== currentRetake) {
+      await this.#warnOvertaken(target)
+      await store.removeUnchanged(retake, run.siteId)
+      return undefined
+    }
+    const noted = await store.put({ ...retake, unconfirmed: true }, run.siteId)
+    try {
+      const end = await this.qx.$qxaModLesson.finishRetakeOnline(
+        retake.lessonid,
+        !!retake.outoftime,
+        how,
+      )
+      run.changed()
+      if (await promiseWorks(this.#hasEnded(retake, run))) await run.sent(store, noted)
+      return end
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+      await run.discard(store, noted, this.deletedWarning(name, textOfFailure(error)))
+      return undefined
+    }
+  }
+
+  async #hasEnded({ lessonid, retake }: RetakeId, { siteId }: SyncRun): Promise<boolean> {
+    if (!this.qx.$qxApp.isOnline()) return Promise.reject()
+    return this.qx.$qxaModLesson.hasRetakeEnded(lessonid, retake, siteId)
+  }
+
+  async #setRetakeFinishedInSync({ lessonid, retake }: RetakeId, end: RetakeEnd, siteId: string) {
+    const pageid = reviewPageOf(end)
+    if (!pageid) return
+    const record = { lessonid, retake, pageid, timefinished: timestamp() }
+    await this.#offline.finishedInSync.put(record, siteId).catch(ignore('offer the review'))
+  }
+
+  #warnOvertaken({ run, name }: Target): Promise<void> {
+    const reason = this.qx.$qxLang.instant('qxa.mod_lesson.warningretakefinished')
+    return run.warn(this.deletedWarning(name, reason))
+  }
+
+  get #offline() {
+    return this.qx.$qxaModLessonOffline
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModLessonSync: LessonSync
+  }
+}
+
+declare module '@/core/events' {
+  interface EventMap {
+    [qxaModLessonAutomSyncedEvent]: { siteid: string; lessonid: number; warnings: string[] }
+  }
+}

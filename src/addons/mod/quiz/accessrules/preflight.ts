@@ -1,0 +1,123 @@
+import { reactive } from 'vue'
+import type { Services } from '@/kernel/services'
+import { qxCoreDontShowError } from '@/core/constants'
+import { isRefusal } from '@/core/util/failures'
+import type { AccessRuleHandler, RuleContext } from './delegate'
+import { hasOnlySummary, type Attempt } from '../attempts'
+import type { PreflightData } from '../online'
+import { readingFor } from '../quiz'
+
+export interface PreflightRequest extends RuleContext {
+  /** The quiz's active rules. */
+  rules: string[]
+  offline?: boolean
+}
+
+/** Gathers what a quiz's access rules need, and tries it on the site. It needs no screen. */
+export class Preflight {
+  /** The forms write here, so what was typed outlasts the modal. */
+  readonly data: PreflightData = reactive({})
+  #cancel?: () => void
+
+  /** `title` is the language key of the modal's title. */
+  constructor(
+    private readonly qx: Services,
+    private readonly title: string,
+  ) {}
+
+  /**
+   * Shows the forms that the rules require, and resolves to whether there were any. When the user
+   * closes the modal it rejects with a failure that is not shown.
+   */
+  async ask(request: PreflightRequest, onOpen?: () => void): Promise<boolean> {
+    const handlers = await this.#rules.findRequiringCheck(request.rules, request)
+    if (!handlers.length) return false
+    const unsupported = this.qx.$qxaModQuiz.getUnsupportedRules(request.rules)
+    if (unsupported.length) {
+      const message = this.qx.$qxLang.instant('qxa.mod_quiz.errorrulesnotsupported')
+      return Promise.reject(`${message} ${JSON.stringify(unsupported)}`)
+    }
+    onOpen?.()
+    await this.#showModal(handlers, request)
+    return true
+  }
+
+  /** Closes the modal as the user would. */
+  closeModal() {
+    this.#cancel?.()
+  }
+
+  /** Makes the first call on the attempt, which starts one when there is none, and returns it. */
+  async checkPreflightData(request: PreflightRequest): Promise<Attempt> {
+    const { rules } = request
+    await this.#rules.getFixedPreflightData(rules, request, this.data)
+    try {
+      const attempt = await this.#open(request)
+      await this.#rules.notifyPreflightCheckPassed(rules, request, this.data)
+      return attempt
+    } catch (failure) {
+      if (isRefusal(failure))
+        await this.#rules.notifyPreflightCheckFailed(rules, request, this.data)
+      throw failure
+    }
+  }
+
+  async #open({ quiz, attempt, offline = false, siteId }: PreflightRequest): Promise<Attempt> {
+    const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device, $qxaModQuizOnline: online } = this.qx
+    if (!attempt) return online.startAttempt(quiz.id, this.data, siteId)
+    const how = readingFor(offline, siteId)
+    if (hasOnlySummary(attempt)) {
+      await quizzes.getAttemptSummary(attempt.id, this.data, how)
+      return attempt
+    }
+    await quizzes.getAttemptData(attempt.id, attempt.currentpage, this.data, how)
+    const waiting = offline ? await device.getAttemptById(attempt.id, siteId) : undefined
+    return { ...attempt, currentpage: waiting?.currentpage ?? attempt.currentpage }
+  }
+
+  #showModal(handlers: AccessRuleHandler[], { quiz, attempt }: RuleContext): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    this.#cancel = () => {
+      for (const handler of handlers) handler.cleanPreflight?.(this.data)
+      reject(qxCoreDontShowError)
+    }
+    const close = this.qx.$qxOverlays.showDialog(() => import('../ui/PreflightModal.vue'), {
+      title: this.title,
+      forms: handlers.map((handler) => handler.getPreflightDirectiveName?.() ?? ''),
+      subject: { quiz, attempt, data: this.data },
+      onSend: () => resolve(),
+      onClose: this.#cancel,
+    })
+    return promise.finally(() => {
+      this.#cancel = undefined
+      close()
+    })
+  }
+
+  get #rules() {
+    return this.qx.$qxaModQuizAccessRulesDelegate
+  }
+}
+
+/**
+ * The preflight data for a download or a synchronisation; without an attempt it starts one. Given a
+ * `title` for the modal it may ask the user, otherwise it takes only what the device holds.
+ */
+export async function gatherPreflightData(
+  qx: Services,
+  subject: PreflightRequest,
+  title?: string,
+): Promise<PreflightData> {
+  const request = { ...subject, prefetch: true }
+  if (title) {
+    const preflight = new Preflight(qx, title)
+    await preflight.ask(request)
+    await preflight.checkPreflightData(request)
+    return preflight.data
+  }
+  const { quiz, rules, attempt, siteId } = request
+  const data: PreflightData = {}
+  await qx.$qxaModQuizAccessRulesDelegate.getFixedPreflightData(rules, request, data)
+  if (!attempt) await qx.$qxaModQuizOnline.startAttempt(quiz.id, data, siteId)
+  return data
+}

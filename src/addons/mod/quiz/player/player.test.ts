@@ -1,0 +1,240 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { button, shownText, waitForState } from '@/testing/screens'
+import {
+  awkwardQuestions,
+  bank,
+  prefixOf,
+  typeOf,
+} from '../../../../../practice-site/questions/index.ts'
+import {
+  attemptOnSite,
+  card,
+  download,
+  modules,
+  next,
+  press,
+  process,
+  see,
+  submit,
+  type,
+} from '../testing'
+
+const app = setUpActivityTests()
+
+const choose = (name: string) => page.getByLabelText(name, { exact: true }).visible().click()
+const password = () => page.getByPlaceholder('Quiz password')
+
+async function start(moduleId: number, label = 'Attempt quiz now') {
+  await app.openActivity(moduleId)
+  await press(label)
+}
+
+test('an attempt is answered over several pages, submitted, reviewed and graded', async () => {
+  await practiceSite.change({ quizzes: { 1: { settings: { attempts: 1 } } } })
+  await start(modules.cell)
+  await choose('The mitochondrion')
+  await type(2, 'chlorophyll')
+  await press('Open the navigation panel', 'Question 8')
+  await type(8, '400')
+  await press('Previous')
+  await type(5, '46')
+  await press('Previous')
+  await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chlorophyll')
+  await press('Open the navigation panel', 'Finish attempt…')
+  await see('Answer saved')
+  await submit(app)
+  await see('2.22 out of 10 (22%)')
+  await see('Yes, respiration happens there.')
+
+  await app.qx.$qxNavigation.back()
+  await see('Your final grade for this quiz is 2.22/10.')
+  await see('Read the chapter once more, then try again.')
+  await see('No more attempts are allowed.')
+  expect(button('Re-attempt quiz').query()).toBeNull()
+})
+
+test.each([
+  ['never arrives', { on: process, status: 502, times: 1 }],
+  ['arrives, but its reply is lost', { on: process, lose: true, times: 1 }],
+  ['arrives, but the next page does not', { on: 'mod_quiz_get_attempt_data', status: 502 }],
+])('when "Next" %s, the answers stay and can be changed and sent', async (_, fault) => {
+  await start(modules.cell)
+  await choose('The mitochondrion')
+  await type(2, 'chloroplast')
+  await practiceSite.fault(fault)
+  await press('Next', 'OK')
+  await practiceSite.clearFaults()
+  await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chloroplast')
+  await type(2, 'chlorophyll')
+  await next(4)
+  const { responses } = await attemptOnSite()
+  expect(responses.slice(0, 2)).toEqual([{ answer: '0' }, { answer: 'chlorophyll' }])
+})
+
+test('leaving saves the page, and asks when that fails', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await press('Back', 'Cancel', 'Back')
+  await see('Continue the last attempt')
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+})
+
+test('a failed auto-save is shown until a later one succeeds', { timeout: 60_000 }, async () => {
+  await practiceSite.change({ quizzes: { 1: { settings: { autosaveperiod: 1 } } } })
+  await practiceSite.fault({ on: 'mod_quiz_save_attempt', status: 502 })
+  await start(modules.cell)
+  const alert = shownText(/^The connection was lost/)
+  let typed = 0
+  const typeOn = () => type(2, `answer ${++typed}`).then(() => alert.query())
+  await expect.poll(typeOn, { interval: 500, timeout: 30_000 }).not.toBeNull()
+  await practiceSite.clearFaults()
+  const saved = async () => (await attemptOnSite()).usage.slots[1].autosaved
+  await expect.poll(saved, { timeout: 20_000 }).toEqual({ answer: `answer ${typed}` })
+  await expect.element(button('Error')).not.toBeInTheDocument()
+})
+
+test('a sequential quiz is answered offline after a restart, and arrives in one call', async () => {
+  await download(app, modules.sequential)
+  app.goOffline()
+  await app.restart()
+  await start(modules.sequential, 'Continue the last attempt')
+  await type(1, '1789')
+  // A connected device must not move the site's current page.
+  app.goOnline()
+  await next(3)
+  await type(3, 'Vienna')
+  await next(4)
+  expect(button('Previous').query()).toBeNull()
+  await choose('Olympe de Gouges')
+  await next()
+  await submit(app)
+  await see('15 out of 20 (75%)')
+  expect(await practiceSite.requests(process)).toHaveLength(1)
+  expect(await app.qx.$qxaModQuizOffline.getAllAttempts()).toEqual([])
+})
+
+test('an attempt that was finished offline waits, and is sent when the quiz is opened', async () => {
+  await start(modules.interactive)
+  await type(2, 'chlorophyll')
+  app.goOffline()
+  await press('Open the navigation panel', 'Finish attempt…')
+  await submit(app, 'site.mod_quiz')
+  await see('Finished but not synchronized')
+  await app.restart()
+  app.goOnline()
+  await app.openActivity(modules.interactive)
+  await see('Highest grade: 2 / 10')
+})
+
+test('a button of a behaviour is processed online, and later answers still fit', async () => {
+  await start(modules.interactive)
+  await choose('The nucleus')
+  await (await card(1)).getByRole('button', { name: 'Check' }).click()
+  await press('OK')
+  await see('Muscle cells have thousands of them.')
+  await press('Try again', 'OK')
+  await choose('The mitochondrion')
+  await next(3)
+  await next()
+  await submit(app)
+  expect((await attemptOnSite()).responses[0]).toEqual({ answer: '0' })
+})
+
+test('a password is asked until it is right, and then kept encrypted', async () => {
+  await start(modules.timed)
+  await see(/time limit of 5 mins/)
+  await password().fill('nucleus')
+  await press('Send')
+  await see('The password that you entered is incorrect.')
+  await press('OK')
+  await expect.element(password()).toHaveValue('nucleus')
+  await password().fill('membrane')
+  await press('Send')
+  await card(1)
+  await press('Back', 'Continue the last attempt')
+  await card(1)
+
+  const database = (await app.qx.$qxSitesManager.getSite()).getDb()
+  const stored = await database.getAll('mod_quiz_access_password')
+  expect(stored).toHaveLength(1)
+  expect(JSON.stringify(stored)).not.toContain('membrane')
+  const pages = await database.whereEqual<{ id: string }>(
+    'wscache',
+    'key',
+    'qxaModQuiz:attemptData:1:0',
+  )
+  expect(pages.map(({ id }) => /^[\da-f]{32}$/.test(id))).toEqual([false])
+})
+
+test('when the time runs out, the open page is submitted and reviewed', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  const timestart = Math.floor(Date.now() / 1000) - 301
+  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 302_000)
+  await waitForState(app.qx, 'site.mod_quiz-review')
+  expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
+})
+
+test('a quiz with an unknown access rule is left to the browser', async () => {
+  await app.openActivity(modules.supervised)
+  await see(/these access rules: quizaccess_supervisor/)
+  await see('Open in browser')
+  expect(button('Attempt quiz now').query()).toBeNull()
+})
+
+test('a question of an unknown type leaves the others working', async () => {
+  const pages = [[awkwardQuestions.glucose, bank.pigment]]
+  await practiceSite.change({ quizzes: { 1: { pages } } })
+  await app.qx.$qxNavigation.go('site.mod_quiz-player', { courseid: 2, quizid: 1 })
+  await see(/not supported by the app: formula/)
+  await type(2, 'chlorophyll')
+  await next()
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+})
+
+test('right answers of every type survive the form, the device and the synchronisation', async () => {
+  await download(app, modules.everyType)
+  const { usage } = await attemptOnSite()
+  const right = usage.slots.map(({ question }) => typeOf(question).rightResponse(question))
+  // The form gives booleans for checkboxes.
+  const asStored = (value: string) => (/^(true|false)$/.test(value) ? value === 'true' : value)
+  const answers = right.flatMap((response, index) =>
+    Object.entries(response).map(([name, value]) => [
+      prefixOf(usage, index + 1) + name,
+      asStored(value),
+    ]),
+  )
+  await app.qx.$qxQuestion.saveAnswers('qxaModQuiz', 3, 1, 3, Object.fromEntries(answers))
+  await start(modules.everyType, 'Continue the last attempt')
+  for (const slot of [1, 6, 11, 14, 18]) {
+    await card(slot)
+    const rendered = () => document.querySelectorAll('.qx-question-container').length
+    await expect.poll(rendered).toBe(document.querySelectorAll('.qxa-quiz-card').length)
+    await press('Next')
+  }
+  await see('Summary of attempt')
+  await submit(app)
+  const states = (await attemptOnSite()).usage.slots.map(({ state }) => state)
+  const automatic = Array<string>(17).fill('gradedright')
+  expect(states).toEqual(['finished', ...automatic, 'needsgrading', 'needsgrading'])
+})
+
+test('a link opens one page of a review', async () => {
+  await start(modules.cell)
+  await card(1)
+  await press('Open the navigation panel', 'Finish attempt…')
+  await submit(app)
+  const url = `${practiceSite.url}/mod/quiz/review.php?attempt=1&page=2`
+  await app.qx.$qxContentLinksHelper.handleLink(url)
+  await expect.element(button('Previous')).toBeVisible()
+  await card(7)
+  expect(button('Next').query()).toBeNull()
+})

@@ -1,0 +1,149 @@
+import { expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { qxaModQuizEventAutomSynced } from '../constants'
+import { AttemptSession } from '../player/session'
+import { readStart } from '../player/start'
+import { attemptOnSite, download, modules, process } from '../testing'
+
+const app = setUpActivityTests()
+
+const item = { instance: 2, courseid: 3 }
+const given = {
+  'q1:1_answer': '1789',
+  'q1:1_:sequencecheck': '1',
+  'q1:3_answer': 'Vienna',
+  'q1:3_:sequencecheck': '1',
+}
+const arrived = [{ answer: '1789' }, {}, { answer: 'Vienna' }, {}]
+
+const sync = () => app.qx.$qxaModQuizSync.sync(item)
+const stored = () => app.qx.$qxaModQuizOffline.getAttemptAnswers(1)
+const moveOn = async (slot: number) => {
+  const { usage } = await attemptOnSite()
+  Object.assign(usage.slots[slot - 1], { sequencecheck: 2, response: { answer: 'Paris' } })
+  await practiceSite.change({ quizAttempts: { 1: { usage } } })
+}
+
+/** Downloads the sequential quiz and stores answers as its player does. */
+async function answerOffline(finish = true, answers: Record<string, string> = given) {
+  const { $qxaModQuiz: quizzes } = app.qx
+  await download(app, modules.sequential)
+  const quiz = await quizzes.getQuizById(item.courseid, item.instance)
+  const [attempt] = await quizzes.getUserAttempts(quiz.id)
+  const session = new AttemptSession(app.qx, quiz, attempt, true, { confirmdatasaved: 1 })
+  await session.processAttempt(answers, { finish })
+  return session
+}
+
+test.each([
+  ['mod_quiz_get_user_attempts', { status: 502 }],
+  ['mod_quiz_get_quiz_access_information', { status: 502 }],
+  ['mod_quiz_get_attempt_data', { status: 502 }],
+  [process, { status: 502 }],
+  [process, { lose: true }],
+  [process, { refuse: { errorcode: 'no', message: 'Not now.' } }],
+])('after a failure of %s (%j) the next run completes, without a warning', async (on, fault) => {
+  await answerOffline()
+  await practiceSite.fault({ on, ...fault })
+  await expect(sync()).rejects.toBeDefined()
+  expect(await stored()).toEqual(given)
+  await practiceSite.clearFaults()
+  expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+  expect(await attemptOnSite()).toMatchObject({ state: 'finished', responses: arrived })
+  expect(await stored()).toEqual({})
+})
+
+test('an answer that is changed after a lost reply is still sent', async () => {
+  const session = await answerOffline(false)
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  await session.processAttempt({ 'q1:3_answer': 'Wien' })
+  expect(await sync()).toMatchObject({ attemptFinished: false, warnings: [] })
+  expect((await attemptOnSite()).responses[2]).toEqual({ answer: 'Wien' })
+})
+
+test('a question changed on the site is reported, and no second try closes the attempt', async () => {
+  await answerOffline()
+  await moveOn(3)
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  expect((await sync()).warnings).toEqual([expect.stringContaining('was not finished')])
+  expect(await attemptOnSite()).toMatchObject({
+    state: 'inprogress',
+    responses: arrived.with(2, { answer: 'Paris' }),
+  })
+})
+
+test('an attempt that was closed on the site is given up with a warning', async () => {
+  await answerOffline()
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
+  expect(await stored()).toEqual({})
+})
+
+test('an attempt that was only submitted offline is finished on the site', async () => {
+  await answerOffline(true, {})
+  expect(await sync()).toMatchObject({ attemptFinished: true })
+})
+
+test('answers that no handler can judge keep waiting', async () => {
+  await answerOffline()
+  vi.spyOn(app.qx.$qxQuestionDelegate, 'getRegistered').mockReturnValue(undefined)
+  await expect(sync()).rejects.toContain('not supported')
+  expect(await stored()).toEqual(given)
+  expect(await practiceSite.requests(process)).toEqual([])
+})
+
+test('the periodic task sends while nobody is signed in, though the refresh fails', async () => {
+  await answerOffline()
+  await app.qx.$qxaModQuizSync.setSyncTime(item.instance, undefined, 0)
+  await practiceSite.fault({ on: 'mod_quiz_get_user_best_grade', status: 502 })
+  const listener = vi.fn()
+  app.qx.$qxEvents.on(qxaModQuizEventAutomSynced, listener)
+  await app.qx.$qxSitesManager.logout()
+  await app.qx.$qxaModQuizSync.syncAll()
+  expect(await attemptOnSite()).toMatchObject({ state: 'finished', responses: arrived })
+  expect(listener).toHaveBeenCalledWith(expect.objectContaining({ attemptFinished: true }))
+})
+
+test.each([
+  [false, 'downloaded'],
+  [true, 'notdownloaded'],
+])('after sending an attempt (finished: %s) the quiz is %s', async (finish, status) => {
+  await answerOffline(finish)
+  await sync()
+  const siteId = app.qx.$qxSite.getId() ?? ''
+  expect(
+    await app.qx.$qxFilepool.getPackageData(siteId, 'qxaModQuiz', modules.sequential),
+  ).toMatchObject({ status, timemodified: (await attemptOnSite()).timemodified })
+})
+
+test('a download that may not ask starts no timed attempt', async () => {
+  await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
+  await expect(download(app, modules.sequential, false)).rejects.toContain('timed quiz')
+  expect((await practiceSite.state()).quizAttempts).toEqual([])
+})
+
+test('while its pages are read again after sending, the quiz does not count as downloaded', async () => {
+  await answerOffline(false)
+  await practiceSite.fault({ on: 'mod_quiz_view_attempt', hold: true })
+  const syncing = sync()
+  await expect.poll(() => practiceSite.requests('mod_quiz_view_attempt')).toHaveLength(1)
+  // What a restart at this moment would find.
+  const siteId = app.qx.$qxSite.getId() ?? ''
+  const found = await app.qx.$qxFilepool.getPackageData(siteId, 'qxaModQuiz', modules.sequential)
+  const answers = await stored()
+  await practiceSite.clearFaults()
+  await syncing
+  expect([found.status, answers]).toEqual(['notdownloaded', {}])
+})
+
+test('a player that opens during a synchronisation whose refresh fails uses no stale pages', async () => {
+  await answerOffline(false)
+  await practiceSite.fault({ on: 'mod_quiz_get_user_best_grade', status: 502 })
+  const [, start] = await Promise.all([sync(), readStart(app.qx, { ...item, quizid: 2 })])
+  expect(start.offline).toBe(false)
+})

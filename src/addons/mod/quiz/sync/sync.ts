@@ -1,0 +1,202 @@
+import { ignore } from '@/kernel/log'
+import type { SyncRun } from '@/core/background/sync-run'
+import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { isRefusal } from '@/core/util/failures'
+import {
+  atStepOf,
+  classifyAnswersInQuestions,
+  extractAnswersFromQuestions,
+  isOwnStep,
+  sequenceCheck,
+  showsSubmission,
+  type AnswerGroups,
+} from './answers'
+import {
+  getPagesFromLayoutAndQuestions,
+  isAttemptFinished,
+  isQuizOffline,
+  type Attempt,
+} from '../attempts'
+import {
+  allPages,
+  qxaModQuizComponent,
+  qxaModQuizEventAutomSynced,
+  qxaModQuizSyncTime,
+} from '../constants'
+import type { WaitingAttempt } from './offline'
+import { gatherPreflightData } from '../accessrules/preflight'
+import { ATTEMPT_FINISHED, type QuizQuestion, type QuizRecord } from '../wire'
+
+export interface QuizItem {
+  instance: number
+  courseid: number
+}
+
+interface Outcome {
+  /** The site has now finished the attempt. */
+  attemptFinished: boolean
+}
+
+/** One attempt as the device and the site have it. */
+interface Sending {
+  quiz: QuizRecord
+  waiting: WaitingAttempt
+  attempt: Attempt
+  groups: AnswerGroups
+}
+
+/**
+ * Sends offline attempts. No failure, not even a refusal, deletes one: answers are given up only when
+ * their attempt is closed or their question has moved on, and then with a warning.
+ */
+export class QuizSync extends ActivitySync<QuizItem, Outcome> {
+  override readonly component = qxaModQuizComponent
+  override readonly syncInterval = qxaModQuizSyncTime
+  protected override readonly moduleName = 'quiz'
+
+  idOf({ instance }: QuizItem): number {
+    return instance
+  }
+
+  async hasDataToSync(quizId: number, siteId?: string): Promise<boolean> {
+    return (await this.#offline.getQuizAttempts(quizId, siteId)).length > 0
+  }
+
+  protected async waitingItems(siteId: string): Promise<QuizItem[]> {
+    const attempts = await this.#offline.getAllAttempts(siteId)
+    return attempts.map(({ quizid, courseid }) => ({ instance: quizid, courseid }))
+  }
+
+  /** Sends the quiz's newest offline attempt; an older one waits for the next run. */
+  protected async work({ instance, courseid }: QuizItem, run: SyncRun, mayAsk: boolean) {
+    const { $qxaModQuiz: quizzes, $qxaModQuizPrefetchHandler: download } = this.qx
+    const { siteId } = run
+    const quiz = await quizzes.getQuizById(courseid, instance, { siteId })
+    const waiting = (await this.#offline.getQuizAttempts(instance, siteId)).at(-1)
+    if (!waiting) {
+      if (isQuizOffline(quiz)) await this.#invalidateAll(quiz, undefined, siteId)
+      return { attemptFinished: false }
+    }
+
+    const attempts = await quizzes.getUserAttempts(instance, { siteId, cache: 'never' })
+    const attempt = attempts.find(({ id }) => id === waiting.id)
+    const groups = classifyAnswersInQuestions(
+      await this.#offline.getAttemptAnswers(waiting.id, siteId),
+    )
+    const isOpen = !!attempt && !isAttemptFinished(attempt.state)
+    const sends = isOpen && (groups.size > 0 || waiting.finished)
+    const hasArrived = !isOpen && (await this.#hasArrived(waiting, attempt, siteId))
+    if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished')
+    const sent = sends
+      ? await this.#send({ quiz, waiting, attempt, groups }, run, mayAsk)
+      : undefined
+
+    run.changed()
+    await this.#invalidateAll(quiz, attempts.at(-1)?.id, siteId)
+    const isMovedOn = sends || hasArrived
+    const wasDownloaded = isMovedOn && (await download.withdraw(quiz, siteId))
+    await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
+    // Only now: the view closes the earlier pages of a sequential quiz to a repeated run.
+    if (sent && !isAttemptFinished(sent.state)) {
+      await quizzes
+        .logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId)
+        .catch(ignore('log the view'))
+    }
+    if (isMovedOn) {
+      await download
+        .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
+        .catch(ignore('download the quiz'))
+    }
+    return { attemptFinished: hasArrived || isAttemptFinished(sent?.state) }
+  }
+
+  /** `work` invalidates the rest itself, before it downloads the quiz again. */
+  protected invalidate({ instance }: QuizItem, siteId: string) {
+    return this.qx.$qxaModQuiz.invalidateUserAttemptsForUser(instance, siteId)
+  }
+
+  protected announce({ instance }: QuizItem, synced: Synced<Outcome>) {
+    const { siteId, warnings, attemptFinished = false } = synced
+    const data = { siteid: siteId, quizid: instance, attemptFinished, warnings }
+    this.qx.$qxEvents.trigger(qxaModQuizEventAutomSynced, data)
+  }
+
+  /** Sends the answers that still fit, in one call. `state` is the attempt's new one. */
+  async #send({ quiz, waiting, attempt, groups }: Sending, run: SyncRun, mayAsk: boolean) {
+    const { $qxaModQuiz: quizzes, $qxaModQuizOnline: online } = this.qx
+    const { siteId } = run
+    const fresh = { siteId, cache: 'never' } as const
+    const { activerulenames: rules } = await quizzes.getQuizAccessInformation(quiz.id, fresh)
+    const title = mayAsk ? 'qx.settings.synchronization' : undefined
+    const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
+    const pages = getPagesFromLayoutAndQuestions(attempt.layout, groups)
+    const questions = await quizzes.getAllQuestionsData(quiz, attempt, preflight, pages, fresh)
+
+    const kept = await this.#validateQuestions(questions, groups, waiting)
+    const isWhole = kept.size === groups.size
+    const finish = waiting.finished && isWhole
+    const answers = extractAnswersFromQuestions(kept)
+    await this.#offline.noteUnconfirmed(attempt.id, answers, siteId)
+    const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
+
+    if (!isWhole) {
+      const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
+      await this.#warn(run, key)
+    }
+    return { state, preflight }
+  }
+
+  /** The groups that still fit their questions. Rejects when no handler can judge one. */
+  async #validateQuestions(
+    questions: Map<number, QuizQuestion>,
+    groups: AnswerGroups,
+    { unconfirmed = [] }: WaitingAttempt,
+  ): Promise<AnswerGroups> {
+    const { $qxQuestionDelegate: types, $qxLang: language } = this.qx
+    const kept: AnswerGroups = new Map()
+    for (const [slot, group] of groups) {
+      const question = questions.get(slot)
+      if (!question) continue
+      if (!types.canJudge(question)) {
+        const params = { $a: question.type }
+        return language.translateAndReject('qx.question.errorquestionnotsupported', params)
+      }
+      const fits =
+        types.validateSequenceCheck(question, group.answers[sequenceCheck]) ||
+        isOwnStep(question, unconfirmed)
+      if (fits) kept.set(slot, atStepOf(question, group))
+    }
+    return kept
+  }
+
+  /** Whether a closed attempt was finished by an earlier run of ours, whose reply was lost. */
+  async #hasArrived(waiting: WaitingAttempt, attempt: Attempt | undefined, siteId: string) {
+    const wasSent = waiting.finished && !!waiting.unconfirmed
+    if (!wasSent || attempt?.state !== ATTEMPT_FINISHED) return false
+    const review = await this.qx.$qxaModQuiz
+      .getAttemptReview(attempt.id, allPages, { siteId, cache: 'never' })
+      .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
+    const answers = await this.#offline.getAttemptAnswers(attempt.id, siteId)
+    return !!review && showsSubmission(review.questions, answers)
+  }
+
+  #warn(run: SyncRun, key: string): Promise<void> {
+    return run.warn(this.qx.$qxLang.instant(`qxa.mod_quiz.${key}`))
+  }
+
+  #invalidateAll({ id, course }: QuizRecord, attemptId: number | undefined, siteId: string) {
+    return this.qx.$qxaModQuiz
+      .invalidateAllQuizData(id, course, attemptId, siteId)
+      .catch(ignore('invalidate the quiz'))
+  }
+
+  get #offline() {
+    return this.qx.$qxaModQuizOffline
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModQuizSync: QuizSync
+  }
+}

@@ -1,0 +1,54 @@
+import type { Services } from '@/kernel/services'
+import { countAttemptsLeft } from '../attempts'
+import { calculateScormGrade, formatGrade, getAttemptGrade } from '../grades'
+import { whyUnsupported } from '../package'
+import type { Attempts, Scorm } from '../types'
+
+export type Overview = NonNullable<Awaited<ReturnType<typeof readOverview>>>
+
+/** What the index screen shows; null when the site withholds the package's details. */
+export async function readOverview(qx: Services, scorm: Scorm) {
+  if (scorm.warningmessage) return null
+  const { $qxaModScorm: scorms } = qx
+  const attempts = await scorms.getAttemptCount(scorm.id)
+  const attempt = await qx.$qxaModScormHelper.determineAttemptToContinue(scorm, attempts)
+  const [incomplete, grades, organizations, syncTime] = await Promise.all([
+    scorms.isAttemptIncomplete(scorm.id, attempt),
+    readGrades(qx, scorm, attempts),
+    scorms.getOrganizations(scorm.id),
+    qx.$qxaModScormSync.getSyncTime(scorm.id),
+  ])
+  const last = attempts.lastAttempt.number
+  return {
+    scorm,
+    attempts,
+    attempt,
+    attemptToContinue: attempt.number === last ? undefined : attempt.number,
+    attemptsLeft: countAttemptsLeft(scorm, last),
+    unsupported: whyUnsupported(scorm),
+    incomplete,
+    organizations,
+    syncTime,
+    ...grades,
+  }
+}
+
+async function readGrades(qx: Services, scorm: Scorm, { online, offline }: Attempts) {
+  const numbers = [...new Set([...online, ...offline])].sort((a, b) => a - b)
+  const graded = await Promise.all(
+    numbers.map(async (number) => {
+      const attempt = { number, offline: offline.includes(number) }
+      const grade = getAttemptGrade(
+        scorm,
+        await qx.$qxaModScorm.getScormUserData(scorm.id, attempt),
+      )
+      return { ...attempt, grade, text: formatGrade(qx, scorm, grade) }
+    }),
+  )
+  const onSite = graded.filter((attempt) => !attempt.offline)
+  const reported = calculateScormGrade(
+    scorm,
+    new Map(onSite.map(({ number, grade }) => [number, grade])),
+  )
+  return { graded, reportedGrade: formatGrade(qx, scorm, reported) }
+}

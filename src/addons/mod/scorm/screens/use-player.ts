@@ -1,0 +1,150 @@
+import { reactive, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useEvent } from '@/core/ui/events'
+import { findNeighbours } from '@/core/ui/navigation/toc'
+import {
+  qxaModScormComponent,
+  qxaModScormEventLaunchNextSco,
+  qxaModScormEventLaunchPrevSco,
+  qxaModScormEventUpdateToc,
+  type PlayEvent,
+} from '../constants'
+import { openPackageSite } from '../frame/package-site'
+import { Play } from '../player/play'
+import { formatTocToArray, hasIncompleteSco, isLaunchable, withUserData } from '../toc'
+import type { Mode, Sco, Scorm, TocEntry, UserData } from '../types'
+import { withStatuses } from '../player/user-data'
+import type { ScoRecord } from '../wire'
+
+export interface PlayerParams {
+  scorm: Scorm
+  mode?: Mode
+  newAttempt?: boolean
+  organizationId?: string
+  scoId?: number
+}
+
+/** The state of the player screen. `container` gives the element that takes the package's frame. */
+export function usePlayer(container: () => Element | null) {
+  const qx = useServices()
+  const { $qxaModScorm: scorms, $qxUtil: util, $qxLang: language } = qx
+  const view = useView<PlayerParams>()
+  const { scorm, mode = 'normal', newAttempt = false, organizationId = '', scoId } = view.params
+  const siteId = qx.$qxSite.getId() ?? ''
+  const block = [qxaModScormComponent, scorm.id, `playerCtrl ${view.visit.id}`, siteId] as const
+  const toc = shallowRef<{ entries: TocEntry[]; incomplete: boolean }>()
+  const shown = shallowRef<{ sco: Sco; previous?: Sco; next?: Sco }>()
+  const launch = shallowRef<{ mode: Mode; attemptToContinue?: number }>()
+  const isLoaded = shallowRef(false)
+  /** Why nothing is played. */
+  const problem = shallowRef<string>()
+  let scos: ScoRecord[] = []
+  let play: Play | undefined
+  let isDestroyed = false
+
+  async function open() {
+    await qx.$qxaModScormSync.waitForSync(scorm.id, siteId)
+    const site = await findPackage()
+    const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, { mode, newAttempt }, siteId)
+    const { attempt } = prepared
+    launch.value = prepared
+    const [userData, store, records] = await Promise.all([
+      scorms.getScormUserData(scorm.id, attempt, { siteId }),
+      qx.$qxaModScormOffline.open(scorm.id, siteId),
+      scorms.getScos(scorm.id, { siteId }),
+    ])
+    scos = records
+    const entries = updateToc(userData)
+    const first =
+      entries.find((sco) => sco.id === Number(scoId) && isLaunchable(sco)) ??
+      entries.find(isLaunchable)
+    const element = container()
+    if (!first) problem.value = language.instant('qxa.mod_scorm.errornovalidsco')
+    if (!first || !element || isDestroyed) return
+    play = new Play(qx, { scorm, siteId, store, attempt, userData, site, mode: prepared.mode })
+    await play.start(element)
+    if (prepared.isNew && !isDestroyed) play.saveStartTime(first.id)
+    await loadSco(first)
+  }
+
+  async function findPackage() {
+    const folder = await scorms.getScormFolder(scorm, siteId)
+    await qx.$qxFS
+      .getDir(folder)
+      .catch(() =>
+        language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name }),
+      )
+    return openPackageSite(qx, folder)
+  }
+
+  /** Built from the player's own values, so that a slow site never keeps the next part locked. */
+  function updateToc(data: UserData): TocEntry[] {
+    const entries = formatTocToArray(withUserData(scos, data, organizationId))
+    toc.value = { entries, incomplete: hasIncompleteSco(withUserData(scos, data)) }
+    return entries
+  }
+
+  async function loadSco(sco?: Sco) {
+    if (!sco || !play) return
+    const entries = toc.value?.entries ?? []
+    const current = entries.find(({ id }) => id === sco.id)
+    shown.value = { sco, ...findNeighbours(entries, current, isLaunchable) }
+    await play.loadSco(sco)
+  }
+
+  function showError(error: unknown) {
+    if (isDestroyed) return
+    problem.value = language.instant('qxa.mod_scorm.errorgetscorm')
+    util.showErrorModalDefault(error, 'qxa.mod_scorm.errorgetscorm')
+  }
+
+  /** Waits for the last save. Work that could be saved nowhere is given up only by the learner. */
+  async function saveBeforeLeaving() {
+    let isSaved = true
+    const stop = async () => (isSaved = (await play?.stop()) ?? true)
+    await util.perform(stop, 'qxa.mod_scorm.errorsavetracks', 'qx.core.sending')
+    if (isSaved) return
+    await util.showConfirm(language.instant('qxa.mod_scorm.confirmleaveunsaved')).catch((error) => {
+      void loadSco(shown.value?.sco)
+      throw error
+    })
+  }
+
+  const ifOurs = (react: () => unknown) => (event: PlayEvent) =>
+    event.scormid === scorm.id && react()
+  useEvent(
+    qxaModScormEventLaunchNextSco,
+    ifOurs(() => loadSco(shown.value?.next)),
+  )
+  useEvent(
+    qxaModScormEventLaunchPrevSco,
+    ifOurs(() => loadSco(shown.value?.previous)),
+  )
+  useEvent(
+    qxaModScormEventUpdateToc,
+    ifOurs(() => play && updateToc(withStatuses(play.saver.userData))),
+  )
+
+  qx.$qxSyncBlock.blockOperation(...block)
+  util.blockLeaveView(view, saveBeforeLeaving)
+  view.visit.savesOnUnload = true
+  // A covered player must not go on playing; it starts its SCO again when it is uncovered.
+  view.onLeaving(() => void play?.stop())
+  view.onEntered(({ back }) => void (back && loadSco(shown.value?.sco)))
+  view.onDestroyed(async () => {
+    isDestroyed = true
+    await play?.close().catch(ignore('close the player'))
+    qx.$qxSyncBlock.unblockOperation(...block)
+    // After a slow save the block has outlasted the index screen's own try.
+    if (!play?.saver.attempt.offline || !qx.$qxApp.isOnline()) return
+    const item = { instance: scorm.id, courseid: scorm.course }
+    await qx.$qxaModScormSync.sync(item, { siteId }).catch(ignore('send the attempt'))
+  })
+  void open()
+    .catch(showError)
+    .finally(() => (isLoaded.value = true))
+
+  return reactive({ toc, shown, launch, isLoaded, problem, loadSco })
+}

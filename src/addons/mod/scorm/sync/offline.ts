@@ -1,0 +1,179 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { DBHandle, StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
+import { timestamp } from '@/core/util/times'
+import {
+  qxaModScormOfflineAttemptsStore as attemptsStore,
+  qxaModScormOfflineTracksStore as tracksStore,
+} from '../constants'
+import type { ScoTrack, UserData } from '../types'
+
+export const offlineStores: StoreSchema[] = [
+  {
+    name: attemptsStore,
+    keyPath: ['scormid', 'userid', 'attempt'],
+    indexes: [
+      ...indexesOn('attempt', 'userid', 'scormid', 'courseid', 'timemodified'),
+      { name: 'scormAndUser', keyPath: ['scormid', 'userid'] },
+    ],
+  },
+  {
+    name: tracksStore,
+    keyPath: ['userid', 'scormid', 'scoid', 'attempt', 'element'],
+    indexes: [
+      ...indexesOn('userid', 'scormid', 'scoid', 'attempt', 'element', 'synced'),
+      { name: 'scormUserAttempt', keyPath: ['scormid', 'userid', 'attempt'] },
+      { name: 'scormUserAttemptSynced', keyPath: ['scormid', 'userid', 'attempt', 'synced'] },
+    ],
+  },
+]
+
+interface Owner {
+  scormid: number
+  userid: number
+}
+
+/** What tells later whether somebody else has continued the attempt on the site. */
+export interface SiteCopy {
+  /** The site's data when the attempt was taken offline, or partly sent. */
+  snapshot?: UserData
+  /** Tracks that were sent since, without an answer. */
+  unconfirmed?: ScoTrack[]
+}
+
+export interface AttemptRecord extends Owner, SiteCopy {
+  attempt: number
+  courseid: number
+  /** Seconds. */
+  timecreated: number
+  timemodified: number
+}
+
+export interface TrackRecord extends Owner, ScoTrack {
+  attempt: number
+  timemodified: number
+  synced: 0 | 1
+}
+
+function keyOfTrack({ userid, scormid, scoid, attempt, element }: TrackRecord) {
+  return [userid, scormid, scoid, attempt, element]
+}
+
+/** The attempts that were played without a connection. */
+export class ScormOffline {
+  constructor(private readonly qx: Services) {}
+
+  async open(scormid: number, siteId?: string): Promise<AttemptStore> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const database = await this.qx.$qxSitesManager.getSiteDb(site.getId())
+    for (const { name } of offlineStores) database.useStrictDurability(name)
+    return new AttemptStore(database, { scormid, userid: Number(site.getUserId()) })
+  }
+
+  async getAllAttempts(siteId: string): Promise<AttemptRecord[]> {
+    return (await this.qx.$qxSitesManager.getSiteDb(siteId)).getAll(attemptsStore)
+  }
+}
+
+/**
+ * One user's offline attempts at one package. An attempt's record and its tracks come, move and go in
+ * one transaction, so no crash leaves orphans. `createNewAttempt`, `saveTracks` and
+ * `deleteWithTracks` start theirs in the calling task, so that they keep their order and also work
+ * while the window closes.
+ */
+export class AttemptStore {
+  constructor(
+    private readonly database: DBHandle,
+    private readonly owner: Owner,
+  ) {}
+
+  getAttempts(): Promise<AttemptRecord[]> {
+    const { scormid, userid } = this.owner
+    return this.database.whereEqual(attemptsStore, 'scormAndUser', [scormid, userid])
+  }
+
+  getScormStoredData(attempt: number): Promise<TrackRecord[]> {
+    return this.database.whereEqual(tracksStore, 'scormUserAttempt', this.#key(attempt))
+  }
+
+  async createNewAttempt(courseid: number, attempt: number, tracks: ScoTrack[], copy?: SiteCopy) {
+    const now = timestamp()
+    const record = {
+      ...this.owner,
+      attempt,
+      courseid,
+      timecreated: now,
+      timemodified: now,
+      ...copy,
+    }
+    await this.database.transact([
+      { store: attemptsStore, put: [record] },
+      { store: tracksStore, put: this.#toUnsent(attempt, tracks) },
+    ])
+  }
+
+  saveTracks(attempt: number, tracks: ScoTrack[]): Promise<void> {
+    return this.database.insertEach(tracksStore, this.#toUnsent(attempt, tracks))
+  }
+
+  markAsSynced(tracks: TrackRecord[]): Promise<void> {
+    return this.database.insertEach(
+      tracksStore,
+      tracks.map((track) => ({ ...track, synced: 1 })),
+    )
+  }
+
+  async setSiteCopy(attempt: number, copy: SiteCopy): Promise<void> {
+    const change = (record: AttemptRecord) => ({ ...record, ...copy, timemodified: timestamp() })
+    await this.database.change(attemptsStore, this.#key(attempt), change)
+  }
+
+  /** The new number must be free. The whole attempt will be sent again. */
+  async changeAttemptNumber(from: number, attempt: number): Promise<void> {
+    const { courseid, timecreated } = await this.database.get<AttemptRecord>(
+      attemptsStore,
+      this.#key(from),
+    )
+    const record = { ...this.owner, attempt, courseid, timecreated, timemodified: timestamp() }
+    const tracks = await this.getScormStoredData(from)
+    await this.database.transact([
+      { store: attemptsStore, remove: [this.#key(from)], put: [record] },
+      { store: tracksStore, remove: tracks.map(keyOfTrack), put: this.#toUnsent(attempt, tracks) },
+    ])
+  }
+
+  async deleteAttempt(attempt: number): Promise<void> {
+    await this.deleteWithTracks(attempt, await this.getScormStoredData(attempt))
+  }
+
+  /** For a caller who knows all of the attempt's tracks. */
+  deleteWithTracks(attempt: number, tracks: ScoTrack[]): Promise<void> {
+    return this.database.transact([
+      { store: attemptsStore, remove: [this.#key(attempt)] },
+      { store: tracksStore, remove: this.#toUnsent(attempt, tracks).map(keyOfTrack) },
+    ])
+  }
+
+  /** For an attempt whose data is safe elsewhere: tries twice and never fails. */
+  tryToDelete(attempt: number): Promise<void> {
+    return this.deleteAttempt(attempt)
+      .catch(() => this.deleteAttempt(attempt))
+      .catch(ignore(`delete attempt ${attempt} in SCORM ${this.owner.scormid}`))
+  }
+
+  #toUnsent(attempt: number, tracks: ScoTrack[]): TrackRecord[] {
+    const fields = { ...this.owner, attempt, timemodified: timestamp(), synced: 0 } as const
+    return tracks.map((track) => ({ ...track, ...fields }))
+  }
+
+  #key(attempt: number) {
+    return [this.owner.scormid, this.owner.userid, attempt]
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModScormOffline: ScormOffline
+  }
+}

@@ -1,0 +1,80 @@
+import { ignore } from '@/kernel/log'
+import type { SyncRun } from '@/core/background/sync-run'
+import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { AttemptSender } from './attempt-sender'
+import {
+  qxaModScormComponent,
+  qxaModScormEventAutomSynced,
+  qxaModScormSyncTime,
+} from '../constants'
+
+export interface ScormItem {
+  instance: number
+  courseid: number
+}
+
+interface Outcome {
+  /** Whether the site now counts more attempts, or its last one has become complete. */
+  attemptFinished: boolean
+}
+
+export class ScormSync extends ActivitySync<ScormItem, Outcome> {
+  override readonly component = qxaModScormComponent
+  protected override readonly moduleName = 'scorm'
+  override readonly syncInterval = qxaModScormSyncTime
+
+  idOf({ instance }: ScormItem): number {
+    return instance
+  }
+
+  /** Unlike other activities it skips what is being played, and announces runs that changed nothing. */
+  protected override async syncScheduled(item: ScormItem, siteId: string): Promise<void> {
+    if (await this.qx.$qxSyncBlock.isBlockedAnywhere(this.component, item.instance, siteId)) return
+    this.announce(item, { ...(await this.sync(item, { siteId })), siteId })
+  }
+
+  protected async waitingItems(siteId: string): Promise<ScormItem[]> {
+    const records = await this.qx.$qxaModScormOffline.getAllAttempts(siteId)
+    return records.map(({ scormid, courseid }) => ({ instance: scormid, courseid }))
+  }
+
+  protected async work(item: ScormItem, run: SyncRun): Promise<Outcome> {
+    const { $qxaModScorm: scorms } = this.qx
+    const { instance: id, courseid } = item
+    const { siteId } = run
+    const fresh = { siteId, cache: 'never' } as const
+    const scorm = await scorms.getScormById(courseid, id, { siteId })
+    if (scorm.warningmessage) return { attemptFinished: false }
+    const { online, offline } = await scorms.getAttemptCount(id, fresh)
+    if (!offline.length) return { attemptFinished: false }
+
+    const last = { number: online.length, offline: false }
+    const wasIncomplete = last.number > 0 && (await scorms.isAttemptIncomplete(id, last, fresh))
+    const store = await this.qx.$qxaModScormOffline.open(id, siteId)
+    await new AttemptSender(this.qx, scorm, store, run).sendAll(last.number, wasIncomplete)
+    if (!run.updated) return { attemptFinished: false }
+
+    await this.invalidate(item, siteId).catch(ignore('invalidate the attempts'))
+    await this.qx.$qxaModScormPrefetchHandler.downloadWSData(scorm, siteId)
+    const attemptFinished =
+      (await scorms.getOnlineAttemptCount(id, { siteId })) > last.number ||
+      (wasIncomplete && !(await scorms.isAttemptIncomplete(id, last, { siteId })))
+    return { attemptFinished }
+  }
+
+  protected invalidate({ instance }: ScormItem, siteId: string) {
+    return this.qx.$qxaModScorm.invalidateAllScormData(instance, siteId)
+  }
+
+  protected announce({ instance }: ScormItem, synced: Synced<Outcome>) {
+    const { siteId: siteid, attemptFinished = false, warnings } = synced
+    const data = { siteid, scormid: instance, attemptFinished, warnings }
+    this.qx.$qxEvents.trigger(qxaModScormEventAutomSynced, data)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModScormSync: ScormSync
+  }
+}

@@ -1,0 +1,103 @@
+import type { Services } from '@/kernel/services'
+import { idsOf, isSameSubwiki, type SubwikiIds } from '../ids'
+import type { WaitingPage } from '../sync/offline'
+import type { MapPage } from '../pages'
+import {
+  asSelection,
+  chooseDefault,
+  toEntries,
+  toSections,
+  type PickerSection,
+  type SubwikiList,
+} from '../subwiki-list'
+import type { PageContents, Subwiki, WikiRecord } from '../wire'
+
+/** What a screen asks for. Without a page it gets the first; without a subwiki, the default. */
+export interface Wanted {
+  subwiki?: SubwikiIds
+  pageid?: number
+  pagetitle?: string
+}
+
+export interface ShownWiki {
+  sections: PickerSection[]
+  subwiki: SubwikiIds
+  pages: MapPage[]
+  page?: PageContents | WaitingPage
+  canEdit: boolean
+}
+
+export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): Promise<ShownWiki> {
+  const { $qxaModWiki: wikis, $qxLang: language } = qx
+  const siteId = qx.$qxSite.getId() ?? ''
+  const subwikis = await wikis.getSubwikis(wiki.id, { siteId })
+  let list = wikis.getSubwikiList(wiki.id, siteId)
+  if (!list) {
+    list = await createSubwikiList(qx, wiki, subwikis, siteId)
+    list.selected = asSelection(wanted.subwiki) ?? list.selected
+    wikis.setSubwikiList(wiki.id, siteId, list)
+  }
+  const selected = wanted.subwiki ?? list.selected
+  if (!subwikis.length || !selected) {
+    return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
+  }
+  const current =
+    subwikis.find(({ id }) => id > 0 && id === selected.subwikiid) ??
+    subwikis.find((each) => isSameSubwiki(idsOf(each), selected))
+  if (!current) return Promise.reject()
+
+  const subwiki = idsOf(current)
+  const { pages, page } = await readPages(qx, wiki, subwiki, wanted, siteId)
+  const mayEdit = page ? page.caneditpage : current.canedit
+  const canEdit = !!mayEdit && wikis.isPluginEnabledForEditing()
+  return { sections: list.sections, subwiki, pages, page, canEdit }
+}
+
+async function createSubwikiList(
+  qx: Services,
+  { coursemodule }: WikiRecord,
+  subwikis: Subwiki[],
+  siteId: string,
+): Promise<SubwikiList> {
+  const userId = qx.$qxSite.getUserId()
+  const translate = (key: string) => qx.$qxLang.instant(key)
+  const readName = async ({ userid }: Subwiki) =>
+    [userid, (await qx.$qxUser.getProfile(userid, undefined, true, siteId)).fullname] as const
+  const [{ groups }, names] = await Promise.all([
+    qx.$qxGroups.getActivityGroupInfo(coursemodule, false, undefined, siteId),
+    Promise.all(subwikis.filter(({ userid }) => userid).map(readName)),
+  ])
+  const entries = toEntries(subwikis, { groups, names: new Map(names), translate })
+  const chosen = chooseDefault(entries, userId)
+  return { sections: toSections(entries, translate), selected: asSelection(chosen) }
+}
+
+async function readPages(
+  qx: Services,
+  wiki: WikiRecord,
+  subwiki: SubwikiIds,
+  { pageid, pagetitle }: Wanted,
+  siteId: string,
+) {
+  const { $qxaModWiki: wikis, $qxaModWikiOffline: offline } = qx
+  const [listed, waiting] = await Promise.all([
+    wikis.getSubwikiPages(subwiki, { siteId }),
+    offline.getSubwikiNewPages(subwiki, siteId),
+  ])
+  const read = (id?: number) => (id ? wikis.getPageContents(id, { siteId }) : undefined)
+
+  function findPage() {
+    if (pageid) return read(pageid)
+    if (pagetitle) {
+      // The page may have been sent since the screen last showed it.
+      const isWanted = ({ title }: MapPage) => title === pagetitle
+      return waiting.find(isWanted) ?? read(listed.find(isWanted)?.id)
+    }
+    const first =
+      read(listed.find(({ firstpage }) => firstpage)?.id) ??
+      waiting.find(({ title }) => title === wiki.firstpagetitle)
+    return first ?? (listed.length ? Promise.reject() : undefined)
+  }
+
+  return { pages: [...listed, ...waiting], page: await findPage() }
+}

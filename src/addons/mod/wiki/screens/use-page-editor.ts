@@ -1,0 +1,125 @@
+import { ref } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import { useServices } from '@/kernel/vue'
+import { useDraft } from '@/core/components/course/activity/use-draft'
+import { useEditing } from '@/core/components/course/activity/use-editing'
+import { formatHtmlLines } from '@/core/text/markup'
+import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
+import { pageState, type EditParams } from '../constants'
+import { wikiIdOf } from '../history'
+import { subwikiBlockId, toIds } from '../ids'
+import { createPage, findPlace, type SavedPage } from '../sync/save-page'
+import { toItem } from '../sync/sync'
+import { useEditLock } from './use-edit-lock'
+import type { WikiFile } from '../wire'
+
+/** Edits a page of the site or one section of it, a page that waits on the device, or a new one. */
+export function usePageEditor() {
+  const qx = useServices()
+  const { $qxaModWiki: wikis, $qxaModWikiOffline: offline, $qxUtil: util } = qx
+  const view = useView<EditParams>()
+  const { params } = view
+  const draft = useDraft({ title: params.pagetitle ?? '', text: '' })
+  const editing = useEditing(draft)
+  const lock = useEditLock()
+  const isLoaded = ref(false)
+  let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
+  /** Set while the text holds their URLs in place of the site's placeholder. */
+  let files: WikiFile[] | undefined
+  let editsWaiting = false
+  let release: (() => void) | undefined
+  let hasLeft = false
+
+  // The screen behind synchronises on entering, which may be before this one is unmounted.
+  view.onLeaving(({ back }) => back && release?.())
+  view.onDestroyed(() => (hasLeft = true))
+  void open()
+
+  async function open() {
+    try {
+      isLoaded.value = await load()
+      if (isLoaded.value || hasLeft) return
+      await util.showModal('qx.core.notice', 'qxa.mod_wiki.cannoteditpage')
+    } catch (error) {
+      if (!hasLeft) util.showErrorModalDefault(error, 'qxa.mod_wiki.errorgetwiki')
+    }
+    if (!hasLeft) await editing.leave()
+  }
+
+  /** Resolves to whether the user may edit. */
+  async function load(): Promise<boolean> {
+    if (!wikis.isPluginEnabledForEditing()) return false
+    if (subwikiBlockId(ids)) release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
+    return params.pageid ? loadExisting(params.pageid) : loadNew()
+  }
+
+  async function loadExisting(pageId: number): Promise<boolean> {
+    const page = await wikis.getPageContents(pageId)
+    if (!page.caneditpage) return false
+    const heldId = subwikiBlockId(ids)
+    ids = toIds(page)
+    if (release && heldId !== subwikiBlockId(ids)) {
+      release()
+      release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
+    }
+    if (await util.isRichTextEditorEnabled()) files = await wikis.getSubwikiFiles(ids)
+    const source = await lock.take(pageId, params.section)
+    draft.reset({ title: page.title, text: replacePluginfileUrls(source, files) })
+    return true
+  }
+
+  async function loadNew(): Promise<boolean> {
+    const waiting = params.pagetitle ? await offline.getNewPage(params.pagetitle, ids) : undefined
+    if (waiting) draft.reset({ text: waiting.cachedcontent })
+    editsWaiting = !!waiting
+    return !!subwikiBlockId(ids)
+  }
+
+  async function save() {
+    if (!params.pageid && !draft.values.title.trim()) {
+      util.showModal('qx.core.notice', 'qxa.mod_wiki.titleshouldnotbeempty')
+      return
+    }
+    let saved: SavedPage | undefined
+    let place: Awaited<ReturnType<typeof findPlace>>
+    await editing.save(async () => {
+      saved = await write()
+      place = await findPlace(qx, params, saved)
+    }, 'qxa.mod_wiki.errorsavingwiki')
+    if (!saved || hasLeft) return
+
+    if (!saved.pageid && !place) util.showModal('qx.core.success', 'qx.core.datastoredoffline')
+    const next = place && opensAfterwards(saved) && { ...place, ...saved }
+    if ((await editing.leave()) && next) await qx.$qxNavigation.go(pageState, next)
+  }
+
+  async function write(): Promise<SavedPage> {
+    const { pageid, section } = params
+    const { title, text } = draft.values
+    const content = files ? restorePluginfileUrls(text, files) : formatHtmlLines(text)
+    if (pageid) {
+      await wikis.editPage(pageid, content, section)
+      await wikis.invalidatePage(pageid).catch(ignore('invalidate the page'))
+      return { ...ids, pageid, pagetitle: title }
+    }
+    if (!editsWaiting && (await offline.getNewPage(title, ids))) {
+      return qx.$qxLang.translateAndReject('qxa.mod_wiki.pageexists')
+    }
+    return createPage(qx, title, content, ids)
+  }
+
+  /** A section's edit link names no subwiki, and returns to the page that it stands in. */
+  function opensAfterwards(saved: SavedPage): boolean {
+    return !params.isShownBehind && (!saved.pageid || !!params.subwikiid)
+  }
+
+  return {
+    values: draft.values,
+    canEditTitle: !params.pageid && !params.pagetitle,
+    moduleId: params.module?.id,
+    isLoaded,
+    wrongVersionLock: lock.wrongVersionLock,
+    save,
+  }
+}

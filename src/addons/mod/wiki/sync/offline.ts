@@ -1,0 +1,72 @@
+import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
+import type { StoreSchema } from '@/core/database'
+import { indexesOn } from '@/core/database/schema'
+import { toIds, type RawIds, type SubwikiIds } from '../ids'
+
+export const qxaModWikiNewPagesStore = 'qxa_mod_wiki_new_pages_store'
+
+const idFields = ['subwikiid', 'wikiid', 'userid', 'groupid']
+
+export const newPagesSchema: StoreSchema = {
+  name: qxaModWikiNewPagesStore,
+  keyPath: [...idFields, 'title'],
+  indexes: [
+    ...indexesOn(...idFields, 'title'),
+    { name: 'subwikiWikiUserGroup', keyPath: idFields },
+  ],
+}
+
+/** A new page that has not been sent yet. Screens tell it from the site's pages by its missing id. */
+export interface WaitingPage extends SubwikiIds {
+  id?: undefined
+  title: string
+  cachedcontent: string
+  contentformat: 'html'
+  /** Milliseconds. */
+  timecreated: number
+  timemodified: number
+  caneditpage: true
+  /** The texts that this one replaced. The site may have one of them, if its answer was lost. */
+  earlierContents?: string[]
+}
+
+export function toWaitingPage(title: string, content: string, ids: RawIds): WaitingPage {
+  const now = Date.now()
+  return {
+    ...toIds(ids),
+    title,
+    cachedcontent: content,
+    contentformat: 'html',
+    timecreated: now,
+    timemodified: now,
+    caneditpage: true,
+  }
+}
+
+/** A page is found only when all four ids match. */
+export class WikiOffline {
+  readonly pages: WaitingStore<WaitingPage>
+
+  constructor(qx: Services) {
+    this.pages = new WaitingStore(qx, newPagesSchema)
+  }
+
+  saveNewPage(title: string, content: string, ids: RawIds, siteId?: string): Promise<WaitingPage> {
+    return this.pages.put(toWaitingPage(title, content, ids), siteId)
+  }
+
+  getNewPage(title: string, ids: RawIds, siteId?: string): Promise<WaitingPage | undefined> {
+    return this.pages.find({ ...toIds(ids), title }, siteId)
+  }
+
+  getSubwikiNewPages(ids: RawIds, siteId?: string): Promise<WaitingPage[]> {
+    return this.pages.list(toIds(ids), siteId)
+  }
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxaModWikiOffline: WikiOffline
+  }
+}

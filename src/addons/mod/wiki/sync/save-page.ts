@@ -1,0 +1,42 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { qxaModWikiPageCreatedEvent, type EditParams } from '../constants'
+import { toIds, type SubwikiIds } from '../ids'
+
+/** A page after a save. One that waits on the device has no id. */
+export interface SavedPage extends SubwikiIds {
+  pageid?: number
+  pagetitle: string
+}
+
+/** Creates a page, or keeps it on the device. */
+export async function createPage(
+  qx: Services,
+  pagetitle: string,
+  content: string,
+  ids: SubwikiIds,
+): Promise<SavedPage> {
+  const { $qxaModWiki: wikis } = qx
+  const siteId = qx.$qxSite.getId()
+  const pageid = await qx.$qxaModWikiSync.newPage(pagetitle, content, ids)
+  if (!pageid) return { ...ids, pagetitle }
+
+  // The site has the page, so nothing below may make the save look failed.
+  const page = await wikis.getPageContents(pageid, { siteId }).catch(ignore('read the new page'))
+  const saved = { ...toIds(page ?? ids), pageid, pagetitle }
+  await wikis.invalidateSubwikis(saved.wikiid, siteId).catch(ignore('invalidate the page lists'))
+  const { subwikiid } = saved
+  qx.$qxEvents.trigger(qxaModWikiPageCreatedEvent, { siteid: siteId, pageid, subwikiid, pagetitle })
+  return saved
+}
+
+/** The module and the course for a saved page's screen; nothing when the course cannot be told. */
+export async function findPlace(qx: Services, params: EditParams, { wikiid }: SavedPage) {
+  let { module } = params
+  if (!module && wikiid) {
+    const finding = qx.$qxCourse.getModuleBasicInfoByInstance(wikiid, 'wiki')
+    module = (await finding.catch(ignore('find the module'))) ?? undefined
+  }
+  const courseid = params.courseid ?? module?.course
+  return courseid && wikiid ? { module, moduleid: module?.id, courseid } : undefined
+}

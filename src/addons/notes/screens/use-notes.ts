@@ -1,0 +1,47 @@
+import { computed, watch } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import { buildMessage } from '@/core/text/markup'
+import { useEvent } from '@/core/ui/events'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { qxaNotesAutomSyncedEvent } from '../constants'
+import type { PublishState } from '../wire'
+
+/** How a load synchronises first: with its failure ignored or shown, or not at all. */
+type SyncMode = 'silent' | 'reported' | 'skipped'
+
+/** A course's notes of one publish state, kept in step with the site. */
+export function useNotes(courseid: number, type: PublishState) {
+  const { $qxaNotes: service, $qxaNotesSync: sync, $qxSite: site, $qxUtil: util } = useServices()
+  const invalidate = () => service.invalidateNotes(courseid)
+  const screen = useScreenData(() => read('silent'), { invalidate })
+
+  async function read(mode: SyncMode) {
+    if (mode !== 'skipped') {
+      const report = (error: unknown) => util.showErrorModalDefault(error, 'qx.core.errorsync')
+      await sync.syncNotes(courseid).catch(mode === 'reported' ? report : ignore('send the notes'))
+    }
+    const warnings = buildMessage(await sync.takeSyncWarnings(courseid))
+    if (warnings) util.showErrorModal(warnings)
+    const lists = await service.getNotes(courseid)
+    return service.getNotesUserData(lists[`${type}notes`] ?? [], courseid)
+  }
+
+  async function synchroniseNow() {
+    await invalidate().catch(ignore('invalidate the notes'))
+    await screen.loadWith(() => read('reported'))
+  }
+
+  const logView = () =>
+    site.write('core_notes_view_notes', { courseid, userid: 0 }).catch(ignore('log the view'))
+
+  watch(screen.isLoaded, logView, { once: true })
+  useEvent(qxaNotesAutomSyncedEvent, (synced) => {
+    if (synced.siteid !== site.getId() || synced.courseid !== courseid) return
+    // The spinner replaces the list, which also scrolls it to the top.
+    void screen.reloadWith(() => read('skipped'))
+  })
+
+  const hasOffline = computed(() => service.hasOfflineNote(screen.data.value))
+  return { ...screen, hasOffline, synchroniseNow }
+}

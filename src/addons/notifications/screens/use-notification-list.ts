@@ -1,0 +1,100 @@
+import { computed, onUnmounted, ref } from 'vue'
+import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
+import type { Services } from '@/kernel/services'
+import { useServices } from '@/kernel/vue'
+import { isNotificationPush, onPushReceived } from '@/core/background/pushes'
+import { useEvent } from '@/core/ui/events'
+import { useScreenData } from '@/core/ui/page/screen-data'
+import { promiseWorks } from '@/core/util/promises'
+import { qxaNotificationsReadChangedEvent, qxaNotificationsReadCronEvent } from '../constants'
+import type { SiteNotification } from '../format'
+import { NotificationPager } from '../pager'
+
+const failure = 'qxa.notifications.errorgetnotifications'
+
+function createPager({ $qxaNotifications: service, $qxEvents: events }: Services, siteId?: string) {
+  return new NotificationPager<SiteNotification>({
+    getUnread: (offset, limit) =>
+      service.getUnreadNotifications(offset, limit, true, false, false, siteId),
+    getRead: (offset, limit) =>
+      service.getReadNotifications(offset, limit, true, false, false, siteId),
+    async markRead(unread) {
+      const marks = unread.map(({ id }) => promiseWorks(service.markNotificationRead(id, siteId)))
+      const marked = (await Promise.all(marks)).filter(Boolean).length
+      await service.invalidateNotificationsList(siteId).catch(ignore('invalidate the list'))
+      events.trigger(qxaNotificationsReadChangedEvent, { siteid: siteId })
+      return marked
+    },
+  })
+}
+
+/** The state of the list screen: its pages, and the occasions on which it loads again. */
+export function useNotificationList() {
+  const qx = useServices()
+  const view = useView()
+  const siteId = qx.$qxSite.getId()
+  let pager = createPager(qx, siteId)
+  /** An update that the user did not ask for keeps the list as long as it was. */
+  let lengthToKeep = 0
+  const canLoadMore = ref(false)
+
+  async function readFromStart() {
+    const minLength = lengthToKeep
+    lengthToKeep = 0
+    const own = (pager = createPager(qx, siteId))
+    canLoadMore.value = false
+    const notifications = await own.next()
+    while (notifications.length < minLength && own.canLoadMore) {
+      notifications.push(...(await own.next()))
+    }
+    canLoadMore.value = pager.canLoadMore
+    return notifications
+  }
+
+  async function invalidate() {
+    await pager.settled()
+    await qx.$qxaNotifications.invalidateNotificationsList(siteId)
+  }
+
+  const screen = useScreenData(readFromStart, { invalidate, failure })
+  const { data: list, isLoaded, refresh, retry } = screen
+
+  async function loadMore() {
+    // A refresh meanwhile replaces the array, so a late page goes into one that is no longer shown.
+    const shown = list.value
+    try {
+      shown?.push(...(await pager.next()))
+    } catch (error) {
+      qx.$qxUtil.showErrorModalDefault(error, failure)
+    }
+    canLoadMore.value = pager.canLoadMore
+  }
+
+  function update() {
+    if (qx.$qxNavigation.current !== view.visit) return
+    lengthToKeep = list.value?.length ?? 0
+    void refresh.value?.()
+  }
+
+  useEvent(qxaNotificationsReadCronEvent, ({ siteid }) => {
+    if (!siteid || siteid === siteId) update()
+  })
+  onUnmounted(
+    onPushReceived(qx, 'qxaNotifications:discussions', (data) => {
+      if (isNotificationPush(data) && data.site === siteId) update()
+    }),
+  )
+  view.onEntered(({ back }) => {
+    if (back) void screen.reload({ invalidate: true })
+  })
+
+  return {
+    notifications: computed(() => list.value ?? []),
+    canLoadMore,
+    loadMore,
+    isLoaded,
+    refresh,
+    retry,
+  }
+}

@@ -1,0 +1,179 @@
+import { expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { pickedFile } from '@/testing/picked-file'
+import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+import { essay, handInFunction, type EssaySync } from '../testing'
+
+const app = setUpActivityTests([essay])
+
+const item = { instance: 1 }
+const sync = () => app.qx.$qxInjector.get('$qxaModEssaySync') as EssaySync
+const pick = (...names: string[]) => Promise.all(names.map((name) => pickedFile(app.qx, name)))
+const waitingNames = async () => (await sync().waitingFiles()).map(({ name }) => name)
+const folder = () => `${app.qx.$qxFS.getSiteFolder(app.qx.$qxSite.getId() ?? '')}/essays/1`
+const refuse = { errorcode: 'closed', message: 'Too late.' }
+
+async function namesOnSite(site = practiceSite) {
+  const { files } = await site.state()
+  const handedIn = files.filter(({ area, name }) => /private/.test(area) && /\.essay$/.test(name))
+  return handedIn.map(({ name }) => name).sort()
+}
+
+async function keep(...names: string[]) {
+  await sync().handIn(await pick(...names), 'always')
+}
+
+/** Each breaks the next attempt at one of its steps. */
+const breaks = {
+  'the first upload': () => practiceSite.fault({ on: 'upload.php', cut: true, times: 1 }),
+  async 'the second upload'() {
+    await practiceSite.fault({ on: 'upload.php', cut: true, times: 2 })
+    await practiceSite.fault({ on: 'upload.php', cut: false, times: 1 })
+  },
+  'the write': () => practiceSite.fault({ on: handInFunction, status: 502, times: 1 }),
+}
+
+test.each(Object.entries(breaks))(
+  'after a break at %s, on saving and in the background, the work arrives once and whole',
+  async (_, breakNext) => {
+    const files = await pick('a.essay', 'b.essay')
+    await breakNext()
+    expect(await sync().handIn(files)).toEqual({ sent: false })
+    app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
+    await app.restart()
+    await breakNext()
+    await expect(sync().syncAll()).rejects.toBeUndefined()
+    await app.restart()
+    await sync().syncAll()
+    expect(await namesOnSite()).toEqual(['a.essay', 'b.essay'])
+    expect(await sync().essays.list()).toEqual([])
+    await expect(app.qx.$qxFS.getDirectoryContents(folder())).rejects.toBeDefined()
+  },
+)
+
+test.each([
+  ['a refused write', { on: handInFunction, refuse }, undefined],
+  ['a refused file', { on: 'upload.php', refuse }, undefined],
+  ['a failure where nothing may wait', { on: 'upload.php', cut: true }, 'never'],
+  ['a failure after the upload', { on: handInFunction, status: 502 }, 'until-uploaded'],
+] as const)('%s rejects and changes nothing on the device', async (_, fault, waits) => {
+  await keep('old.essay')
+  await practiceSite.fault(fault)
+  const [picked] = await pick('new.essay')
+  await expect(sync().handIn([picked], waits)).rejects.toEqual(expect.any(String))
+  expect(await waitingNames()).toEqual(['old.essay'])
+  expect(await app.qx.$qxFS.readFile(picked.fullPath)).toBe('new.essay')
+})
+
+test('an edit drops the unwanted files only once its record is written, and goes when sent', async () => {
+  await keep('kept.essay', 'dropped.essay')
+  const edited = [(await sync().waitingFiles())[0], ...(await pick('added.essay'))]
+  app.goOffline()
+  vi.spyOn(sync().essays, 'put').mockRejectedValueOnce('Disk full')
+  await expect(sync().handIn(edited)).rejects.toBe('Disk full')
+  expect(await waitingNames()).toEqual(['kept.essay', 'dropped.essay'])
+
+  await sync().handIn(edited, 'until-uploaded')
+  expect(await app.qx.$qxFS.getDirectoryContents(folder())).toHaveLength(2)
+  app.goOnline()
+  expect(await sync().handIn(await sync().waitingFiles())).toMatchObject({ sent: true })
+  expect(await namesOnSite()).toHaveLength(2)
+  expect(await sync().essays.list()).toEqual([])
+})
+
+test('a save waits for the running synchronisation, which leaves the newer work alone', async () => {
+  await keep('first.essay')
+  await practiceSite.fault({ on: handInFunction, delay: 200 })
+  await Promise.all([sync().sync(item), keep('second.essay')])
+  expect(await namesOnSite()).toEqual(['first.essay'])
+  expect(await waitingNames()).toEqual(['second.essay'])
+})
+
+test('an unreadable folder keeps the record; a lost file does so only when all are needed', async () => {
+  await keep('a.essay', 'b.essay')
+  vi.spyOn(app.qx.$qxFS, 'getDirectoryContents').mockRejectedValueOnce('Busy')
+  await expect(sync().sync(item)).rejects.toBe('Busy')
+  await app.qx.$qxFS.removeFile(`${folder()}/a.essay`)
+  sync().needsAll = true
+  await expect(sync().sync(item)).rejects.toBeUndefined()
+  expect(await practiceSite.requests('upload.php')).toEqual([])
+  sync().needsAll = false
+  await sync().sync(item)
+  expect(await namesOnSite()).toEqual(['b.essay'])
+})
+
+test('a file refused in the background is given up, with a warning that outlasts a restart', async () => {
+  await keep('a.essay')
+  await practiceSite.fault({ on: 'upload.php', refuse })
+  await sync().syncAll()
+  expect(sync().invalidated).toEqual([1])
+  await app.restart()
+  expect(await sync().essays.list()).toEqual([])
+  expect(await sync().takeSyncWarnings(1)).toEqual([expect.stringMatching(/deleted\. Too late/)])
+})
+
+test('the periodic task sends the work of every account while nobody is signed in', async () => {
+  const other = await openPracticeSite()
+  await keep('here.essay')
+  await signIn(app.qx, 'teacher', other)
+  await keep('there.essay')
+  await app.qx.$qxSitesManager.logout()
+  await sync().syncAll()
+  expect(await namesOnSite()).toEqual(['here.essay'])
+  expect(await namesOnSite(other)).toEqual(['there.essay'])
+})
+
+test('the schedule skips an item that was synchronised a moment ago', async () => {
+  await sync().sync(item)
+  await keep('early.essay')
+  await sync().handIn(await pick('due.essay'), 'always', 2)
+  await sync().syncAll()
+  expect(await namesOnSite()).toEqual(['due.essay'])
+})
+
+test('the periodic task clears files without a record, but not those of a running save', async () => {
+  const { $qxFS: files } = app.qx
+  const stored = Promise.withResolvers<void>()
+  const mayGoOn = Promise.withResolvers<void>()
+  const saving = sync().sendOrKeep(item, {
+    store: sync().essays,
+    waits: 'always',
+    send: () => Promise.reject(),
+    async keep(keepFiles) {
+      const record = { id: 1, files: await keepFiles('essays/1', await pick('a.essay')) }
+      stored.resolve()
+      await mayGoOn.promise
+      return record
+    },
+  })
+  await stored.promise
+  await sync().syncAll()
+  mayGoOn.resolve()
+  await saving
+  const orphan = `${folder()}0/orphan.essay`
+  await files.writeFile(orphan, 'Stored just before a crash')
+
+  await sync().syncAll()
+  expect(await namesOnSite()).toEqual(['a.essay'])
+  await expect(files.getFile(orphan)).rejects.toBeDefined()
+})
+
+test('the periodic task clears no files while it cannot tell whether work waits', async () => {
+  const { $qxFS: files } = app.qx
+  const path = `${folder()}/a.essay`
+  await files.writeFile(path, 'Perhaps still needed')
+  vi.spyOn(sync().essays, 'list').mockResolvedValueOnce([]).mockRejectedValue(undefined)
+  await sync().syncAll()
+  await expect(files.getFile(path)).resolves.toBeDefined()
+})
+
+test('the note of an attempt that nobody repeats is forgotten after a day', async () => {
+  const write = { key: 'post', send: () => Promise.reject('No answer'), findSent: async () => {} }
+  await expect(sync().sendOnce(write)).rejects.toBe('No answer')
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('post')).toBe(true)
+  vi.spyOn(app.qx.$qxClock, 'now').mockReturnValue(Date.now() + 25 * 3_600_000)
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('post')).toBe(false)
+})

@@ -1,0 +1,97 @@
+import { ref, shallowRef, watch } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
+import { useServices } from '@/kernel/vue'
+import { useEvent } from '@/core/ui/events'
+import { qxUserEventProfileRefreshed, qxUserProfilePictureUpdated } from '../constants'
+import type { ProfileOffer } from '../delegate'
+import { useUser } from './use-user'
+
+/** What the profile screen shows and does. */
+export function useProfile() {
+  const qx = useServices()
+  const { $qxLang: language, $qxSite: site, $qxUser: users, $qxUtil: util } = qx
+  const { userid, courseid, user, title, isLoaded, refresh, refreshUser } = useUser(() => [
+    qx.$qxCourses.invalidateUserNavigationOptions(),
+    qx.$qxCourses.invalidateUserAdministrationOptions(),
+  ])
+  /** Undefined while the handlers are being asked. */
+  const offers = shallowRef<ProfileOffer[]>()
+  const userLoaded = ref(false)
+  const isDeleted = ref(false)
+  const latestOffers = new Latest()
+
+  const canChangeProfilePicture =
+    (!courseid || courseid === site.getSiteHomeId()) &&
+    userid === site.getUserId() &&
+    site.canUploadFiles() &&
+    site.wsAvailable('core_user_update_picture') &&
+    !users.isUpdatePictureDisabledInSite()
+
+  async function loadOffers() {
+    if (!user.value) return
+    const isLatest = latestOffers.begin()
+    offers.value = undefined
+    const found = await qx.$qxUserDelegate.getProfileHandlersFor(user.value, courseid)
+    if (isLatest()) offers.value = found
+  }
+
+  /** The answer is also how a deleted user is told from one who is only known from the store. */
+  async function logView() {
+    try {
+      if (user.value) await site.write('core_user_view_user_profile', { userid, courseid })
+    } catch (failure) {
+      isDeleted.value = failure === language.instant('qx.core.userdeleted')
+      ignore('log the view')(failure)
+    }
+    userLoaded.value = true
+  }
+
+  async function changeProfilePicture() {
+    const pickerTitle = language.instant('qx.user.newpicture')
+    const types = qx.$qxFS.getGroupMimeInfo('image', 'mimetypes')
+    try {
+      const { itemid } = await qx.$qxFileUploaderHelper.selectAndUploadFile(
+        -1,
+        pickerTitle,
+        undefined,
+        types,
+      )
+      await util.perform(() => usePicture(itemid), 'qx.user.errorchangepicture', 'qx.core.sending')
+    } catch (reason) {
+      // A closed picker rejects with nothing.
+      if (reason) util.showErrorModalDefault(reason, 'qx.user.errorchangepicture')
+    }
+  }
+
+  async function usePicture(draftItemId: number) {
+    const { $qxEvents: events, $qxSitesManager: sites } = qx
+    const siteId = (await sites.getSite()).getId()
+    const picture = await users.changeProfilePicture(draftItemId, userid)
+    events.trigger(qxUserProfilePictureUpdated, { userId: userid, picture })
+    sites.updateSiteInfo(siteId).catch(ignore('update the site information'))
+    await refreshUser()
+  }
+
+  // After a sign-in the profile can open before the registry knows the site's handlers.
+  watch([user, () => qx.$qxUserDelegate.isLoaded], loadOffers)
+  watch(isLoaded, logView, { once: true })
+  useEvent(qxUserEventProfileRefreshed, ({ user: fresh }) => {
+    if (!fresh || fresh.id !== user.value?.id) return
+    const { email, city, country } = fresh
+    Object.assign(user.value, { email, city, country })
+  })
+
+  return {
+    userid,
+    courseid,
+    user,
+    title,
+    offers,
+    userLoaded,
+    isDeleted,
+    refresh,
+    canChangeProfilePicture,
+    changeProfilePicture,
+  }
+}

@@ -1,0 +1,65 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { timestamp } from '@/core/util/times'
+import { qxCoreSecondsMinute } from '@/core/constants'
+import type { Site } from '../site'
+
+const keyFunction = 'tool_mobile_get_autologin_key'
+
+/** The site's rate limit for auto-login keys. */
+const secondsBetweenKeys = 6 * qxCoreSecondsMinute
+
+const noticeTime = 3000
+
+/** Options of the in-app browser, by name. */
+export type InAppOptions = Record<string, string>
+
+interface Opening {
+  inApp: boolean
+  options?: InAppOptions
+  /** A notice shown before the page opens. */
+  alertMessage?: string
+}
+
+/** Opens pages of a site with the user already signed in, through a one-time key. */
+export class AutoLogin {
+  #lastKey = -Infinity
+
+  constructor(
+    private readonly qx: Services,
+    private readonly site: Site,
+  ) {}
+
+  /** Without a key the page still opens, and the site shows its login form. */
+  async open(url: string, opening: Opening): Promise<void> {
+    const address = (await this.#signedInAddress(url)) ?? url
+    if (opening.alertMessage) {
+      await this.qx.$qxUtil.showModal('qx.core.notice', opening.alertMessage, noticeTime)
+    }
+    this.openPlainly(address, opening)
+  }
+
+  openPlainly(url: string, { inApp, options }: Opening) {
+    if (inApp) this.qx.$qxUtil.openInApp(url, options)
+    else this.qx.$qxUtil.openInBrowser(url)
+  }
+
+  async #signedInAddress(url: string): Promise<string | undefined> {
+    const privatetoken = this.site.getPrivateToken()
+    const hasKeyAlready = timestamp() - this.#lastKey < secondsBetweenKeys
+    if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined
+    const loading = this.qx.$qxUtil.showModalLoading()
+    try {
+      const { autologinurl, key } = await this.site.write(keyFunction, { privatetoken })
+      if (!autologinurl || !key) return undefined
+      this.#lastKey = timestamp()
+      const userId = encodeURIComponent(this.site.getUserId())
+      const target = encodeURIComponent(url)
+      return `${autologinurl}?userid=${userId}&key=${encodeURIComponent(key)}&urltogo=${target}`
+    } catch (failure) {
+      return ignore('get an auto-login key')(failure)
+    } finally {
+      loading.dismiss()
+    }
+  }
+}

@@ -1,0 +1,395 @@
+import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { DBHandle } from '@/core/database'
+import {
+  qxCoreEventLogin,
+  qxCoreEventLogout,
+  qxCoreEventSessionExpired,
+  qxCoreEventSiteAdded,
+  qxCoreEventSiteDeleted,
+  qxCoreEventSiteUpdated,
+} from '@/core/events'
+import { allPromises, within } from '@/core/util/promises'
+import { isAbsoluteURL, isSameSite, isValidURL } from '@/core/util/urls'
+import { isValidKelvraVersion } from '../sign-in/releases'
+import type { Site } from '../site'
+import { checkSite, type Protocol, type SiteCheck } from '../sign-in/site-check'
+import { StoredSites, findOwners } from './stored-sites'
+import { probeSite, requestToken, type TokenAnswer } from '../sign-in/token-endpoint'
+import type { PublicConfig, SiteConfig, SiteInfo } from '../types'
+
+export type { SiteCheck, TokenAnswer }
+
+export const qxCoreCurrentSiteStore = 'current_site'
+
+/** The store holds one record at most, under this id. */
+const currentSiteKey = 1
+
+/** Milliseconds that `loadSite` waits for the check of the site's mobile plug-in. */
+const pluginCheckTimeout = 1000
+
+/** What lists show of a stored account. */
+export interface SiteSummary {
+  id: string
+  siteurl: string
+  fullname: string
+  sitename: string
+  avatar: string
+}
+
+/** Which accounts the user has added and which of them is signed in. */
+export class SitesManager {
+  readonly #stored: StoredSites
+  /** One `Site` per account, replaced when the account is added again. */
+  readonly #sites = new Map<string, Promise<Site>>()
+  /** The web service of each address that was checked in this run. */
+  readonly #services = new Map<string, string>()
+  #current: Site | undefined
+  #isRestored = false
+
+  constructor(private readonly qx: Services) {
+    this.#stored = new StoredSites(qx)
+  }
+
+  /** Finds the site at an address that somebody typed; fails with a text. */
+  checkSite(typed: string, protocol: Protocol = 'https://'): Promise<SiteCheck> {
+    return checkSite(this.qx, typed, protocol, (siteUrl, service) =>
+      this.#services.set(siteUrl, service),
+    )
+  }
+
+  siteExists(siteUrl: string): Promise<void> {
+    return probeSite(this.qx, siteUrl)
+  }
+
+  /** Fails with a text or with a record of `error` and `errorcode`. */
+  getUserToken(
+    siteUrl: string,
+    username: string,
+    password: string,
+    service = this.determineService(siteUrl),
+  ): Promise<TokenAnswer> {
+    return requestToken(this.qx, siteUrl, { username, password, service })
+  }
+
+  /** The web service for an address, as its site check found it under either protocol. */
+  determineService(siteUrl: string): string {
+    return (
+      this.#services.get(siteUrl.replace('https://', 'http://')) ??
+      this.#services.get(siteUrl.replace('http://', 'https://')) ??
+      this.qx.qxCoreConfigConstants.wsservice
+    )
+  }
+
+  /** Adds the account that a token belongs to and signs it in; resolves with its site id. */
+  async newSite(siteUrl: string, token: string, privateToken = ''): Promise<string> {
+    const site = await this.#store(siteUrl, token, privateToken)
+    const siteId = site.getId()
+    await this.#rememberCurrent(siteId)
+    this.#current = site
+    this.qx.$qxEvents.trigger(qxCoreEventSiteAdded, siteId)
+    this.qx.$qxEvents.trigger(qxCoreEventLogin)
+    return siteId
+  }
+
+  /** Adds the account that a token belongs to, while another one stays signed in. */
+  async storeNewSite(siteUrl: string, token: string, privateToken = ''): Promise<string> {
+    const site = await this.#store(siteUrl, token, privateToken)
+    this.qx.$qxEvents.trigger(qxCoreEventSiteAdded, site.getId())
+    return site.getId()
+  }
+
+  createSiteID(siteUrl: string, username: string): string {
+    return md5(siteUrl + username)
+  }
+
+  addSite(
+    id: string,
+    siteurl: string,
+    token: string,
+    infos: SiteInfo,
+    privatetoken = '',
+    config?: SiteConfig,
+  ): Promise<void> {
+    return this.#stored.add({ id, siteurl, token, infos, privatetoken, config, loggedout: 0 })
+  }
+
+  /** Signs a stored account in. */
+  async loadSite(siteId: string): Promise<void> {
+    const site = await this.getSite(siteId)
+    this.#current = site
+    this.login(siteId).catch(ignore('store the current site'))
+    if (site.isLoggedOut()) return
+    const pluginCheck = site.checkIfLocalMobileInstalledAndNotUsed().then(
+      () => this.qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: siteId }),
+      () => void this.updateSiteInfo(siteId).catch(ignore('refresh the site information')),
+    )
+    // A slow site must not delay access to the offline data.
+    await within(pluginCheckTimeout, pluginCheck)
+  }
+
+  getCurrentSite(): Site | undefined {
+    return this.#current
+  }
+
+  /** Removes an account with everything that the device keeps of it. */
+  async deleteSite(siteId: string): Promise<void> {
+    // Without an id `getSite` would give the current site.
+    if (!siteId) return Promise.reject()
+    const site = await this.getSite(siteId)
+    const isCurrent = site === this.#current
+    if (isCurrent) await this.#leave(site).catch(ignore('clear the current site'))
+    try {
+      await this.#remove(site)
+    } finally {
+      // Last, because a listener may reload the page.
+      if (isCurrent) this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
+    }
+    this.qx.$qxEvents.trigger(qxCoreEventSiteDeleted, site)
+  }
+
+  /** Resolves when an account is stored, else fails. */
+  async hasSites(): Promise<void> {
+    if (!(await this.getSitesIds()).length) return Promise.reject()
+  }
+
+  /** Resolves when no account is stored, else fails. */
+  async hasNoSites(): Promise<void> {
+    if ((await this.getSitesIds()).length) return Promise.reject()
+  }
+
+  /** The current site when no id is given; fails when there is none. */
+  async getSite(siteId?: string): Promise<Site> {
+    if (!siteId || siteId === this.#current?.getId()) return this.#current ?? Promise.reject()
+    const known = this.#sites.get(siteId)
+    if (known) return known
+    const site = this.#stored.read(siteId)
+    this.#sites.set(siteId, site)
+    site.catch(() => this.#sites.delete(siteId))
+    return site
+  }
+
+  isCurrentSite(site?: Site | string): boolean {
+    if (!site || !this.#current) return !!this.#current
+    return this.#current.getId() === (typeof site === 'string' ? site : site.getId())
+  }
+
+  async getSiteDb(siteId?: string): Promise<DBHandle> {
+    return (await this.getSite(siteId)).getDb()
+  }
+
+  async getSiteHomeId(siteId?: string): Promise<number> {
+    return (await this.getSite(siteId)).getSiteHomeId()
+  }
+
+  /** Summaries of the stored accounts, all or those named. */
+  async getSites(siteIds?: string[]): Promise<SiteSummary[]> {
+    const records = await this.#stored.all()
+    return records
+      .filter(({ id }) => !siteIds || siteIds.includes(id))
+      .map(({ id, siteurl, infos }) => ({
+        id,
+        siteurl,
+        fullname: infos.fullname,
+        sitename: infos.sitename,
+        avatar: infos.userpictureurl,
+      }))
+  }
+
+  async getSitesIds(): Promise<string[]> {
+    return (await this.#stored.all()).map(({ id }) => id)
+  }
+
+  async login(siteId: string): Promise<void> {
+    await this.#rememberCurrent(siteId)
+    this.qx.$qxEvents.trigger(qxCoreEventLogin)
+  }
+
+  async logout(): Promise<void> {
+    const site = this.#current
+    if (!site) return
+    try {
+      await this.#leave(site)
+    } finally {
+      this.qx.$qxEvents.trigger(qxCoreEventLogout, site.getId())
+    }
+  }
+
+  /** Signs in the site that was current when the application closed, once per run. */
+  async restoreSession(): Promise<void> {
+    if (this.#isRestored) return Promise.reject()
+    this.#isRestored = true
+    await this.loadSite(await this.getStoredCurrentSiteId())
+  }
+
+  async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
+    const site = await this.getSite(siteId)
+    site.setLoggedOut(loggedOut)
+    await this.#save(site)
+  }
+
+  async setSiteConfig(siteId: string, config: SiteConfig): Promise<void> {
+    const site = await this.getSite(siteId)
+    site.setConfig(config)
+    await this.#save(site)
+  }
+
+  updateSiteToken(
+    siteUrl: string,
+    username: string,
+    token: string,
+    privateToken?: string,
+  ): Promise<void> {
+    return this.updateSiteTokenBySiteId(this.createSiteID(siteUrl, username), token, privateToken)
+  }
+
+  /** `siteUrl` is the address that gave the token, when the site may have moved. */
+  async updateSiteTokenBySiteId(
+    siteId: string,
+    token: string,
+    privateToken = '',
+    siteUrl?: string,
+  ): Promise<void> {
+    const site = await this.getSite(siteId)
+    if (siteUrl) site.setURL(siteUrl)
+    site.setToken(token, privateToken)
+    site.setLoggedOut(false)
+    await this.#save(site)
+  }
+
+  /** Reads site information and configuration again. */
+  async updateSiteInfo(siteId: string): Promise<void> {
+    const site = await this.getSite(siteId)
+    site.setInfo(await site.fetchSiteInfo())
+    await readConfig(site).then(
+      (config) => site.setConfig(config),
+      ignore('refresh the site configuration'),
+    )
+    try {
+      await this.#save(site)
+    } finally {
+      this.qx.$qxEvents.trigger(qxCoreEventSiteUpdated, siteId)
+    }
+  }
+
+  updateSiteInfoByUrl(siteUrl: string, username: string): Promise<void> {
+    return this.updateSiteInfo(this.createSiteID(siteUrl, username))
+  }
+
+  /** The accounts that an address can belong to. */
+  async getSiteIdsFromUrl(
+    url: string,
+    prioritiseCurrent = false,
+    username?: string,
+  ): Promise<string[]> {
+    const current = this.#current
+    const currentId = current?.getId()
+    const isOwn = current?.containsUrl(url) && isUser(current, username)
+    if (prioritiseCurrent && currentId && isOwn) return [currentId]
+    if (!isValidURL(url)) return currentId && !isAbsoluteURL(url) ? [currentId] : []
+    const records = await this.#stored.all().catch(ignore('list the accounts'))
+    return findOwners(records ?? [], url, username)
+  }
+
+  async getStoredCurrentSiteId(): Promise<string> {
+    const { $qxApp: app } = this.qx
+    const record = await app.getDB().get<{ siteid: string }>(qxCoreCurrentSiteStore, currentSiteKey)
+    return record.siteid
+  }
+
+  getSitePublicConfig(siteUrl: string): Promise<PublicConfig> {
+    return this.qx.$qxSitesFactory.makeSite(undefined, siteUrl).getPublicConfig()
+  }
+
+  async isFeatureDisabled(name: string, siteId?: string): Promise<boolean> {
+    return (await this.getSite(siteId)).isFeatureDisabled(name)
+  }
+
+  /** The demonstration account of a name that people can type in place of an address. */
+  getDemoSiteData(name: string): { url: string; username: string; password: string } | undefined {
+    const { demo_sites: sites = {} } = this.qx.qxCoreConfigConstants
+    return Object.hasOwn(sites, name) ? sites[name] : undefined
+  }
+
+  async #store(siteUrl: string, token: string, privateToken: string): Promise<Site> {
+    const site = this.qx.$qxSitesFactory.makeSite(
+      undefined,
+      siteUrl,
+      token,
+      undefined,
+      privateToken,
+    )
+    const infos = await site.fetchSiteInfo()
+    if (!isValidKelvraVersion(infos)) {
+      return this.qx.$qxLang.translateAndReject('qx.login.invalidkelvraversion')
+    }
+    // A site that reports another site's URL must not take over that site's account.
+    const address = isSameSite(infos.siteurl, siteUrl) ? infos.siteurl : siteUrl
+    const siteId = this.createSiteID(address, infos.username)
+    site.setId(siteId)
+    site.setInfo(infos)
+    const config = await readConfig(site)
+    site.setConfig(config)
+    // Running work still holds the account's former `Site`, and must neither keep using the expired
+    // token nor store it again.
+    const former = await this.#sites.get(siteId)?.catch(ignore('load the former account'))
+    former?.setURL(siteUrl)
+    former?.setToken(token, privateToken)
+    former?.setLoggedOut(false)
+    await this.addSite(siteId, siteUrl, token, infos, privateToken, config)
+    this.#sites.set(siteId, Promise.resolve(site))
+    return site
+  }
+
+  /** Stores the present state of an account, unless a newer sign-in has taken its place. */
+  async #save(site: Site): Promise<void> {
+    if ((await this.getSite(site.getId())) === site) await this.#stored.update(site)
+  }
+
+  /** Forgets that the site is the current one, also for the next start. */
+  async #leave(site: Site): Promise<void> {
+    this.#current = undefined
+    const mustSignInAgain = site.getStoredConfig('tool_mobile_forcelogout') === '1'
+    await allPromises([
+      mustSignInAgain && this.setSiteLoggedOut(site.getId(), true),
+      this.qx.$qxApp.getDB().remove(qxCoreCurrentSiteStore, currentSiteKey),
+    ])
+  }
+
+  async #remove(site: Site): Promise<void> {
+    await site.deleteDB()
+    this.#sites.delete(site.getId())
+    const removed = this.#stored.remove(site.getId())
+    // The files go even if the record cannot; that failure is reported last.
+    await Promise.allSettled([removed])
+    await deleteFolder(site)
+    await removed
+  }
+
+  async #rememberCurrent(siteId: string): Promise<void> {
+    const record = { id: currentSiteKey, siteid: siteId }
+    await this.qx.$qxApp.getDB().insert(qxCoreCurrentSiteStore, record)
+  }
+}
+
+/** Retries: each download that is still running may add a file while the folder is being removed. */
+async function deleteFolder(site: Site, retries = 8): Promise<void> {
+  await site
+    .deleteFolder()
+    .catch((error) => (retries ? deleteFolder(site, retries - 1) : Promise.reject(error)))
+}
+
+async function readConfig(site: Site): Promise<SiteConfig | undefined> {
+  return site.wsAvailable('tool_mobile_get_config') ? site.getConfig(undefined, true) : undefined
+}
+
+function isUser(site: Site, username: string | undefined): boolean {
+  return !username || site.getInfo()?.username === username
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxSitesManager: SitesManager
+  }
+}

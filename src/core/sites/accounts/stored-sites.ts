@@ -1,0 +1,115 @@
+import type { Services } from '@/kernel/services'
+import { limitTo } from '@/core/util/promises'
+import { isWithinSite } from '@/core/util/urls'
+import { Secrets, type Secret } from './secrets'
+import type { Site } from '../site'
+import type { SiteConfig, SiteInfo } from '../types'
+
+export const qxCoreSitesStore = 'sites'
+
+/** An account as it is stored. Records of older versions hold their tokens as plain text. */
+export interface SiteRecord<Token = Secret | string> {
+  id: string
+  siteurl: string
+  token: Token
+  infos: SiteInfo
+  /** Empty when the site gave none. */
+  privatetoken: Token
+  config?: SiteConfig
+  /** 1 while the user has to sign in again before anything else. */
+  loggedout: 0 | 1
+}
+
+/** The accounts that the device keeps. */
+export class StoredSites {
+  readonly #secrets: Secrets
+  /** Serialises updates, so that the last write is also the newest state. */
+  readonly #queue = limitTo(1)
+
+  constructor(private readonly qx: Services) {
+    this.#secrets = new Secrets(qx)
+  }
+
+  all(): Promise<SiteRecord[]> {
+    return this.#db.getAll(qxCoreSitesStore)
+  }
+
+  /** Fails when the account is not stored. */
+  async read(siteId: string): Promise<Site> {
+    const record = await this.#db.get<SiteRecord>(qxCoreSitesStore, siteId)
+    const { id, siteurl, token, infos, privatetoken, config, loggedout } =
+      await this.#decrypt(record)
+    const { $qxSitesFactory: factory } = this.qx
+    return factory.makeSite(id, siteurl, token, infos, privatetoken, config, loggedout)
+  }
+
+  async add(record: SiteRecord<string>): Promise<void> {
+    await this.#db.insert(qxCoreSitesStore, await this.#encrypt(record))
+  }
+
+  /** Stores the present state of an account, as long as it is stored at all; else fails. */
+  update(site: Site): Promise<void> {
+    return this.#queue(async () => {
+      const record = await this.#encrypt(toRecord(site))
+      await this.#db.change<SiteRecord>(qxCoreSitesStore, record.id, () => record)
+    })
+  }
+
+  remove(siteId: string): Promise<void> {
+    return this.#db.remove(qxCoreSitesStore, siteId)
+  }
+
+  get #db() {
+    return this.qx.$qxApp.getDB()
+  }
+
+  async #encrypt(record: SiteRecord<string>): Promise<SiteRecord> {
+    const [token, privatetoken] = await Promise.all([
+      this.#secrets.protect(record.token),
+      this.#secrets.protect(record.privatetoken),
+    ])
+    return { ...record, token, privatetoken }
+  }
+
+  /** An account whose tokens can no longer be read has to sign in again; its work stays. */
+  async #decrypt(record: SiteRecord): Promise<SiteRecord<string>> {
+    try {
+      const [token, privatetoken] = await Promise.all([
+        this.#secrets.read(record.token),
+        this.#secrets.read(record.privatetoken),
+      ])
+      return { ...record, token, privatetoken }
+    } catch (error) {
+      this.qx.$qxLog.getInstance('$qxSitesManager').error('Cannot read stored tokens.', error)
+      return { ...record, token: '', privatetoken: '', loggedout: 1 }
+    }
+  }
+}
+
+function toRecord(site: Site): SiteRecord<string> {
+  const id = site.getId()
+  const siteurl = site.getURL()
+  const infos = site.getInfo()
+  if (!id || !siteurl || !infos) throw new Error('Only accounts that are signed in are stored.')
+  return {
+    id,
+    siteurl,
+    token: site.getToken(),
+    infos,
+    privatetoken: site.getPrivateToken(),
+    config: site.getStoredConfig(),
+    loggedout: site.isLoggedOut() ? 1 : 0,
+  }
+}
+
+/** The ids of the accounts whose site contains a URL, optionally only those of `username`. */
+export function findOwners(
+  records: Pick<SiteRecord, 'id' | 'siteurl' | 'infos'>[],
+  url: string,
+  username?: string,
+): string[] {
+  return records
+    .filter(({ siteurl }) => isWithinSite(url, siteurl))
+    .filter(({ infos }) => !username || infos.username === username)
+    .map(({ id }) => id)
+}

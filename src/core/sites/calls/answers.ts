@@ -1,0 +1,190 @@
+import {
+  qxCoreSessionExpired,
+  qxCoreSitePolicyNotAgreed,
+  qxCoreUnicodeNotSupported,
+  qxCoreUserDeleted,
+  qxCoreUserNotFullySetup,
+  qxCoreUserPasswordChangeForced,
+} from '@/core/constants'
+import type { Language } from '@/core/language'
+import { hasUnicodeData } from '@/core/text/characters'
+import { notVerdict, siteVerdict } from '@/core/util/failures'
+import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
+
+export type Failure =
+  /** The language key of one of our own texts. */
+  | { failureKey: string }
+  /** An error marker, or a message of the site that says nothing about what was sent. */
+  | { failure: string | ErrorMarker }
+  /** The site's verdict on what was sent. */
+  | { refusal: string }
+
+export type Outcome<T = unknown> = { answer: T } | Failure
+
+interface ErrorAnswer {
+  exception?: unknown
+  debuginfo?: unknown
+  error?: unknown
+  errorcode?: string
+  message?: string
+}
+
+const noConnection: Failure = { failureKey: 'qx.core.serverconnection' }
+const invalidResponse: Failure = { failureKey: 'qx.core.errorinvalidresponse' }
+
+const markers: Record<string, ErrorMarker> = {
+  invalidtoken: qxCoreSessionExpired,
+  userdeleted: qxCoreUserDeleted,
+  forcepasswordchangenotice: qxCoreUserPasswordChangeForced,
+  usernotfullysetup: qxCoreUserNotFullySetup,
+  sitepolicynotagreed: qxCoreSitePolicyNotAgreed,
+}
+
+const localTexts: Record<string, string> = {
+  sitemaintenance: 'qx.core.sitemaintenance',
+  upgraderunning: 'qx.core.upgraderunning',
+}
+
+/** Troubles of the site's database or service setup: the same request may succeed later. */
+const siteTroubles = [
+  'dbconnectionfailed',
+  'dmlreadexception',
+  'dmlwriteexception',
+  'accessexception',
+]
+
+/** What gateways and proxies put beside `error` in their own JSON error pages. */
+const errorPageFields = [
+  'code',
+  'error',
+  'error_description',
+  'errorcode',
+  'message',
+  'path',
+  'status',
+  'statusCode',
+  'timestamp',
+]
+
+/** Classifies the body of a 2xx answer to a call. `params` are those that were sent. */
+export function judgeAnswer(body: unknown, options: AnswerOptions, params: CallParams): Outcome {
+  return judge(body, options, (answer) => explainException(answer, params))
+}
+
+/** The same for blocking calls, which fail with the site's own message for every exception. */
+export function judgeSyncAnswer(body: unknown, options: AnswerOptions): Outcome {
+  return judge(body, options, (answer) => {
+    const failure = explainException(answer, {})
+    return 'refusal' in failure ? failure : { failure: answer.message ?? '' }
+  })
+}
+
+function judge(
+  body: unknown,
+  { typeExpected = 'object', responseExpected = true }: AnswerOptions,
+  explain: (answer: ErrorAnswer) => Failure,
+): Outcome {
+  const answer = !body && !responseExpected ? {} : body
+  // 0 and false count as no answer too.
+  if (!answer) return noConnection
+  // An exception is a record, whatever type the function answers otherwise.
+  const fields = answer as ErrorAnswer
+  if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)
+  if (isErrorPage(fields)) return noConnection
+  return typeof answer === typeExpected ? { answer } : invalidResponse
+}
+
+/** Whether an answer holds nothing but an error. A function's real answer has other fields too. */
+function isErrorPage(answer: ErrorAnswer): boolean {
+  return !!answer.error && Object.keys(answer).every((name) => errorPageFields.includes(name))
+}
+
+function explainException(answer: ErrorAnswer, params: CallParams): Failure {
+  const { exception, errorcode = '', message = '' } = answer
+  if (exception === undefined) return { failure: `Error. ${message}` }
+  if (errorcode === 'dmlwriteexception' && hasUnicodeData(params)) {
+    return { failure: qxCoreUnicodeNotSupported }
+  }
+  return explainCode(errorcode, message)
+}
+
+/** Separates the passing states of a site or an account from a refusal of what was sent. */
+export function explainCode(errorcode: string, message: string): Failure {
+  const isExpired =
+    errorcode === 'accessexception' && message.includes('Invalid token - token expired')
+  if (isExpired) return { failure: qxCoreSessionExpired }
+  if (Object.hasOwn(localTexts, errorcode)) return { failureKey: localTexts[errorcode] }
+  if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
+  const text = message || errorcode
+  return siteTroubles.includes(errorcode) ? { failure: text } : { refusal: text }
+}
+
+/** Classifies the answer to an upload. Outside 2xx nothing is a verdict on the file. */
+export function judgeUpload(status: number, text: string): Outcome<UploadedFile> {
+  const outcome = judgeUploadBody(text)
+  if (status >= 200 && status < 300) return outcome
+  const isAccountState =
+    'failure' in outcome && Object.values<string>(markers).includes(outcome.failure)
+  return isAccountState ? outcome : noConnection
+}
+
+function judgeUploadBody(text: string): Outcome<UploadedFile> {
+  if (!text.trim()) return noConnection
+  let answer
+  try {
+    answer = JSON.parse(text)
+  } catch {
+    return invalidResponse
+  }
+  if (!answer) return noConnection
+  if (typeof answer !== 'object') return invalidResponse
+  const { exception, error, errorcode = '', message = '' } = answer as ErrorAnswer
+  if (exception !== undefined) return explainCode(errorcode, message)
+  // The site names an error code; a gateway does not.
+  if (error !== undefined) return errorcode ? explainCode(errorcode, String(error)) : noConnection
+  const [first] = Array.isArray(answer) ? answer : []
+  if (first?.error !== undefined) return explainCode(first.errorcode ?? '', String(first.error))
+  return first ? { answer: first } : invalidResponse
+}
+
+interface AjaxAnswer {
+  data?: unknown
+  error?: unknown
+  exception?: { message?: string; errorcode?: string }
+}
+
+type AjaxOutcome = { answer: unknown } | { error: string | undefined; errorcode: string }
+
+const noAnswer: AjaxOutcome = { error: undefined, errorcode: '' }
+
+/** Classifies the answer to a call without a token. */
+export function judgeAjaxAnswer(body: unknown, responseExpected = true): AjaxOutcome {
+  const answers = !body && !responseExpected ? [{}] : body
+  if (!Array.isArray(answers)) {
+    // A record in place of the list refuses the whole batch.
+    const { error, errorcode = '' } = (answers ?? {}) as ErrorAnswer
+    return error ? { error: String(error), errorcode } : noAnswer
+  }
+  const [first] = answers as (AjaxAnswer | undefined)[]
+  if (!first) return noAnswer
+  if (!first.error) return { answer: first.data }
+  return { error: first.exception?.message, errorcode: first.exception?.errorcode ?? '' }
+}
+
+/** Whether a function without a token exists on a site, judging by its error code. */
+export function availabilityOf(errorcode: string): AjaxError['available'] {
+  if (errorcode === 'invalidrecord') return -1
+  return errorcode ? 1 : 0
+}
+
+/** The text of a failure, marked as the site's verdict or as none. */
+export function describeFailure(failure: Failure, language: Language): string {
+  if ('failureKey' in failure) return language.instant(failure.failureKey)
+  return 'refusal' in failure ? siteVerdict(failure.refusal) : notVerdict(failure.failure)
+}
+
+/** Rejects with that text, and waits for the language files if they are still loading. */
+export function rejectWith(failure: Failure, language: Language): Promise<never> {
+  if ('failureKey' in failure) return language.translateAndReject(failure.failureKey)
+  return Promise.reject(describeFailure(failure, language))
+}

@@ -1,0 +1,190 @@
+import { Job } from '@/kernel/job'
+import type { Services } from '@/kernel/services'
+import {
+  qxCoreSessionExpired,
+  qxCoreSitePolicyNotAgreed,
+  qxCoreUnicodeNotSupported,
+  qxCoreUserDeleted,
+  qxCoreUserNotFullySetup,
+  qxCoreUserPasswordChangeForced,
+} from '@/core/constants'
+import {
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+} from '@/core/events'
+import { getCacheId, ResponseCache } from './response-cache'
+import { Secrets } from '../accounts/secrets'
+import type { Site } from '../site'
+import { follow } from './transfers'
+import type {
+  CallOptions,
+  CallParams,
+  ErrorMarker,
+  PreSets,
+  TransferProgress,
+  UploadedFile,
+  UploadOptions,
+} from '../types'
+import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting } from '../wire'
+
+/** The cache lifetime in milliseconds when the build configuration has none. */
+const defaultCacheLifetime = 300000
+
+/** The language key that each error marker turns into. */
+const markerTexts: Record<ErrorMarker, string> = {
+  [qxCoreSessionExpired]: 'qx.core.lostconnection',
+  [qxCoreUserDeleted]: 'qx.core.userdeleted',
+  [qxCoreUserPasswordChangeForced]: 'qx.core.nopasswordchangeforced',
+  [qxCoreUserNotFullySetup]: 'qx.core.usernotfullysetup',
+  [qxCoreSitePolicyNotAgreed]: 'qx.login.sitepolicynotagreederror',
+  [qxCoreUnicodeNotSupported]: 'qx.core.unicodenotsupported',
+}
+
+/** Calls a site's functions, through its response cache and with the cache as a fallback. */
+export class SiteRequests {
+  readonly cache: ResponseCache
+  readonly #secrets: Secrets
+  /** Set once the site has refused characters that its database cannot store. */
+  #cleanUnicode = false
+
+  constructor(
+    private readonly qx: Services,
+    private readonly site: Site,
+  ) {
+    this.cache = new ResponseCache(() => (site.hasDb() ? site.getDb() : undefined))
+    this.#secrets = new Secrets(qx)
+  }
+
+  async read<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
+    const name = this.#offeredName(method)
+    if (!name) return this.#rejectUnavailable()
+    const plainId = getCacheId(method, { ...data, ...textSettings(preSets) })
+    const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
+    if (preSets.getFromCache ?? true) {
+      const cached = await this.cache.find(id, {
+        key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
+        anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL()),
+      })
+      if (cached) return cached.data as T
+    }
+    try {
+      const answer = await this.#send<T>(name, data, preSets, true)
+      if (preSets.saveToCache ?? true) await this.#save(id, answer, preSets)
+      return answer
+    } catch (failure) {
+      if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
+      const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
+      return cached ? (cached.data as T) : Promise.reject(failure)
+    }
+  }
+
+  async write<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
+    const name = this.#offeredName(method)
+    return name ? this.call<T>(name, data, preSets) : this.#rejectUnavailable()
+  }
+
+  /** Calls a function without checking that the site offers it. */
+  async call<T>(method: string, data: CallParams, preSets: PreSets = {}): Promise<T> {
+    try {
+      return await this.#send<T>(method, data, preSets, false)
+    } catch (failure) {
+      return isMarker(failure) ? this.#raiseAccountEvent(failure, data) : Promise.reject(failure)
+    }
+  }
+
+  upload(uri: string, options: UploadOptions): Job<UploadedFile, TransferProgress> {
+    const target = { siteurl: this.site.getURL(), token: this.site.getToken() }
+    return new Job((report, signal) =>
+      follow(this.qx.$qxWS.uploadFile(uri, options, target), report, signal).catch((failure) => {
+        if (!isMarker(failure)) return Promise.reject(failure)
+        const isOutdated = failure === qxCoreSessionExpired && target.token !== this.site.getToken()
+        return isOutdated
+          ? follow(this.upload(uri, options), report, signal)
+          : this.#raiseAccountEvent(failure, {})
+      }),
+    )
+  }
+
+  #offeredName(method: string): string | undefined {
+    const name = this.site.getCompatibleFunction(method)
+    if (this.site.wsAvailable(name, false)) return name
+    return this.site.wsAvailable(name) ? qxCoreWSPrefix + name : undefined
+  }
+
+  #rejectUnavailable(): Promise<never> {
+    return this.qx.$qxLang.translateAndReject('qx.core.wsfunctionnotavailable')
+  }
+
+  async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {
+    const { typeExpected, responseExpected } = preSets
+    const wstoken = this.site.getToken()
+    const options: CallOptions = {
+      siteurl: this.site.getURL(),
+      wstoken,
+      cleanUnicode: this.#cleanUnicode,
+      typeExpected,
+      responseExpected,
+      shared,
+    }
+    try {
+      return await this.qx.$qxWS.call<T>(method, { ...data, ...textSettings(preSets) }, options)
+    } catch (failure) {
+      // The user signed in again while the call with the old token was in flight.
+      const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
+      return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)
+    }
+  }
+
+  #save(id: string, data: unknown, { cacheKey, uniqueCacheKey }: PreSets): Promise<void> {
+    const { cache_expiration_time: configured } = this.qx.qxCoreConfigConstants
+    const expirationtime =
+      Date.now() + (Number.isFinite(configured) ? configured : defaultCacheLifetime)
+    const entry = { id, data, expirationtime, ...(cacheKey && { key: cacheKey }) }
+    return this.cache.save(entry, !!uniqueCacheKey)
+  }
+
+  #findEmergency(id: string, preSets: PreSets) {
+    const usesKey = preSets.getCacheUsingCacheKey || preSets.getEmergencyCacheUsingCacheKey
+    return this.cache.find(id, { key: usesKey ? preSets.cacheKey : undefined, anyAge: true })
+  }
+
+  /** Triggers the marker's event and rejects with its text. */
+  #raiseAccountEvent(marker: ErrorMarker, params: CallParams): Promise<never> {
+    const siteid = this.site.getId()
+    if (marker === qxCoreUnicodeNotSupported) this.#cleanUnicode = true
+    // No id yet means a sign-in is under way, and that shows the failure itself.
+    else if (siteid) this.#announce(marker, siteid, params)
+    return this.qx.$qxLang.translateAndReject(markerTexts[marker])
+  }
+
+  #announce(marker: ErrorMarker, siteid: string, params: CallParams) {
+    const events = this.qx.$qxEvents
+    if (marker === qxCoreSessionExpired) events.trigger(qxCoreEventSessionExpired, { siteid })
+    if (marker === qxCoreUserDeleted) events.trigger(qxCoreEventUserDeleted, { siteid, params })
+    if (marker === qxCoreUserPasswordChangeForced) {
+      events.trigger(qxCoreEventPasswordChangeForced, siteid)
+    }
+    if (marker === qxCoreUserNotFullySetup) events.trigger(qxCoreEventUserNotFullySetup, siteid)
+    if (marker === qxCoreSitePolicyNotAgreed) {
+      events.trigger(qxCoreEventSitePolicyNotAgreed, siteid)
+    }
+  }
+}
+
+/**
+ * The filter settings of a call. They are part of the cache id, so that an editor never gets filtered
+ * texts.
+ */
+function textSettings({ filter = true, rewriteurls = true }: PreSets): CallParams {
+  return {
+    ...(!filter && { [filterSetting]: false }),
+    ...(!rewriteurls && { [rewriteUrlsSetting]: false }),
+  }
+}
+
+function isMarker(failure: unknown): failure is ErrorMarker {
+  return typeof failure === 'string' && Object.hasOwn(markerTexts, failure)
+}

@@ -1,0 +1,214 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Services } from '@/kernel/services'
+import { core } from '@/core'
+import { emulator } from '@/core/components/emulator'
+import {
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+} from '@/core/events'
+import { bootForTest } from '@/testing/boot'
+import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+import type { Site } from '../site'
+import type { PreSets } from '../types'
+
+const groupsOf = 'core_group_get_course_user_groups'
+
+let qx: Services
+let practice: PracticeSite
+let site: Site
+
+beforeEach(async () => {
+  practice = await openPracticeSite()
+  qx = bootForTest({ modules: [...core, emulator] })
+  site = await signIn(qx, 'student', practice)
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+function goOffline() {
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+}
+
+/** From now on what is in the cache counts as expired. */
+function letTimePass() {
+  const later = Date.now() + qx.qxCoreConfigConstants.cache_expiration_time + 1
+  vi.spyOn(Date, 'now').mockReturnValue(later)
+}
+
+const readGroups = (courseid = 2, preSets?: PreSets) => site.read(groupsOf, { courseid }, preSets)
+
+async function uploadEssay(onProgress?: () => void) {
+  await qx.$qxFS.writeFile('sites/uploads/essay.txt', 'My essay')
+  const options = { fileKey: 'file', fileName: 'essay.txt' }
+  return site.uploadFile('sites/uploads/essay.txt', options).onProgress(onProgress)
+}
+
+async function requestCount(): Promise<number> {
+  return (await practice.requests(groupsOf)).length
+}
+
+test('asks the site once while the answer is fresh, and again when it has expired', async () => {
+  const answer = await readGroups()
+  expect(await readGroups()).toEqual(answer)
+  expect(await requestCount()).toBe(1)
+  letTimePass()
+  await readGroups()
+  expect(await requestCount()).toBe(2)
+})
+
+test('an old answer serves without a connection and when the site fails', async () => {
+  const answer = await readGroups()
+  letTimePass()
+  await practice.fault({ on: groupsOf, status: 500 })
+  expect(await readGroups()).toEqual(answer)
+  expect(await readGroups(2, { getFromCache: 0 })).toEqual(answer)
+  const failure = qx.$qxLang.instant('qx.core.serverconnection')
+  await expect(readGroups(2, { getFromCache: 0, emergencyCache: 0 })).rejects.toBe(failure)
+
+  goOffline()
+  expect(await readGroups()).toEqual(answer)
+  await expect(readGroups(3)).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
+  await expect(site.write(groupsOf, { courseid: 2 })).rejects.toBeTruthy()
+})
+
+test('expires answers by their key or the beginning of it, and still has them offline', async () => {
+  const kinds = { forum1: 2, forum12: 3, wiki1: 4 }
+  const readAll = () =>
+    Promise.all(Object.entries(kinds).map(([cacheKey, id]) => readGroups(id, { cacheKey })))
+  const asked = async () => {
+    const before = await requestCount()
+    const answers = await readAll()
+    return { count: (await requestCount()) - before, answers }
+  }
+  const { answers } = await asked()
+  await site.invalidateWsCacheForKey('forum1')
+  expect((await asked()).count).toBe(1)
+  await site.invalidateWsCacheForKeyStartingWith('forum')
+  expect((await asked()).count).toBe(2)
+  await site.invalidateMultipleWsCacheForKey(['forum1', 'wiki1'])
+  expect((await asked()).count).toBe(2)
+  await site.invalidateWsCache()
+  goOffline()
+  expect(await asked()).toEqual({ count: 0, answers })
+})
+
+test('finds an answer by its key when the parameters have changed', async () => {
+  const answer = await readGroups(2, { cacheKey: 'groups' })
+  const byKey = { cacheKey: 'groups', getCacheUsingCacheKey: 1 } as const
+  expect(await readGroups(3, byKey)).toEqual(answer)
+  expect(await requestCount()).toBe(1)
+  await practice.fault({ on: groupsOf, status: 500 })
+  const inNeed = { cacheKey: 'groups', getEmergencyCacheUsingCacheKey: 1 } as const
+  expect(await readGroups(3, inNeed)).toEqual(answer)
+  await expect(readGroups(3, { cacheKey: 'groups' })).rejects.toBeTruthy()
+})
+
+test('keeps only the newest answer under a key when asked to', async () => {
+  const preSets = { cacheKey: 'groups', uniqueCacheKey: 1 } as const
+  await readGroups(2, preSets)
+  await readGroups(3, preSets)
+  expect(await site.getDb().whereEqual('wscache', 'key', 'groups')).toHaveLength(1)
+})
+
+test('an editor never gets a text that was made for reading', async () => {
+  await readGroups()
+  await readGroups(2, { filter: false, rewriteurls: false, saveToCache: 0 })
+  const asked = await practice.requests(groupsOf)
+  expect(asked.map(({ parameters }) => parameters)).toMatchObject([
+    expect.not.objectContaining({ kelvrawsfilter: expect.anything() }),
+    { kelvrawsfilter: 'false', kelvrawsrewriteurls: 'false' },
+  ])
+})
+
+test('identical reads share a request and get their own copies; writes are never shared', async () => {
+  const answers = await Promise.all([1, 2, 3].map(() => readGroups(2) as Promise<object>))
+  Object.assign(answers[0], { groups: 'changed' })
+  expect(await requestCount()).toBe(1)
+  expect(answers[1]).toEqual(answers[2])
+  expect(answers[1]).not.toEqual(answers[0])
+
+  await Promise.all([1, 2, 3].map(() => site.write(groupsOf, { courseid: 2 })))
+  expect(await requestCount()).toBe(4)
+})
+
+test.each([
+  ['invalidtoken', qxCoreEventSessionExpired, 'qx.core.lostconnection'],
+  ['userdeleted', qxCoreEventUserDeleted, 'qx.core.userdeleted'],
+  ['forcepasswordchangenotice', qxCoreEventPasswordChangeForced, 'qx.core.nopasswordchangeforced'],
+  ['usernotfullysetup', qxCoreEventUserNotFullySetup, 'qx.core.usernotfullysetup'],
+  ['sitepolicynotagreed', qxCoreEventSitePolicyNotAgreed, 'qx.login.sitepolicynotagreederror'],
+] as const)('%s is announced, and no cached answer hides it', async (errorcode, event, text) => {
+  await readGroups()
+  const heard: unknown[] = []
+  qx.$qxEvents.on(event, (data) => heard.push(data))
+  await practice.fault({ on: groupsOf, refuse: { errorcode } })
+  const failure = await readGroups(2, { getFromCache: 0 }).catch((reason) => reason)
+  expect(failure).toBe(await qx.$qxLang.translate(text))
+  expect(JSON.stringify(heard)).toContain(site.getId())
+  expect(heard).toHaveLength(1)
+})
+
+test('a call that was on its way with an old token goes again with the new one', async () => {
+  const heard = vi.fn()
+  qx.$qxEvents.on(qxCoreEventSessionExpired, heard)
+  await practice.expireTokens()
+  await practice.fault({ on: groupsOf, hold: true })
+  const reading = readGroups()
+  site.setToken((await practice.signIn()).token)
+  await practice.clearFaults()
+  expect(await reading).toHaveProperty('groups')
+  expect(heard).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ refuse: { errorcode: 'invalidtoken' } }, 'qx.core.lostconnection', 1],
+  [{ refuse: { errorcode: 'sitemaintenance' } }, 'qx.core.sitemaintenance', 0],
+  [{ status: 503 }, 'qx.core.serverconnection', 0],
+])('an upload that meets %j does not count as refused', async (fault, text, expiries) => {
+  const heard = vi.fn()
+  qx.$qxEvents.on(qxCoreEventSessionExpired, heard)
+  await practice.fault({ on: 'upload.php', ...fault })
+  const failure = await uploadEssay().catch((reason) => reason)
+  expect(failure).toBe(qx.$qxLang.instant(text))
+  expect(qx.$qxUtil.isWebServiceError(failure)).toBe(false)
+  expect(heard).toHaveBeenCalledTimes(expiries)
+})
+
+test('an upload that was on its way with an old token goes again with the new one', async () => {
+  await practice.expireTokens()
+  const { token } = await practice.signIn()
+  await practice.fault({ on: 'upload.php', delay: 300, times: 1 })
+  const upload = uploadEssay(() => site.setToken(token))
+  expect(await upload).toMatchObject({ filename: 'essay.txt' })
+  expect(await practice.requests('upload.php')).toHaveLength(2)
+})
+
+test('sends texts without emoji once the site has refused them', async () => {
+  await practice.fault({ on: groupsOf, refuse: { errorcode: 'dmlwriteexception' }, times: 1 })
+  const send = (text: string) => site.write(groupsOf, { courseid: 2, text }).catch((why) => why)
+  expect(await send('Well done 👍')).toBe(qx.$qxLang.instant('qx.core.unicodenotsupported'))
+  await send('Well done 👍')
+  const texts = (await practice.requests(groupsOf)).map(
+    ({ parameters }) => (parameters as { text: string }).text,
+  )
+  expect(texts).toEqual(['Well done 👍', 'Well done '])
+  expect(await send('👍')).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
+  expect(await requestCount()).toBe(2)
+})
+
+test('calls a function under the name that the site offers, and none that it lacks', async () => {
+  const functions = [{ name: 'local_mobile_core_course_search_courses' }]
+  site.setInfo({ ...site.getInfo()!, functions })
+  await site.write('core_course_search_courses').catch(() => {})
+  expect(await practice.requests('local_mobile_core_course_search_courses')).toHaveLength(1)
+  const missing = qx.$qxLang.instant('qx.core.wsfunctionnotavailable')
+  await expect(readGroups()).rejects.toBe(missing)
+  await expect(site.write(groupsOf)).rejects.toBe(missing)
+  expect(await requestCount()).toBe(0)
+})

@@ -1,0 +1,125 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { core } from '@/core'
+import { emulator } from '@/core/components/emulator'
+import { bootForTest } from '@/testing/boot'
+import { practiceSite } from '@/testing/practice-site'
+import type { TransferProgress } from '../types'
+
+const info = 'core_site_get_info'
+const qx = bootForTest({ modules: [...core, emulator] })
+const { url: siteurl } = practiceSite
+let wstoken: string
+
+beforeAll(async () => {
+  await qx.$qxApp.ready()
+  wstoken = (await practiceSite.signIn()).token
+})
+
+beforeEach(() => practiceSite.reset())
+
+const text = (key: string) => qx.$qxLang.translate(key)
+
+test('fails at once without an address, a token or a connection', async () => {
+  const unexpected = await text('qx.core.unexpectederror')
+  await expect(qx.$qxWS.call(info, {}, { siteurl, wstoken: '' })).rejects.toBe(unexpected)
+  const isOnline = vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  const offline = await text('qx.core.networkerrormsg')
+  await expect(qx.$qxWS.call(info, {}, { siteurl, wstoken })).rejects.toBe(offline)
+  expect(qx.$qxWS.syncCall(info, {}, { siteurl, wstoken })).toEqual({
+    error: true,
+    message: offline,
+  })
+  await expect(qx.$qxWS.callAjax('x', {}, { siteurl })).rejects.toMatchObject({ available: 0 })
+  await expect(qx.$qxWS.downloadFile(siteurl, 'tmp/x')).rejects.toBe(offline)
+  isOnline.mockRestore()
+  expect(await practiceSite.requests()).toEqual([])
+})
+
+test('after a 429 the calls are sent later, one after the other', async () => {
+  const groupsOf = 'core_group_get_course_user_groups'
+  await practiceSite.fault({ on: groupsOf, status: 429, retryAfter: 1, times: 1 })
+  const started = performance.now()
+  const call = (courseid: number) => qx.$qxWS.call(groupsOf, { courseid }, { siteurl, wstoken })
+  const first = call(2)
+  await vi.waitFor(async () => expect(await practiceSite.requests(groupsOf)).toHaveLength(1))
+  const answers = await Promise.all([first, call(3), call(4)])
+
+  expect(answers).toEqual(Array(3).fill(expect.objectContaining({ groups: expect.any(Array) })))
+  const courses = (await practiceSite.requests(groupsOf)).map(
+    ({ parameters }) => (parameters as { courseid: string }).courseid,
+  )
+  expect(courses).toEqual(['2', '2', '3', '4'])
+  expect(performance.now() - started).toBeGreaterThan(1000 + 3 * 200)
+})
+
+test('a synchronous call returns the answer', async () => {
+  const options = { siteurl, wstoken }
+  expect(qx.$qxWS.syncCall(info, {}, options)).toMatchObject({ username: 'student' })
+  await practiceSite.fault({ on: info, status: 500 })
+  const failure = qx.$qxWS.syncCall(info, {}, options)
+  expect(failure).toMatchObject({ error: true, message: expect.stringContaining('500') })
+})
+
+test('tells whether a site has a function that needs no token', async () => {
+  const ask = (method: string, address = siteurl) =>
+    qx.$qxWS.callAjax(method, {}, { siteurl: address })
+  expect(await ask('tool_mobile_get_public_config')).toMatchObject({ wwwroot: siteurl })
+  await expect(ask('no_such_function')).rejects.toMatchObject({ available: -1 })
+  await expect(ask('x', `${siteurl}/nowhere`)).rejects.toMatchObject({ available: -1 })
+  await practiceSite.fault({ refuse: { errorcode: 'other', message: 'Not now' }, times: 1 })
+  await expect(ask('tool_mobile_get_public_config')).rejects.toEqual({
+    error: 'Not now',
+    errorcode: 'other',
+    available: 1,
+  })
+})
+
+/** Where the site keeps a file of the signed-in user's course. */
+async function findFile(extension: string): Promise<string> {
+  const { files } = await practiceSite.state()
+  const { area, path, name } = files.find(({ name }) => name.endsWith(`.${extension}`))!
+  const address = `${siteurl}/webservice/pluginfile.php${area}${path}${encodeURIComponent(name)}`
+  return `${address}?token=${wstoken}`
+}
+
+test('a download gets the extension that the site reports', async () => {
+  const url = await findFile('pdf')
+  const heard: TransferProgress[] = []
+  const job = qx.$qxWS.downloadFile(url, 'tmp/handout', true)
+  const file = await job.onProgress((progress) => heard.push(progress))
+  expect(file).toMatchObject({ path: 'tmp/handout.pdf', extension: 'pdf', isFile: true })
+  expect(await qx.$qxWS.getRemoteFileSize(url)).toBe(await qx.$qxFS.getFileSize('tmp/handout.pdf'))
+  expect(heard.at(-1)).toMatchObject({ loaded: await qx.$qxFS.getFileSize('tmp/handout.pdf') })
+  const plain = await qx.$qxWS.downloadFile(url, 'tmp/handout')
+  expect(plain).toMatchObject({ path: 'tmp/handout', extension: '' })
+})
+
+test('a download that fails leaves what was there', async () => {
+  await qx.$qxFS.writeFile('tmp/notes.txt', 'mine')
+  await expect(qx.$qxWS.downloadFile(`${siteurl}/none`, 'tmp/notes.txt')).rejects.toBeTruthy()
+  expect(await qx.$qxFS.readFile('tmp/notes.txt')).toBe('mine')
+})
+
+test('sizes and types are asked apart, and types once', async () => {
+  // An address that the browser has not kept.
+  const url = `${await findFile('pdf')}&new`
+  const ask = () => [qx.$qxWS.getRemoteFileSize(url), qx.$qxWS.getRemoteFileMimeType(url)]
+  const [size, type] = await Promise.all([...ask(), ...ask()])
+  expect([typeof size, type]).toEqual(['number', 'application/pdf'])
+  await qx.$qxWS.getRemoteFileMimeType(url)
+  expect(await practiceSite.requests('pluginfile')).toHaveLength(2)
+  expect(await qx.$qxWS.getRemoteFileSize(`${siteurl}/none`)).toBe(-1)
+  expect(await qx.$qxWS.getRemoteFileMimeType(`${siteurl}/none`)).toBe('')
+})
+
+test('uploads a file into a draft area', async () => {
+  await qx.$qxFS.writeFile('tmp/essay.txt', 'My essay')
+  const options = { fileKey: 'file', fileName: 'essay.txt' }
+  const target = { siteurl, token: wstoken }
+  const stored = await qx.$qxWS.uploadFile('tmp/essay.txt', options, target)
+  expect(stored).toMatchObject({ filename: 'essay.txt', itemid: expect.any(Number) })
+  await practiceSite.change({ settings: { canUpload: false } })
+  await expect(qx.$qxWS.uploadFile('tmp/essay.txt', options, target)).rejects.toBe(
+    'Uploads are switched off on this site.',
+  )
+})

@@ -1,0 +1,231 @@
+import type { Job } from '@/kernel/job'
+import { ignore, type Logger } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { HttpAnswer } from '@/core/http'
+import { notVerdict, siteVerdict } from '@/core/util/failures'
+import { param } from '@/core/util/form'
+import {
+  describeFailure,
+  explainCode,
+  judgeAjaxAnswer,
+  judgeAnswer,
+  judgeSyncAnswer,
+  rejectWith,
+  availabilityOf,
+} from './answers'
+import { EmptyTextError, toTexts } from './parameters'
+import { SharedRequests } from './shared-requests'
+import { Throttle } from './throttle'
+import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
+import type {
+  AjaxError,
+  CallOptions,
+  CallParams,
+  TransferProgress,
+  UploadedFile,
+  UploadOptions,
+  UploadTarget,
+} from '../types'
+import type { Answer } from '../wire'
+
+/** The request timeout in milliseconds. */
+export const qxWSTimeout = 30000
+
+const tooManyRequests = 429
+
+/** Seconds to wait after a 429 without a Retry-After header. */
+const defaultRetryAfter = 5
+
+interface AjaxOptions {
+  siteurl: string
+  responseExpected?: boolean
+}
+
+/** How `syncCall` fails. */
+export interface SyncError {
+  error: true
+  message: string
+}
+
+/**
+ * The transport for every call, download and upload. It knows no `Site`: callers pass the URL and the
+ * token.
+ */
+export class WebServices {
+  readonly #calls = new SharedRequests(qxWSTimeout)
+  readonly #sizes = new SharedRequests(qxWSTimeout)
+  readonly #types = new SharedRequests(qxWSTimeout)
+  readonly #throttle = new Throttle()
+  readonly #knownTypes = new Map<string, string>()
+
+  constructor(private readonly qx: Services) {}
+
+  /**
+   * Rejects with a translated text, with a text of the site's, or with an error marker. Identical
+   * calls in flight share one request, unless `shared` is false.
+   */
+  async call<T>(method: string, data: CallParams, options: CallOptions): Promise<T> {
+    if (!options?.wstoken || !options.siteurl) return this.#reject('qx.core.unexpectederror')
+    if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#reject('qx.core.networkerrormsg')
+    let params: CallParams
+    try {
+      params = toTexts(data, options.cleanUnicode)
+    } catch (error) {
+      if (!(error instanceof EmptyTextError)) throw error
+      return this.#reject('qx.core.unicodenotsupportedcleanerror')
+    }
+    const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
+    const request = () => this.#post<T>(form, params, options)
+    if (options.shared === false) return request()
+    return this.#calls.share(`${options.siteurl}###${form}`, request)
+  }
+
+  /** A synchronous XMLHttpRequest: blocks the page until the site has answered. Never throws. */
+  syncCall<T>(method: string, data: CallParams, options: CallOptions): T | SyncError {
+    if (!options?.wstoken || !options.siteurl) return this.#syncError('qx.core.unexpectederror')
+    if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#syncError('qx.core.networkerrormsg')
+    const params = { ...toTexts(data), wsfunction: method, wstoken: options.wstoken }
+    try {
+      const request = { method: 'POST', url: endpoint(options.siteurl), data: params } as const
+      const outcome = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options)
+      if ('answer' in outcome) return outcome.answer as T
+      return { error: true, message: describeFailure(outcome, this.qx.$qxLang) }
+    } catch (failure) {
+      const { data } = failure as HttpAnswer
+      const text = typeof data === 'string' ? data : JSON.stringify(data ?? '')
+      return text
+        ? { error: true, message: notVerdict(text) }
+        : this.#syncError('qx.core.serverconnection')
+    }
+  }
+
+  /** Calls a function that needs no token. Rejects with an `AjaxError`. */
+  async callAjax<Name extends string>(
+    method: Name,
+    data: CallParams,
+    { siteurl, responseExpected }: AjaxOptions,
+  ): Promise<Answer<Name>> {
+    if (!siteurl) return this.#ajaxError('qx.core.unexpectederror', 0)
+    if (!this.qx.$qxApp.isOnline(siteurl)) return this.#ajaxError('qx.core.networkerrormsg', 0)
+    const calls = JSON.stringify([{ index: 0, methodname: method, args: toTexts(data) }])
+    const url = `${siteurl}/lib/ajax/service.php`
+    let body: unknown
+    try {
+      body = (await this.qx.$qxHttp.post(url, calls, { timeout: qxWSTimeout })).data
+    } catch (failure) {
+      const isMissing = (failure as HttpAnswer).status === 404
+      return this.#ajaxError('qx.core.serverconnection', isMissing ? -1 : 0)
+    }
+    const outcome = judgeAjaxAnswer(body, responseExpected)
+    if ('answer' in outcome) return outcome.answer as Answer<Name>
+    const { error, errorcode } = outcome
+    const available = availabilityOf(errorcode)
+    if (!error) return this.#ajaxError('qx.core.serverconnection', available)
+    const isVerdict = !!errorcode && 'refusal' in explainCode(errorcode, error)
+    const text = isVerdict ? siteVerdict(error) : notVerdict(error)
+    const reason: AjaxError = { error: text, errorcode, available }
+    return Promise.reject(reason)
+  }
+
+  /** Fetches a file into the application's folder, with `addExtension` under its real extension. */
+  downloadFile(
+    url: string,
+    path: string,
+    addExtension = false,
+  ): Job<DownloadedFile, TransferProgress> {
+    return downloadFile(this.qx, url, path, addExtension)
+  }
+
+  /** Sends a file of the application into a draft area of the site. */
+  uploadFile(
+    uri: string,
+    options: UploadOptions,
+    target: UploadTarget,
+  ): Job<UploadedFile, TransferProgress> {
+    return uploadFile(this.qx, uri, options, target)
+  }
+
+  /** A remote file's Content-Length, or -1. Never rejects. */
+  getRemoteFileSize(url: string): Promise<number> {
+    return this.#sizes.share(url, async () => {
+      const headers = await this.#head(url).catch(ignore('read the headers of a file'))
+      return parseInt(headers?.['content-length'] ?? '', 10) || -1
+    })
+  }
+
+  /** A remote file's MIME type, or an empty string. Never rejects. */
+  async getRemoteFileMimeType(url: string, ignoreCache = false): Promise<string> {
+    const known = this.#knownTypes.get(url)
+    if (known !== undefined && !ignoreCache) return known
+    return this.#types.share(url, async () => {
+      const headers = await this.#head(url).catch(ignore('read the headers of a file'))
+      const type = headers?.['content-type']?.split(';')[0] ?? ''
+      if (headers) this.#knownTypes.set(url, type)
+      return type
+    })
+  }
+
+  async #head(url: string): Promise<HttpAnswer['headers']> {
+    const { headers } = await this.qx.$qxHttp.request({ method: 'HEAD', url, timeout: qxWSTimeout })
+    return headers
+  }
+
+  async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
+    if (this.#throttle.isHolding) await this.#throttle.enter()
+    return this.#send(form, params, options)
+  }
+
+  async #send<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
+    const url = endpoint(options.siteurl)
+    const answer = await this.qx.$qxHttp
+      .post(url, form, { timeout: qxWSTimeout, isIdempotent: options.shared })
+      .catch((failure: HttpAnswer) => failure)
+    if (answer.status === tooManyRequests) {
+      this.#log.warn('Calls locked, trying later...')
+      this.#throttle.pause(parseInt(answer.headers['retry-after'] ?? '', 10) || defaultRetryAfter)
+      await this.#throttle.enter()
+      return this.#send(form, params, options)
+    }
+    if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
+    const outcome = judgeAnswer(answer.data, options, params)
+    if ('answer' in outcome) return outcome.answer as T
+    if ('failureKey' in outcome) {
+      const types = `${typeof answer.data} where ${options.typeExpected ?? 'object'} was expected`
+      this.#log.warn(`Unusable answer, ${types}: ${outcome.failureKey}`)
+    }
+    return rejectWith(outcome, this.qx.$qxLang)
+  }
+
+  get #log(): Logger {
+    return this.qx.$qxLog.getInstance('$qxWS')
+  }
+
+  #reject(key: string): Promise<never> {
+    return this.qx.$qxLang.translateAndReject(key)
+  }
+
+  #syncError(key: string): SyncError {
+    return { error: true, message: this.qx.$qxLang.instant(key) }
+  }
+
+  #ajaxError(key: string, available: AjaxError['available']): Promise<never> {
+    return this.#reject(key).catch((error: string) => {
+      const reason: AjaxError = { error, errorcode: '', available }
+      return Promise.reject(reason)
+    })
+  }
+}
+
+function isSuccess({ status }: HttpAnswer): boolean {
+  return status >= 200 && status < 300
+}
+
+function endpoint(siteUrl: string): string {
+  return `${siteUrl}/webservice/rest/server.php?kelvrawsrestformat=json`
+}
+
+declare module '@/kernel/services' {
+  interface Services {
+    $qxWS: WebServices
+  }
+}

@@ -1,0 +1,68 @@
+import type { Services } from '@/kernel/services'
+import { addOrRemoveWWW } from '@/core/text/addresses'
+import { qxWSTimeout } from '../calls/web-services'
+
+/** The token endpoint. It answers everybody, so it also serves as the probe for a site. */
+const tokenPath = '/login/token.php'
+
+const noWebServices = 'Web services must be enabled in Advanced features.'
+
+export interface TokenAnswer {
+  token: string
+  /** The address that answered. */
+  siteurl: string
+  privatetoken?: string
+}
+
+/** The endpoint's error record. */
+export interface SiteRefusal {
+  error: string
+  errorcode: string
+}
+
+type Answer = Partial<TokenAnswer & SiteRefusal>
+
+/** Resolves when there is a site at the address; fails with its refusal, or with anything else. */
+export async function probeSite(qx: Services, siteUrl: string): Promise<void> {
+  // No account has these; a site answers them with a login error.
+  const fields = qx.$qxApp.isDevice() ? {} : { username: 'a', password: 'b', service: 'c' }
+  const answer = await post(qx, siteUrl, fields)
+  if (!answer) return Promise.reject()
+  const { error = '', errorcode } = answer
+  if (errorcode === 'enablewsdescription' || errorcode === 'requirecorrectaccess') {
+    return Promise.reject({ error, errorcode })
+  }
+  if (error === noWebServices) return Promise.reject({ error, errorcode: 'enablewsdescription' })
+}
+
+/**
+ * Asks for a user's token. A site that insists on the other form of its address, with or without
+ * "www.", is asked once more there.
+ */
+export async function requestToken(
+  qx: Services,
+  siteUrl: string,
+  credentials: { username: string; password: string; service: string },
+  isRetry = false,
+): Promise<TokenAnswer> {
+  const { $qxApp: app, $qxLang: language } = qx
+  if (!app.isOnline(siteUrl)) return language.translateAndReject('qx.core.networkerrormsg')
+  const answer = await post(qx, siteUrl, credentials).catch(() =>
+    language.translateAndReject('qx.core.cannotconnect'),
+  )
+  if (answer?.token) {
+    return { token: answer.token, siteurl: siteUrl, privatetoken: answer.privatetoken }
+  }
+  if (!answer?.error) return language.translateAndReject('qx.login.invalidaccount')
+  const { error, errorcode } = answer
+  if (errorcode === 'requirecorrectaccess' && !isRetry) {
+    return requestToken(qx, addOrRemoveWWW(siteUrl), credentials, true)
+  }
+  return Promise.reject(errorcode ? { error, errorcode } : error)
+}
+
+async function post(qx: Services, siteUrl: string, fields: object): Promise<Answer | undefined> {
+  const url = siteUrl + tokenPath
+  const { data } = await qx.$qxHttp.post<unknown>(url, fields, { timeout: qxWSTimeout })
+  return typeof data === 'object' && data !== null ? data : undefined
+}

@@ -1,0 +1,123 @@
+import { defineComponent, h, nextTick, reactive, ref } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { Services } from '@/kernel/services'
+import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
+import QxChrono from './QxChrono.vue'
+import QxCompletion from './QxCompletion.vue'
+import QxProgressBar from './QxProgressBar.vue'
+import QxTimer from './QxTimer.vue'
+import { stateClass } from '../page/state-class'
+
+const write = vi.fn()
+let qx: Services
+
+beforeEach(async () => {
+  write.mockReset()
+  qx = bootForTest({ services: { $qxSite: { write } } })
+  await qx.$qxLang.start()
+})
+afterEach(() => void vi.useRealTimers())
+
+const show = (render: () => unknown) =>
+  mountForTest(
+    qx,
+    defineComponent(() => render as never),
+  )
+
+test('a countdown puts its last seconds in a class and emits once when it is over', async () => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  const finished = vi.fn()
+  const host = show(() => h(QxTimer, { endTime: 1002, finished, timerText: 'Left:' }))
+  const seen = []
+  for (let second = 0; second < 4; second++) {
+    await vi.advanceTimersByTimeAsync(second ? 1000 : 200)
+    const { className, textContent } = host.querySelector('.qx-timer')!
+    seen.push([className.match(/timeleft-\d+/g), textContent!.trim(), finished.mock.calls.length])
+  }
+  expect(seen).toEqual([
+    [['timeleft-2'], 'Left: 00:00:02', 0],
+    [['timeleft-1'], 'Left: 00:00:01', 0],
+    [['timeleft-0'], 'Time is up!', 0],
+    [['timeleft-0'], 'Time is up!', 1],
+  ])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(finished).toHaveBeenCalledTimes(1)
+})
+
+test('a countdown whose end passed while the device slept says that the time is up', async () => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  const finished = vi.fn()
+  const host = show(() => h(QxTimer, { endTime: 1300, finished }))
+  await vi.advanceTimersByTimeAsync(200)
+  vi.setSystemTime(2_000_000)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(host.textContent).toBe('Time is up!')
+  expect(finished).toHaveBeenCalledOnce()
+})
+
+test('a stopwatch counts the time that has passed, stops after its end and restarts', async () => {
+  vi.useFakeTimers()
+  const chrono = ref<InstanceType<typeof QxChrono>>()
+  const onEnd = vi.fn()
+  const host = show(() => h(QxChrono, { ref: chrono, endTime: 3000, onEnd }))
+  const after = async (milliseconds: number) => {
+    await vi.advanceTimersByTimeAsync(milliseconds)
+    return [host.textContent, onEnd.mock.calls.length]
+  }
+  expect(await after(1000)).toEqual(['00:00:00', 0])
+  chrono.value!.start()
+  expect(await after(3000)).toEqual(['00:00:03', 0])
+  expect(await after(200)).toEqual(['00:00:03', 1])
+  chrono.value!.reset({ play: true })
+  expect(await after(1000)).toEqual(['00:00:01', 1])
+  chrono.value!.stop()
+  expect(await after(1000)).toEqual(['00:00:01', 1])
+})
+
+test('only manual completion can be toggled, and a refusal is shown', async () => {
+  const completion = reactive({ cmid: 7, tracking: 2, state: 1 })
+  const afterChange = vi.fn()
+  const rowTapped = vi.fn()
+  const host = show(() =>
+    h('div', { onClick: rowTapped }, [
+      h(QxCompletion, { completion, afterChange, moduleName: `<b>Quiz</b> ${'x'.repeat(50)}` }),
+    ]),
+  )
+  await page.getByRole('img', { name: 'Completed: Quiz…', exact: true }).click()
+  expect([rowTapped.mock.calls.length, write.mock.calls.length]).toEqual([1, 0])
+
+  completion.tracking = 1
+  await nextTick()
+  write.mockResolvedValueOnce({ status: true })
+  host.querySelector<HTMLElement>('button')!.click()
+  await vi.waitFor(() => expect(afterChange).toHaveBeenCalledTimes(1))
+  expect(write.mock.lastCall![1]).toEqual({ cmid: 7, completed: 0 })
+
+  write.mockResolvedValueOnce({ status: false })
+  host.querySelector<HTMLElement>('button')!.click()
+  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
+  expect(qx.$qxOverlays.popups[0].content.body).toMatch(/^An error occurred while changing/)
+  expect([afterChange, rowTapped].map((spy) => spy.mock.calls.length)).toEqual([1, 1])
+  expect(qx.$qxOverlays.loading.value).toBeUndefined()
+})
+
+test.each([
+  ['42', '42%'],
+  [0, '0%'],
+  [-5, ''],
+  ['soon', ''],
+  [undefined, ''],
+])('a progress of %s shows "%s"', (progress, text) => {
+  expect(show(() => h(QxProgressBar, { progress })).textContent).toBe(text)
+})
+
+test('a screen has the same class alone and in a right pane', () => {
+  const states = ['site', 'site.qx_course-section', 'site.qx_course.qx_course-section']
+  expect(states.map(stateClass)).toEqual([
+    'qx-site',
+    'qx-site_qx_course-section',
+    'qx-site_qx_course-section',
+  ])
+})
