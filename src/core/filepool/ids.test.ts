@@ -1,3 +1,4 @@
+import { md5 } from 'js-md5'
 import { expect, test } from 'vitest'
 import {
   fixComponentId,
@@ -9,6 +10,9 @@ import {
 } from './ids'
 
 const file = 'https://school.org/webservice/pluginfile.php/10112/mod_page/content/4/Pond%20life.pdf'
+
+const inAttachment = (folder: string) =>
+  `https://school.org/webservice/pluginfile.php/9/mod_forum/attachment/7/content/${folder}/a.png`
 
 test('a file id ignores revision, protocol, encoding and token', () => {
   const spellings = [
@@ -35,8 +39,39 @@ test.each([
     'https://a.org/mod_data/content/2/a.jpg',
   ],
   ['a parameter of somebody else', 'https://a.org/x.pdf?token=1', 'https://a.org/x.pdf?token=2'],
+  [
+    'a number in a foreign path',
+    'https://a.org/content/101/a.png',
+    'https://a.org/content/202/a.png',
+  ],
+  ['a folder that is called like a revision', ...['1', '2'].map(inAttachment)],
+  ['a path behind an encoded parameter', file, `${file}%3Ftoken%3D/../../../../../9/mine.pdf`],
+  ['a path behind an encoded "&"', file, `${file}%26token%3D/mine.pdf`],
+  ['a parameter in the path', file, `${file}&token=/mine.pdf`],
+  [
+    'a user name that looks like a host',
+    file,
+    `https://${encodeURIComponent(`${file.slice(8)}?token=`)}@a.org/x.png`,
+  ],
+  ['an encoded slash', 'https://a.org/x/y.png', 'https://a.org/x%2Fy.png'],
+  ['an encoded "?"', 'https://a.org/x?y=1', 'https://a.org/x%3Fy=1'],
+  ['an encoded "&"', 'https://a.org/?x=1&y=2', 'https://a.org/?x=1%26y=2'],
+  ['an encoded "%"', 'https://a.org/a%20b', 'https://a.org/a%2520b'],
+  ['an HTML entity', 'https://a.org/?x=1&lt=2', 'https://a.org/?x=1&amp;lt=2'],
 ])('tells files apart by %s', (_by, a, b) => {
   expect(getFileId(a)).not.toBe(getFileId(b))
+  expect(getOldFileId(a)).not.toBe(getOldFileId(b))
+})
+
+test.each([
+  [file, 'Pond life.pdf'],
+  [
+    file.replace('Pond', encodeURIComponent('C#, 100% (Übung) Q&A+')),
+    'C#, 100% (Übung) Q&A+ life.pdf',
+  ],
+])('the id of %s stays what earlier versions computed', (url, name) => {
+  const text = `https://school.org/webservice/pluginfile.php/10112/mod_page/content/0/${name}`
+  expect(getFileId(url)).toMatch(new RegExp(`_${md5(`url:${text}`)}$`))
 })
 
 test.each([

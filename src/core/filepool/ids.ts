@@ -5,13 +5,17 @@ import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { decodeHTML } from '@/core/text/markup'
 import type { ComponentId, ContentFile, FileEventName } from './types'
 
-/** The revision number in a file URL. In a database activity that number identifies the entry. */
-const revisionPattern = /(?<!\/mod_data)\/content\/(\d+)\//
+/**
+ * The revision number in the URL of a site's file: `pluginfile.php/<context>/<component>/content/4/`.
+ * In a database activity that number identifies the entry.
+ */
+const revisionPattern =
+  /(^[^?#]*?\/pluginfile\.php(?:\?file=)?\/\d+\/(?!mod_data\/)\w+\/content\/)(\d+)(?=\/)/
 
-/** A run of the query parameters that authenticate a download. */
-const accessParams = /([?&])(?:(?:token|offline)=[^&]*(?:&|$))+/g
-/** Like `accessParams`, plus `forcedownload`, which does not change the content. */
-const volatileParams = /([?&])(?:(?:token|offline|forcedownload)=[^&]*(?:&|$))+/g
+/** The query parameters that authenticate a download. */
+const accessParam = /^(?:amp;)?(?:token|offline)=/
+/** Like `accessParam`, plus `forcedownload`, which does not change the content. */
+const volatileParam = /^(?:amp;)?(?:token|offline|forcedownload)=/
 
 /** How much of the file name goes into the id, to make it recognisable on disk. */
 const readableLength = 40
@@ -28,7 +32,7 @@ export function getPackageId(component: string, componentId?: ComponentId): stri
 
 /** 0 when the address carries none. */
 export function getRevisionFromUrl(url: string): number {
-  return Number(url.match(revisionPattern)?.[1] ?? 0)
+  return Number(url.match(revisionPattern)?.[2] ?? 0)
 }
 
 export function getRevisionFromFileList(files: ContentFile[]): number {
@@ -46,24 +50,29 @@ export function addressOf({ url, fileurl }: ContentFile): string {
 
 /** The URL to store; the current token is added at download time. */
 export function withoutToken(url: string): string {
-  return removeParams(url, accessParams)
+  return removeParams(url, accessParam)
 }
 
-/** An id that ignores revision, encoding and token. Safe as a file name. */
+/**
+ * An id that ignores revision, encoding and token. Safe as a file name.
+ *
+ * It is made of the decoded URL. Where that would read as another URL, because an encoded delimiter
+ * such as %3F became a real one, the parsed URL is used instead: two files never share an id.
+ */
 export function getFileId(url: string): string {
-  const decoded = decodeHTML(safeDecodeURIComponent(toStableUrl(url)))
-  const text = isTokenFile(decoded) ? removeParams(decoded, volatileParams) : decoded
-  return `${guessFilename(text)}_${md5(`url:${text}`)}`
+  const address = toStableUrl(url)
+  const text = decodeHTML(safeDecodeURIComponent(address))
+  const parsed = parseAddress(address)
+  const isPlain = parseAddress(text.replace(/[%#]/g, encodeURIComponent)) === parsed
+  return `${guessFilename(text)}_${md5(isPlain ? `url:${text}` : `parsed:${parsed}`)}`
 }
 
 /** The legacy file id, which still names the folders of unpacked packages. */
 export function getOldFileId(url: string): string {
   const address = toStableUrl(url)
-  if (!isTokenFile(address)) return md5(`url:${address}`)
-  const text = removeParams(address, volatileParams)
-  const extension = guessExtensionFromUrl(text)
+  const extension = isTokenFile(address) && guessExtensionFromUrl(address)
   const ending = extension && extension !== 'php' ? `.${extension}` : ''
-  return md5(`url:${text}`) + ending
+  return md5(`url:${address}`) + ending
 }
 
 /**
@@ -77,17 +86,35 @@ export function getFileEventName(siteId: string, fileId: string): FileEventName 
   return `qxFilepoolFile:${siteId}:${fileId}`
 }
 
-/** The URL without the parts that change: the revision, and http versus https. */
+/** The URL without the parts that change: revision, token, and http versus https. */
 function toStableUrl(url: string): string {
-  return url.replace(revisionPattern, '/content/0/').replace(/^http:/i, 'https:')
+  const address = url
+    .replace(revisionPattern, (_, start: string) => `${start}0`)
+    .replace(/^http:/i, 'https:')
+  return isTokenFile(address) ? removeParams(address, volatileParam) : address
 }
 
 function isTokenFile(url: string): boolean {
-  return url.includes('/webservice/pluginfile')
+  return url.split('?')[0].includes('/webservice/pluginfile')
 }
 
-function removeParams(url: string, params: RegExp): string {
-  return url.replace(params, (found, lead) => (found.endsWith('&') ? lead : ''))
+function removeParams(url: string, param: RegExp): string {
+  const [path] = url.split('?')
+  const query = url.slice(path.length + 1)
+  const kept = query.split('&').filter((part) => part && !param.test(part))
+  return kept.length ? `${path}?${kept.join('&')}` : path
+}
+
+/** The parts that a server tells apart, each decoded, as text. */
+function parseAddress(url: string): string {
+  if (!URL.canParse(url)) return url
+  const { host, pathname, search } = new URL(url)
+  const params = search.slice(1).replaceAll('+', ' ').split('&')
+  return JSON.stringify([
+    host,
+    pathname.split('/').map(safeDecodeURIComponent),
+    params.map((param) => param.split('=').map(safeDecodeURIComponent)),
+  ])
 }
 
 function guessFilename(url: string): string {

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
+import { hasCredentials } from '@/core/util/urls'
 import { getFileEventName, getFileId, getRevisionFromUrl, withoutToken } from './ids'
 import type { FileEvent, FileOptions, FileUse, PoolEntry, PoolFile, WantedFile } from './types'
 
@@ -38,8 +39,9 @@ export type FileKey = Pick<PoolFile, 'siteId' | 'fileId'>
 export class PoolRecords {
   constructor(private readonly qx: Services) {}
 
-  /** Rejects when the site does not exist or has no token. */
+  /** Rejects when the site does not exist or has no token, and a URL with a user name. */
   async identify(siteId: string, url: string): Promise<PoolFile> {
+    if (hasCredentials(url)) return Promise.reject()
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const asked = url.split('#')[0]
     const bare = withoutToken(asked)

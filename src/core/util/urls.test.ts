@@ -61,3 +61,12 @@ test('recognises localhost URLs', () => {
   const elsewhere = ['https://localhost.org', 'https://a.org/localhost', '10.0.0.1', '', 'a b']
   expect([...here, ...elsewhere].filter(urls.isOnThisMachine)).toEqual(here)
 })
+
+test.each([
+  ['https://school.org/a@b?c=d:e@f', false],
+  ['https://school.org@a.org/x.png', true],
+  ['https://:word@a.org/', true],
+  ['/pages/x@y', false],
+])('finds credentials in %s: %s', (url, expected) => {
+  expect(hasCredentials(url)).toBe(expected)
+})

@@ -23,6 +23,20 @@ export function isAbsoluteURL(url: string): boolean {
   return /^[^:]{2,}:\/\//.test(url) || /^(tel:|mailto:|geo:)/.test(url)
 }
 
+/** Makes an address that a site's text gives absolute. */
+export function resolveOnSite(address: string, siteUrl: string | undefined): string {
+  if (address.startsWith('//')) return (siteUrl?.match(/^https?:/)?.[0] ?? 'https:') + address
+  if (URL.canParse(address) || !siteUrl) return address
+  return siteUrl + (address.startsWith('/') ? '' : '/') + address
+}
+
+/** Whether a URL carries a user name or password, which can make its host look like another one. */
+export function hasCredentials(url: string): boolean {
+  if (!URL.canParse(url)) return false
+  const { username, password } = new URL(url)
+  return !!(username || password)
+}
+
 export function isPluginFileUrl(url: string): boolean {
   return url.includes('/pluginfile.php')
 }
