@@ -13,12 +13,14 @@ export const badges: Module = {
       {
         name: 'site.userbadges',
         path: '/userbadges',
+        openedBy: 'texts',
         params: { courseid: null, userid: null },
         screen: () => import('./screens/userbadges.vue'),
       },
       {
         name: 'site.issuedbadge',
         path: '/issuedbadge',
+        openedBy: 'texts',
         params: { cid: null, uid: null, uniquehash: null },
         screen: () => import('./screens/issuedbadge.vue'),
       },

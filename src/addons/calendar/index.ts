@@ -17,18 +17,21 @@ export const calendar: Module = {
       {
         name: 'site.calendar',
         path: '/calendar',
+        openedBy: 'texts',
         params: { eventid: null },
         screen: () => import('./screens/list.vue'),
       },
       {
         name: 'site.calendar-event',
         path: '/calendar-event',
+        openedBy: 'texts',
         params: { id: null },
         screen: () => import('./screens/event.vue'),
       },
       {
         name: 'site.calendar-settings',
         path: '/calendar-settings',
+        openedBy: 'texts',
         screen: () => import('./screens/settings.vue'),
       },
     )

@@ -11,7 +11,12 @@ export const files: Module = {
   services: { $qxaFiles: Files, $qxaFilesHandlers: FilesHandlers, $qxaFilesHelper: FilesHelper },
   configure(qx) {
     qx.$qxNavigation.states.add(
-      { name: 'site.files', path: '/files', screen: () => import('./screens/index.vue') },
+      {
+        name: 'site.files',
+        path: '/files',
+        openedBy: 'texts',
+        screen: () => import('./screens/index.vue'),
+      },
       {
         name: 'site.files-list',
         path: '/list',

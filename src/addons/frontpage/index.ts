@@ -12,6 +12,7 @@ export const frontpage: Module = {
     qx.$qxNavigation.states.add({
       name: 'site.frontpage',
       path: '/frontpage',
+      openedBy: 'texts',
       params: { moduleid: null },
       screen: () => import('./screens/index.vue'),
     })

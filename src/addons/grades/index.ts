@@ -14,6 +14,7 @@ export const gradesAddon: Module = {
     qx.$qxNavigation.states.add({
       name: 'site.coursesgrades',
       path: '/coursesgrades',
+      openedBy: 'texts',
       screen: () => import('./screens/courses.vue'),
     })
     qx.$qxCoursesDelegate.registerNavHandler(

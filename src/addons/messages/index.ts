@@ -32,16 +32,23 @@ export const messages: Module = {
   configure(qx) {
     qx.$qxSitesFactory.registerStores([offlineMessagesStore])
     qx.$qxNavigation.states.add(
-      { name: messagesState, path: '/messages', screen: () => import('./screens/index.vue') },
+      {
+        name: messagesState,
+        path: '/messages',
+        openedBy: 'texts',
+        screen: () => import('./screens/index.vue'),
+      },
       {
         name: discussionState,
         path: '/messages-discussion',
+        openedBy: 'texts',
         params: { userId: null, showKeyboard: false },
         screen: () => import('./screens/discussion.vue'),
       },
       {
         name: preferencesState,
         path: '/messages-preferences',
+        openedBy: 'texts',
         screen: () => import('./screens/preferences.vue'),
       },
     )

@@ -12,6 +12,7 @@ export const myOverview: Module = {
     qx.$qxNavigation.states.add({
       name: 'site.myoverview',
       path: '/myoverview',
+      openedBy: 'texts',
       screen: () => import('./screens/index.vue'),
     })
     qx.$qxSideMenuDelegate.registerNavHandler(

@@ -14,11 +14,13 @@ export const notifications: Module = {
       {
         name: 'site.notifications',
         path: '/notifications',
+        openedBy: 'texts',
         screen: () => import('./screens/list.vue'),
       },
       {
         name: 'site.notifications-preferences',
         path: '/notifications-preferences',
+        openedBy: 'texts',
         screen: () => import('./screens/preferences.vue'),
       },
     )

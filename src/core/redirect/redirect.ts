@@ -14,6 +14,7 @@ export interface RedirectTarget {
 export const redirectState: ViewState = {
   name: 'redirect',
   path: '/redirect',
+  openedBy: 'application',
   // Leave guards run, and screens close, while their own account is still signed in.
   clearsHistory: true,
   screen: () => import('./redirect.vue'),

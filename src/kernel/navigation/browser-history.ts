@@ -15,6 +15,11 @@ export function openHistory(onStep: StepListener): VisitHistory {
   return window.navigation?.currentEntry ? new BrowserHistory(onStep) : openSingleEntry(onStep)
 }
 
+/** Whether the application made the current entry, as after a reload; a link's entry has no state. */
+export function isOwnEntry(): boolean {
+  return !!(history.state as Entry | null)?.visit
+}
+
 /** Fallback without the Navigation API: a single history entry, whose URL follows the screens. */
 function openSingleEntry(onStep: StepListener): VisitHistory {
   const addresses = new Map<string, string>()

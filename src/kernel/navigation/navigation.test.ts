@@ -243,3 +243,25 @@ test('guards redirect, also for typed URLs', async () => {
   await vi.waitFor(() => expect(navigation.current!.name).toBe('site.a'))
   expect(navigation.current!.params).toEqual({ n: '7' })
 })
+
+test('a link from elsewhere cannot open a screen that shows what its address says', async () => {
+  const { $qxNavigation: navigation } = qx
+  navigation.states.add({
+    name: 'site.frame',
+    path: '/frame',
+    openedBy: 'application',
+    screen: screen('frame'),
+  })
+  await navigation.go('site.a')
+  location.hash = '#/site/frame?n=7'
+  await vi.waitFor(() => expect(navigation.current!.name).toBe('start'))
+
+  await navigation.go('site.frame', { n: 8 })
+  await navigation.settled()
+  const reloaded = new Navigation()
+  reloaded.states.add(
+    ...['start', 'site', 'site.frame'].map((name) => navigation.states.get(name)!),
+  )
+  await reloaded.start('start')
+  expect(reloaded.current!.params).toEqual({ n: '8' })
+})

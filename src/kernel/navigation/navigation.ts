@@ -2,7 +2,7 @@ import { nextTick, shallowReactive } from 'vue'
 import { Latest } from '../latest'
 import { notifyAll } from '../listeners'
 import { BackActions } from './back-actions'
-import { openHistory, type VisitHistory } from './browser-history'
+import { isOwnEntry, openHistory, type VisitHistory } from './browser-history'
 import { States, type Params, type Target, type ViewState } from './states'
 import { Visit, type ViewTransition } from './visit'
 
@@ -294,8 +294,10 @@ export class Navigation {
   }
 
   #goToAddress(isTyped = false): Promise<boolean> {
-    const target = this.states.find(location.hash) ?? { state: this.#fallback }
-    return this.#open(target, isTyped)
+    const target = this.states.find(location.hash)
+    const isOpen = target && this.states.get(target.state)?.openedBy !== 'application'
+    const isAllowed = isOpen || isOwnEntry()
+    return this.#open(target && isAllowed ? target : { state: this.#fallback }, isTyped)
   }
 
   async #dropAbove(length: number): Promise<void> {

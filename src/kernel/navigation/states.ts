@@ -19,6 +19,12 @@ export interface ViewState {
   frame?: boolean
   /** Entering from outside this state clears the view stack. */
   clearsHistory?: boolean
+  /**
+   * Who may open the state by its address. `texts`: links in texts too, since its parameters are
+   * only ids. `application`: nobody else, since its parameters are content, URLs or accounts, with
+   * which a foreign page could pass for a screen of ours. By default, the address bar.
+   */
+  openedBy?: 'texts' | 'application'
 }
 
 /** The destination of a navigation. */
@@ -74,6 +80,17 @@ export class States {
       }
     }
     return undefined
+  }
+
+  /** Like `find`, for an address in a text that anybody may have written. */
+  findLinked(address: string): Target | undefined {
+    const target = this.find(address)
+    const state = target && this.#states.get(target.state)
+    if (state?.openedBy !== 'texts') return undefined
+    const params = Object.entries(target?.params ?? {}).filter(([key]) =>
+      Object.hasOwn(state.params ?? {}, key),
+    )
+    return { state: state.name, params: Object.fromEntries(params) }
   }
 }
 

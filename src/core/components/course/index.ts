@@ -30,6 +30,8 @@ export const course: Module = {
       {
         name: 'site.qx_course',
         path: '/qx_course',
+        openedBy: 'texts',
+        params: { courseid: null, moduleid: null, sid: null, sectionnumber: null },
         screen: () => import('./screens/sections.vue'),
       },
       {

@@ -7,8 +7,8 @@ import { Courses } from './courses'
 import { CoursesDelegate } from './delegate'
 import { CoursesHandlers } from './handlers'
 
-function state(name: string, screen: ViewState['screen'], params?: Params): ViewState {
-  return { name: `site.${name}`, path: `/${name}`, screen, params }
+function list(name: string, screen: ViewState['screen'], params?: Params): ViewState {
+  return { name: `site.${name}`, path: `/${name}`, openedBy: 'texts', screen, params }
 }
 
 /** Course lists, search and enrolment, and the options that features add to a course. */
@@ -21,11 +21,16 @@ export const courses: Module = {
   },
   configure(qx) {
     qx.$qxNavigation.states.add(
-      state('qx_courses', () => import('./screens/my-courses.vue')),
-      state('qx_availablecourses', () => import('./screens/available.vue')),
-      state('qx_coursescategories', () => import('./screens/categories.vue'), { categoryid: 0 }),
-      state('qx_searchcourses', () => import('./screens/search.vue')),
-      state('qx_viewresult', () => import('./screens/preview.vue'), { course: null }),
+      list('qx_courses', () => import('./screens/my-courses.vue')),
+      list('qx_availablecourses', () => import('./screens/available.vue')),
+      list('qx_coursescategories', () => import('./screens/categories.vue'), { categoryid: 0 }),
+      list('qx_searchcourses', () => import('./screens/search.vue')),
+      {
+        name: 'site.qx_viewresult',
+        path: '/qx_viewresult',
+        params: { course: null },
+        screen: () => import('./screens/preview.vue'),
+      },
     )
     const links = qx.$qxContentLinksDelegate
     links.registerLinkHandler('qxCourses:courses', '$qxCoursesHandlers.coursesLinksHandler')

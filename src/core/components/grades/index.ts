@@ -11,12 +11,14 @@ export const grades: Module = {
       {
         name: 'site.grades',
         path: '/grades',
+        openedBy: 'texts',
         params: { course: null, userid: null, courseid: null, forcephoneview: null },
         screen: () => import('./screens/table.vue'),
       },
       {
         name: 'site.grade',
         path: '/grade',
+        openedBy: 'texts',
         params: { courseid: null, userid: null, gradeid: null },
         screen: () => import('./screens/grade.vue'),
       },

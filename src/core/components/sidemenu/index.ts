@@ -18,6 +18,7 @@ export const sideMenu: Module = {
       {
         name: 'site.iframe-view',
         path: '/iframe-view',
+        openedBy: 'application',
         params: { title: null, url: null },
         screen: () => import('./screens/embedded-page.vue'),
       },

@@ -7,6 +7,7 @@ export const textViewer: Module = {
     qx.$qxNavigation.states.add({
       name: 'site.qx_textviewer',
       path: '/qx_textviewer',
+      openedBy: 'application',
       screen: () => import('./screens/index.vue'),
     })
   },

@@ -23,12 +23,14 @@ export const user: Module = {
       {
         name: qxUserProfileState,
         path: '/qx_user-profile',
+        openedBy: 'texts',
         params,
         screen: () => import('./screens/profile.vue'),
       },
       {
         name: qxUserAboutState,
         path: '/qx_user-about',
+        openedBy: 'texts',
         params,
         screen: () => import('./screens/about.vue'),
       },

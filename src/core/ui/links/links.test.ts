@@ -87,28 +87,32 @@ test('a local file that cannot be opened says why', async () => {
 })
 
 test('anchors scroll to their place on the screen', async () => {
-  const place = h('a', { name: 'a.b', style: 'display: block; margin-top: 500px; height: 900px' })
+  const place = h('a', { name: 'é.b', style: 'display: block; margin-top: 500px; height: 900px' })
   const screen = createApp(() => h(IonContent, { style: 'height: 300px' }, () => place))
   screen.use(IonicVue).mount(document.body)
   const content = document.querySelector('ion-content')!
   const area = await content.getScrollElement()
   await vi.waitFor(() => expect(area.scrollHeight).toBeGreaterThan(1000))
-  await tap('#a.b')
-  await vi.waitFor(() => expect(area.scrollTop).toBe(500))
+  for (const address of ['#é.b', '#%C3%A9.b']) {
+    area.scrollTop = 0
+    await tap(address)
+    await vi.waitFor(() => expect(area.scrollTop).toBe(500))
+  }
   await tap('#missing')
   expect(area.scrollTop).toBe(500)
   screen.unmount()
 })
 
-test('addresses of the application change the screen', async () => {
+test('texts open only screens whose parameters are ids', async () => {
   const go = vi.spyOn(qx.$qxNavigation, 'go').mockResolvedValue(true)
-  qx.$qxNavigation.states.add({
-    name: 'test',
-    path: '/test',
-    screen: async () => ({ default: {} }),
-  })
-  await tap('#/test?id=5')
-  expect(go).toHaveBeenCalledWith('test', { id: '5' })
+  const screen = async () => ({ default: {} })
+  qx.$qxNavigation.states.add(
+    { name: 'person', path: '/person', params: { id: null }, openedBy: 'texts', screen },
+    { name: 'form', path: '/form', screen },
+  )
+  await tap('#/form?id=5')
+  await tap('#/person?id=5&title=Log%20in')
+  expect(go.mock.calls).toEqual([['person', { id: '5' }]])
 })
 
 test('a click whose default is prevented, or a link without a URL, does nothing', async () => {
@@ -122,4 +126,14 @@ test('a click whose default is prevented, or a link without a URL, does nothing'
   await tap('')
   expect(around).toHaveBeenCalled()
   expect(opened).toEqual([])
+})
+
+test('a link with an empty URL does not reload the application', async () => {
+  const prevented = new Promise<boolean>((resolve) =>
+    document.body.addEventListener('click', (event) => resolve(event.defaultPrevented), {
+      once: true,
+    }),
+  )
+  await tap('')
+  expect(await prevented).toBe(true)
 })

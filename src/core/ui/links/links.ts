@@ -1,7 +1,8 @@
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { scrollToElement } from '@/core/util/elements'
-import { isAbsoluteURL } from '@/core/util/urls'
+import { resolveOnSite } from '@/core/util/urls'
 
 export interface LinkOptions {
   /** Tries the content link handlers first, which open a screen of the application. */
@@ -28,8 +29,10 @@ export async function followLink(
 ): Promise<void> {
   const address = link.getAttribute('href') ?? link.getAttribute('xlink:href')
   const isRightButton = event.button > 1
-  if (event.defaultPrevented || isRightButton || !address) return
+  if (event.defaultPrevented || isRightButton || address === null) return
   event.preventDefault()
+  // An empty URL is that of the page: following it would reload the application.
+  if (!address) return
   event.stopPropagation()
   await openLink(qx, address, options, link)
 }
@@ -51,11 +54,11 @@ export async function openLink(
     const target = address.slice(launchPrefix.length)
     qx.$qxUtil.openInBrowser(launchPrefix + encodeURIComponent(target))
   } else if (!qx.$qxSite.isLoggedIn() || autoLogin === 'no') {
-    const absolute = toAbsolute(address, qx.$qxSite.getURL())
+    const absolute = resolveOnSite(address, qx.$qxSite.getURL())
     if (inApp) qx.$qxUtil.openInApp(absolute)
     else qx.$qxUtil.openInBrowser(absolute)
   } else {
-    const absolute = toAbsolute(address, qx.$qxSite.getURL())
+    const absolute = resolveOnSite(address, qx.$qxSite.getURL())
     await (autoLogin === 'yes'
       ? qx.$qxSite.openWithAutoLogin(inApp, absolute)
       : qx.$qxSite.openWithAutoLoginIfSameSite(inApp, absolute))
@@ -65,18 +68,12 @@ export async function openLink(
 /** A fragment is either a route or an anchor on the current screen. */
 function openInPage(qx: Services, name: string, link: Element) {
   if (name.startsWith('/')) {
-    const target = qx.$qxNavigation.states.find(`#${name}`)
+    const target = qx.$qxNavigation.states.findLinked(`#${name}`)
     if (target) void qx.$qxNavigation.go(target.state, target.params)
   } else if (name) {
     const screen = link.closest('.ion-page') ?? document.body
-    const text = CSS.escape(name)
-    scrollToElement(screen, `[id="${text}"], [name="${text}"]`)
+    const names = [name, safeDecodeURIComponent(name)].map(CSS.escape)
+    const selectors = names.map((text) => `[id="${text}"], [name="${text}"]`)
+    scrollToElement(screen, selectors.join())
   }
-}
-
-/** Resolves a relative URL against the site's. */
-function toAbsolute(address: string, siteUrl: string | undefined): string {
-  if (address.startsWith('//')) return (siteUrl?.match(/^https?:/)?.[0] ?? 'https:') + address
-  if (isAbsoluteURL(address) || !siteUrl) return address
-  return siteUrl + (address.startsWith('/') ? '' : '/') + address
 }
