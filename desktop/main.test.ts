@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { build } from 'vite'
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { startPracticeSite } from '../practice-site/server.ts'
+import { startPracticeSite } from '../practice-site/http/server.ts'
 import { findBrowser } from '../scripts/browser.mjs'
 import { ensureBuild, pageFolder } from '../scripts/build.mjs'
 import { pageOrigin } from './server/addresses.ts'
@@ -102,6 +102,33 @@ test('a failed start does not block the next one', async () => {
   const noPage = await temporaryFolder()
   await expect(start(noPage)).rejects.toThrow('frame-script.js')
   await startRunning(barePage)
+})
+
+test('nothing takes the main window to another origin', async () => {
+  await newUser()
+  const asked: string[] = []
+  const site = await serve((request, response) => {
+    asked.push(request.url!)
+    response.end('A page')
+  })
+  const { page, run } = await startRunning(barePage)
+  const submit = `{
+    const form = Object.assign(document.createElement('form'), { action: '${site}/form', method: 'post' })
+    document.body.append(form)
+    form.submit()
+  }`
+  for (const leave of [`void (location.href = '${site}/script')`, submit]) {
+    const aborted = page.waitForEvent('requestfailed')
+    await run(leave)
+    await aborted
+    expect(await run('location.origin')).toBe(pageOrigin)
+  }
+  await run(`new Promise((resolve) => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '${site}/frame' })
+    frame.onload = resolve
+    document.body.append(frame)
+  })`)
+  expect(asked).toEqual(['/frame'])
 })
 
 test('the page reads, writes and asks sites through the main process', async () => {

@@ -41,6 +41,12 @@ export const disableBrowserCommands = `{
   addEventListener('contextmenu', (event) => {
     if (!event.composedPath()[0].matches?.(':read-write')) event.preventDefault()
   }, true)
+  // Chromium opens a dropped file or link in place of the page.
+  addEventListener('dragover', (event) => {
+    if (event.defaultPrevented || event.composedPath()[0].matches?.(':read-write')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  })
 }`
 
 /**

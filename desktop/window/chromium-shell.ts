@@ -7,6 +7,7 @@ import { refuse } from '../failure.ts'
 import type { HostWindowEvent } from '../host-api.ts'
 import { ignore } from '../log.ts'
 import { grantPermissions } from './chromium-permissions.ts'
+import { keepOnOrigin } from './keep-on-origin.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
 
@@ -145,7 +146,11 @@ export class ChromiumShell implements Shell {
     const { introduction } = this.options
     this.#mainWindow = page
     page.on('close', () => (this.#mainWindow = undefined))
-    await Promise.all([page.addInitScript(introduction), this.#disableFocusEmulation(page)])
+    await Promise.all([
+      page.addInitScript(introduction),
+      this.#disableFocusEmulation(page),
+      keepOnOrigin(this.context, page, pageOrigin),
+    ])
     // The first window loads the page from the browser's start, before any init script exists.
     const isLoading = page.url().startsWith(`${pageOrigin}/`)
     if (isLoading) await page.evaluate(`${disableBrowserCommands}\n${introduction}`)
