@@ -1,7 +1,9 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Condition } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
+import { promiseWorks, settleAll } from '@/core/util/promises'
 import { uniqueArray } from '@/core/util/records'
 import { fixComponentId } from './ids'
 import {
@@ -38,7 +40,9 @@ export class ComponentFiles {
 
   async size(siteId: string, component: string, componentId?: ComponentId): Promise<number> {
     const files = await this.list(siteId, component, componentId)
-    const sizes = files.map(({ path }) => this.qx.$qxFS.getFileSize(path).catch(() => 0))
+    const sizes = files.map(({ path }) =>
+      this.qx.$qxFS.getFileSize(path).catch(ignore('measure a file', () => 0)),
+    )
     return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
   }
 
@@ -55,10 +59,7 @@ export class ComponentFiles {
   /** Removes a file with its record and links, whoever uses it. */
   async remove(file: FileKey): Promise<void> {
     const entry = await this.records.find(file)
-    const outcomes = await Promise.allSettled([
-      this.records.forget(file),
-      this.#removeFromDisk(file, entry),
-    ])
+    const outcomes = await settleAll([this.records.forget(file), this.#removeFromDisk(file, entry)])
     const failure = outcomes.find((outcome) => outcome.status === 'rejected')
     if (failure) return Promise.reject(failure.reason)
     this.records.emit(file, { action: 'deleted' })
@@ -112,11 +113,7 @@ export class ComponentFiles {
     const kept = [this.qx.$qxFS.getSiteFolder(siteId), this.records.folder(siteId)]
     let { directory } = getFileAndDirectoryFromPath(path)
     while (directory && !kept.includes(directory)) {
-      const isRemoved = await this.qx.$qxFS.removeFile(directory).then(
-        () => true,
-        () => false,
-      )
-      if (!isRemoved) return
+      if (!(await promiseWorks(this.qx.$qxFS.removeFile(directory)))) return
       directory = getFileAndDirectoryFromPath(directory).directory
     }
   }

@@ -15,11 +15,19 @@ type Report = (progress: TransferProgress) => void
 /** Browsers allow six connections per host; leave some for web service calls. */
 const maxTransfers = 4
 
+/** After this time, a download with a size limit is given up. */
+export const maxUnaskedDuration = 2 * 60_000
+
 /** Downloads files into the pool, deduplicating concurrent requests. */
 export class Downloads {
-  readonly #running = new Map<string, { download: Download; revision: number }>()
+  readonly #running = new Map<
+    string,
+    { download: Download } & Pick<WantedFile, 'revision' | 'maxBytes'>
+  >()
   /** LIFO: a user may be waiting for the newest request, while packages take long anyway. */
   readonly #limit = limitTo(maxTransfers, 'latest')
+  /** Downloads that exceeded their limits. Each text that shows the file would ask for it again. */
+  readonly #givenUp = new Set<string>()
 
   constructor(
     private readonly qx: Services,
@@ -54,8 +62,17 @@ export class Downloads {
   fetch(wanted: WantedFile, entry: PoolEntry | undefined): Download {
     const path = this.#target(wanted, entry)
     const id = this.#downloadId(wanted, path)
+    if (wanted.maxBytes && this.#givenUp.has(id)) return new Job(() => Promise.reject())
     const running = this.#running.get(id)
-    if (running && running.revision >= wanted.revision) return running.download
+    if (running && running.revision >= wanted.revision) {
+      if (wanted.maxBytes || !running.maxBytes) return running.download
+      // The user asks for a file that is being downloaded with a size limit.
+      return new Job((report) =>
+        running.download
+          .onProgress(report)
+          .catch(() => this.fetch(wanted, entry).onProgress(report)),
+      )
+    }
     if (running) {
       // An older revision is being written to the same path.
       return new Job(async (report) => {
@@ -71,7 +88,7 @@ export class Downloads {
         })
         .finally(() => this.#running.delete(id)),
     )
-    this.#running.set(id, { download, revision: wanted.revision })
+    this.#running.set(id, { download, revision: wanted.revision, maxBytes: wanted.maxBytes })
     return download
   }
 
@@ -120,13 +137,28 @@ export class Downloads {
     // Otherwise the request can hang for minutes, even after the connection is back.
     const end = () => transfer.abort()
     addEventListener('offline', end)
+    const { maxBytes = Infinity } = wanted
+    let isExceeded = false
+    const giveUp = () => {
+      isExceeded = true
+      transfer.abort()
+    }
+    const timer = wanted.maxBytes ? setTimeout(giveUp, maxUnaskedDuration) : undefined
+    transfer.onProgress(({ loaded }) => loaded > maxBytes && giveUp())
     try {
       return await transfer.onProgress(report)
     } catch (error) {
+      if (isExceeded) {
+        this.#givenUp.add(this.#downloadId(wanted, path))
+        return Promise.reject()
+      }
       // Retry if the token was renewed during the request.
-      const latest = await this.#findAddress(wanted).catch(() => address)
+      const latest = await this.#findAddress(wanted).catch(
+        ignore('renew the address of a download', () => address),
+      )
       return latest === address ? Promise.reject(error) : this.#transfer(wanted, path, report)
     } finally {
+      clearTimeout(timer)
       removeEventListener('offline', end)
     }
   }

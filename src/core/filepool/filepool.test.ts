@@ -457,6 +457,34 @@ test.each([
   if (how.size > 0) expect(asked).toHaveBeenCalledTimes(1)
 })
 
+test('a file in a text that never ends is given up, once', async () => {
+  const endless = student.file('Lecture (200 MB).dat').fileurl
+  vi.spyOn(qx.$qxWS, 'getRemoteFileSize').mockResolvedValue(-1)
+  const show = () => pool.getSrcByUrl(siteId, endless, component, 1, 0, true, true)
+  const events = await follow(qx, siteId, endless)
+  await show()
+  await vi.waitFor(() => expect(events).toEqual(['downloading', 'failed']))
+  await pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
+
+  await show()
+  await vi.waitFor(() => expect(events).toHaveLength(4))
+  expect(await student.downloadsOf('Lecture (200 MB).dat')).toBe(1)
+})
+
+test('the first download does not wait until a large folder is queued', async () => {
+  const insert = vi.spyOn(qx.$qxApp.getDB(), 'insert')
+  const { fileurl } = student.file('pond.jpg')
+  let queuedBefore = Infinity
+  const download = vi.spyOn(qx.$qxWS, 'downloadFile').mockImplementation(() => {
+    queuedBefore = Math.min(queuedBefore, insert.mock.calls.length)
+    return new Job(() => Promise.reject())
+  })
+  const files = Array.from({ length: 50 }, (_, i) => fileurl.replace('pond', `pond${i}`))
+  await Promise.allSettled(files.map((url) => pool.addToQueueByUrl(siteId, url)))
+  expect(download).toHaveBeenCalledTimes(50)
+  expect(queuedBefore).toBeLessThan(5)
+})
+
 test.each([
   ['film.webm', 0, 'resolved'],
   ['film.webm', -1, 'rejected'],

@@ -53,17 +53,22 @@ export class LazyAddresses {
   ): Promise<void> {
     if (hasLostFile) await this.files.remove(wanted)
     if (checkSize && !(await this.#isSmall(wanted, downloadUnknown))) return
-    await this.queue.add(wanted, use, 0)
+    const maxBytes = checkSize ? this.#maxBytes : undefined
+    await this.queue.add({ ...wanted, maxBytes }, use, 0)
   }
 
   /** Whether the file is small enough to download automatically. */
   async #isSmall(wanted: WantedFile, whenUnknown: boolean): Promise<boolean> {
-    const { $qxApp: app } = this.qx
-    if (!app.isOnline()) return false
+    if (!this.qx.$qxApp.isOnline()) return false
     const size = await this.#sizeOf(wanted)
-    const isLimited = app.isNetworkAccessLimited()
-    if (size <= 0) return whenUnknown && !isLimited
-    return size <= (isLimited ? qxFilepoolDownloadThreshold : qxFilepoolWifiDownloadThreshold)
+    if (size <= 0) return whenUnknown && !this.qx.$qxApp.isNetworkAccessLimited()
+    return size <= this.#maxBytes
+  }
+
+  get #maxBytes(): number {
+    return this.qx.$qxApp.isNetworkAccessLimited()
+      ? qxFilepoolDownloadThreshold
+      : qxFilepoolWifiDownloadThreshold
   }
 
   async #sizeOf({ siteId, url }: WantedFile): Promise<number> {

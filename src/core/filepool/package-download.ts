@@ -1,4 +1,5 @@
 import { Job } from '@/kernel/job'
+import { ignore } from '@/kernel/log'
 import { qxCoreDownloaded, qxCoreDownloading } from '@/core/constants'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TransferProgress } from '@/core/sites/types'
@@ -60,7 +61,8 @@ export class PackageDownloads {
         files.map(async (file) => getFile(file, pathOf(file, dirPath)).onProgress(count())),
       )
       await this.statuses.storePackageStatus(...owner, qxCoreDownloaded, revision, timemodified)
-    } catch {
+    } catch (failure) {
+      ignore('download a package')(failure)
       await this.statuses.setPackagePreviousStatus(...owner)
       return Promise.reject()
     }

@@ -73,7 +73,7 @@ export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
 /** Merges another request for the file into its item. Omitted values are kept. */
 export function mergeRequest(
   item: QueueItem,
-  { revision, url, timemodified, path, isexternalfile, repositorytype }: WantedFile,
+  { revision, url, timemodified, path, isexternalfile, repositorytype, maxBytes }: WantedFile,
   use: FileUse | undefined,
   priority: number,
 ): QueueItem {
@@ -85,6 +85,7 @@ export function mergeRequest(
     ...(revision && { revision, url }),
     timemodified: timemodified || item.timemodified,
     path: path ?? item.path,
+    maxBytes: item.maxBytes && maxBytes && Math.max(item.maxBytes, maxBytes),
     isexternalfile,
     repositorytype,
     priority: Math.max(item.priority, priority),
@@ -93,5 +94,7 @@ export function mergeRequest(
 }
 
 export function isSameDownload(a: QueueItem, b: QueueItem): boolean {
-  return a.revision === b.revision && a.timemodified === b.timemodified && a.path === b.path
+  return (['revision', 'timemodified', 'path', 'maxBytes'] as const).every(
+    (field) => a[field] === b[field],
+  )
 }

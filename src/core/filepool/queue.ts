@@ -115,7 +115,8 @@ export class DownloadQueue {
 
   /**
    * The next stored item, or else one that another window has dequeued but is still awaited here.
-   * Serialised with `add`, so that a file added as the queue runs empty restarts it.
+   * Serialised with `add`, so that a file added as the queue runs empty restarts it. It is urgent,
+   * because a course may be adding a thousand files.
    */
   #next(): Promise<QueueItem | undefined> {
     return this.#serially(async () => {
@@ -123,7 +124,7 @@ export class DownloadQueue {
       if (item) return item
       const awaited = [...this.#waiters.values()].map(({ item }) => item)
       return awaited.find(({ siteId }) => !this.#pausedSites.has(siteId))
-    })
+    }, true)
   }
 
   /** Processes one item. Resolves to whether the queue can continue. */

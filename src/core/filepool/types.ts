@@ -67,6 +67,11 @@ export interface WantedFile extends PoolFile, FileOptions {
   timemodified: number
   /** The target path, if not in the pool's folder. */
   path?: string
+  /**
+   * For a download that nobody asked for: the size at which it is given up, also when it takes too
+   * long. A site's answer to HEAD may be wrong, and a stream has no end.
+   */
+  maxBytes?: number
 }
 
 /** One use of a file. */

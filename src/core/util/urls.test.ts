@@ -68,5 +68,5 @@ test.each([
   ['https://:word@a.org/', true],
   ['/pages/x@y', false],
 ])('finds credentials in %s: %s', (url, expected) => {
-  expect(hasCredentials(url)).toBe(expected)
+  expect(urls.hasCredentials(url)).toBe(expected)
 })
