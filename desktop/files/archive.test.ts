@@ -41,6 +41,13 @@ test.each(['../x.txt', 'a/../../x.txt', '..\\x.txt', '/x.txt', '\\x.txt', 'C:\\x
   },
 )
 
+test('writes nothing when the unpacked files would fill the disk', async () => {
+  vi.spyOn(Folder.prototype, 'freeSpace').mockResolvedValueOnce(999)
+  const { root, done } = await inflate(zipSync({ 'a.txt': new Uint8Array(1000) }))
+  await expect(done).rejects.toMatchObject({ record: { code: 'ENOSPC' } })
+  expect(readdirSync(root)).toEqual(['package.zip'])
+})
+
 test('fails for what is no archive', async () => {
   const { root, done } = await inflate(strToU8('no archive at all, just some text'))
   await expect(done).rejects.toThrow()

@@ -4,6 +4,7 @@ import { join, posix } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { unzip, type UnzipFileInfo } from 'fflate'
 import type { Call } from '../server/calls.ts'
+import { decodeZipName } from '../../src/core/util/zip-names.ts'
 import { Failure } from '../failure.ts'
 import type { Folder } from './folder.ts'
 
@@ -31,6 +32,11 @@ export async function extract(
   if (entries.some(({ name }) => leavesFolder(name))) {
     throw new Failure({ code: 'EACCES', message: 'The archive reaches out of its folder.' })
   }
+  // Half a megabyte can hold half a gigabyte. No entry gets more than the size that it declares.
+  const size = entries.reduce((sum, { originalSize }) => sum + originalSize, 0)
+  if (size > (await folder.freeSpace())) {
+    throw new Failure({ code: 'ENOSPC', message: 'The archive is larger than the free space.' })
+  }
 
   const folders = await makeFolders(folder, input.folder, entries)
   const total = entries.length
@@ -54,7 +60,7 @@ export async function extract(
 
 /** An entry's folder with its final slash, and its file name, which is empty for a folder. */
 function splitName(name: string): [parent: string, file: string] {
-  const path = name.replaceAll('\\', '/')
+  const path = decodeZipName(name).replaceAll('\\', '/')
   const end = path.lastIndexOf('/') + 1
   return [path.slice(0, end), path.slice(end)]
 }

@@ -111,9 +111,8 @@ export class Files {
     return this.stat(to)
   }
 
-  async freeSpace(): Promise<number> {
-    const { bavail, bsize } = await fs.statfs(await this.folder.locate(''))
-    return bavail * bsize
+  freeSpace(): Promise<number> {
+    return this.folder.freeSpace()
   }
 
   #partials(): Promise<string> {

@@ -1,4 +1,4 @@
-import { lstat, realpath } from 'node:fs/promises'
+import { lstat, realpath, statfs } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { refuse } from '../failure.ts'
 import { ignore } from '../log.ts'
@@ -26,6 +26,12 @@ export class Folder {
     const resolved = this.#resolve(path)
     if (resolved === this.#root) throw refuse('The application’s own folder stays.')
     return this.#check(path, join(await resolveSymlinks(dirname(resolved)), basename(resolved)))
+  }
+
+  /** Bytes. */
+  async freeSpace(): Promise<number> {
+    const { bavail, bsize } = await statfs(await this.locate(''))
+    return bavail * bsize
   }
 
   /** The full path as the page sees it, with forward slashes. */

@@ -37,6 +37,13 @@ test.each(['../x.txt', 'a/../../x.txt', '..\\x.txt', '/x.txt'])(
   },
 )
 
+test('an archive that would fill the storage writes nothing', async () => {
+  await store(['a.txt', 'b.txt'])
+  vi.spyOn(qx.$qxFS, 'calculateFreeSpace').mockResolvedValue(9)
+  await expect(qx.$qxFS.unzipFile(archive)).rejects.toThrow('free space')
+  expect(await qx.$qxFS.getDirectoryContents('sites/archives')).toHaveLength(1)
+})
+
 test('what is no archive fails', async () => {
   await qx.$qxFS.writeFile(archive, 'text')
   await expect(qx.$qxFS.unzipFile(archive)).rejects.toBeDefined()

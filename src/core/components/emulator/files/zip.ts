@@ -1,8 +1,9 @@
-import type { Unzipped } from 'fflate'
+import type { UnzipFileFilter, Unzipped } from 'fflate'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { UnzipProgress } from '@/core/files/entries'
 import { concatenatePaths, tidyPath } from '@/core/files/paths'
+import { decodeZipName } from '@/core/util/zip-names'
 
 /** Extracts ZIP archives. */
 export class EmulatorZip {
@@ -24,10 +25,16 @@ export class EmulatorZip {
 
   async #unpack(archive: string, folder: string, report: (progress: UnzipProgress) => void) {
     const { $qxFS: files } = this.qx
-    const bytes = await files.readFile(archive, files.FORMATARRAYBUFFER)
-    const entries = Object.entries(await readArchive(new Uint8Array(bytes))).map(
-      ([name, content]) => ({ path: checkedPath(name), isFolder: /[/\\]$/.test(name), content }),
-    )
+    const bytes = new Uint8Array(await files.readFile(archive, files.FORMATARRAYBUFFER))
+    // Half a megabyte can hold half a gigabyte. No entry gets more than the size that it declares.
+    if ((await sizeOf(bytes)) > (await files.calculateFreeSpace())) {
+      throw new DOMException('The archive is larger than the free space.', 'QuotaExceededError')
+    }
+    const entries = Object.entries(await readArchive(bytes)).map(([name, content]) => ({
+      path: checkedPath(name),
+      isFolder: /[/\\]$/.test(name),
+      content,
+    }))
     let loaded = 0
     const write = async ({ path, isFolder, content }: (typeof entries)[number]) => {
       const target = concatenatePaths(folder, path)
@@ -38,16 +45,26 @@ export class EmulatorZip {
   }
 }
 
-async function readArchive(bytes: Uint8Array): Promise<Unzipped> {
+/** The declared size of all entries together, unpacked. */
+async function sizeOf(bytes: Uint8Array): Promise<number> {
+  let size = 0
+  await readArchive(bytes, ({ originalSize }) => {
+    size += originalSize
+    return false
+  })
+  return size
+}
+
+async function readArchive(bytes: Uint8Array, filter?: UnzipFileFilter): Promise<Unzipped> {
   const { unzip } = await import('fflate')
   return new Promise((resolve, reject) => {
-    unzip(bytes, (error, entries) => (error ? reject(error) : resolve(entries)))
+    unzip(bytes, { filter }, (error, entries) => (error ? reject(error) : resolve(entries)))
   })
 }
 
 function checkedPath(name: string): string {
   if (/^[/\\]/.test(name)) throw new Error('The archive reaches out of its folder.')
-  return tidyPath(name.replaceAll('\\', '/'))
+  return tidyPath(decodeZipName(name).replaceAll('\\', '/'))
 }
 
 declare module '@/kernel/services' {
