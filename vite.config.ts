@@ -6,6 +6,7 @@ import { contentScripts } from './build-tools/content-scripts.ts'
 import { contentSecurityPolicy } from './build-tools/content-security-policy.ts'
 import { eagerCompilation } from './build-tools/eager-compilation.ts'
 import { earlyLoadEvent } from './build-tools/early-load-event.ts'
+import { notices } from './build-tools/notices.ts'
 import { offeredModules } from './build-tools/offered-modules.ts'
 import { pageCopy } from './build-tools/page-copy.ts'
 
@@ -29,6 +30,7 @@ export default defineConfig({
     eagerCompilation(['framework', 'libraries', 'core', 'kit', 'home']),
     earlyLoadEvent(),
     contentSecurityPolicy(),
+    notices(root, 'third-party-notices.txt', { '@ionic/vue': '@ionic/core' }),
     pageCopy(root),
   ],
   resolve: { alias: { '@': `${root}src` } },
@@ -45,6 +47,7 @@ export default defineConfig({
       'fflate',
       'idb',
       'ionicons/icons',
+      'jodit/esm/core/dom/index.js',
       'jodit/esm/jodit.js',
       'jodit/esm/plugins/backspace/backspace.js',
       'jodit/esm/plugins/bold/bold.js',
@@ -65,7 +68,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     rolldownOptions: {
       // Else every component of the library is part of the page, whether or not a screen shows it.
-      treeshake: { moduleSideEffects: [{ test: /@ionic\/core\/components/, sideEffects: false }] },
+      treeshake: {
+        moduleSideEffects: [{ test: /@ionic[\\/]core[\\/]components/, sideEffects: false }],
+      },
       output: {
         codeSplitting: {
           // Without groups, start-up makes a hundred requests, most of them for a few hundred bytes.

@@ -1,4 +1,5 @@
 import { build, type Plugin, type Rolldown } from 'vite'
+import { findPackage } from './notices.ts'
 
 /**
  * Bundles the scripts that run on the origin of a downloaded package. Each is one self-contained file,
@@ -9,7 +10,10 @@ export function contentScripts(root: string, scripts: Record<string, string>): P
     const lib = { entry: root + scripts[address], formats: ['iife' as const], name: 'content' }
     const options = { write: false, target: 'chrome120', lib }
     const built = await build({ root, configFile: false, logLevel: 'error', build: options })
-    return (built as Rolldown.RolldownOutput[])[0].output[0].code
+    const { code, moduleIds } = (built as Rolldown.RolldownOutput[])[0].output[0]
+    const foreign = moduleIds.find(findPackage)
+    if (foreign) throw new Error(`The licence of ${foreign} would be missing from the notices.`)
+    return code
   }
 
   return {

@@ -6,29 +6,30 @@ import type { Plugin } from 'vite'
  */
 export function offeredModules(root: string, modules: Record<string, string>): Plugin {
   const names = Object.keys(modules)
-  let isBuild = false
+  /** The development server serves the sources themselves. */
+  let addresses = names.map((name) => `/${modules[name]}`)
+  let chunks: string[] = []
 
   return {
     name: 'offered-modules',
-    configResolved(config) {
-      isBuild = config.command === 'build'
-    },
     buildStart() {
-      if (!isBuild) return
-      for (const name of names) {
+      if (this.environment.mode !== 'build') return
+      chunks = names.map((name) => {
         const id = root + modules[name]
-        this.emitFile({ type: 'chunk', id, name, preserveSignature: 'strict' })
-      }
+        return this.emitFile({ type: 'chunk', id, name, preserveSignature: 'strict' })
+      })
+    },
+    generateBundle: {
+      // Vite transforms the page in this phase.
+      order: 'pre',
+      handler() {
+        addresses = chunks.map((chunk) => `./${this.getFileName(chunk)}`)
+      },
     },
     transformIndexHtml: {
       order: 'post',
-      handler(_html, { bundle }) {
-        const chunks = Object.values(bundle ?? {}).filter((output) => output.type === 'chunk')
-        const addressOf = (name: string) => {
-          const chunk = chunks.find(({ facadeModuleId }) => facadeModuleId === root + modules[name])
-          return chunk ? `./${chunk.fileName}` : `/${modules[name]}`
-        }
-        const imports = Object.fromEntries(names.map((name) => [name, addressOf(name)]))
+      handler() {
+        const imports = Object.fromEntries(names.map((name, index) => [name, addresses[index]]))
         return [
           {
             tag: 'script',
