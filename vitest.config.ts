@@ -11,6 +11,9 @@ const { maxWorkers } = parseArgs({
   options: { maxWorkers: { type: 'string' } },
 }).values
 
+// The language of Node's Intl, and on Linux of the browsers: tests compare English texts and dates.
+Object.assign(process.env, { LC_ALL: 'C.UTF-8', LANGUAGE: 'en_US' })
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
@@ -41,6 +44,7 @@ export default mergeConfig(
               screenshotFailures: false,
               provider: playwright({
                 launchOptions: { executablePath: findBrowser(), args: testSwitches },
+                contextOptions: { locale: 'en-US' },
               }),
               instances: [{ browser: 'chromium' }],
             },
@@ -51,6 +55,7 @@ export default mergeConfig(
           test: {
             name: 'node',
             environment: 'node',
+            setupFiles: ['src/testing/wait-timeout.ts'],
             include: ['{desktop,practice-site,scripts,build-tools,tour}/**/*.test.ts'],
           },
         },

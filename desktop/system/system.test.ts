@@ -3,14 +3,14 @@ import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { Folder } from '../files/folder.ts'
 import { System } from './system.ts'
-import { temporaryFolder } from '../testing/temporary-folder.ts'
+import { questionMark, temporaryFolder } from '../testing/temporary-folder.ts'
 
 async function setUp(launch = vi.fn(async (..._command: string[]) => true)) {
   const root = await temporaryFolder()
   return { root, launch, system: new System(new Folder(root), 'variruzududa', launch, 'linux') }
 }
 
-test.each(['100% #1 what?.pdf', 'Ünï cödé.pdf', '-e.pdf', 'a%20b.pdf'])(
+test.each([`100% #1 what${questionMark}.pdf`, 'Ünï cödé.pdf', '-e.pdf', 'a%20b.pdf'])(
   'opens %s, however its address is written',
   async (name) => {
     const { root, launch, system } = await setUp()

@@ -25,18 +25,26 @@ export function useHomeFolder(home: string): () => void {
 export async function startHeadless(
   options: Partial<ProgramOptions> & { pageFolder: string },
   prepare: (context: BrowserContext) => unknown = () => {},
+  switches: string[] = [],
 ) {
   let context: BrowserContext | undefined
   const launch = chromium.launchPersistentContext
-  chromium.launchPersistentContext = async (...input) => {
-    context = await launch.apply(chromium, input)
+  chromium.launchPersistentContext = async (folder, launchOptions) => {
+    const args = [...(launchOptions?.args ?? []), ...switches]
+    context = await launch.call(chromium, folder, { ...launchOptions, args })
     await prepare(context)
     return context
   }
-  const defaults = { isHeadless: true, args: [], command: ['kelvra'], icon: '' }
-  const program = await startProgram({ ...defaults, browser: findBrowser()!, ...options }).finally(
-    () => (chromium.launchPersistentContext = launch),
-  )
+  const program = await startProgram({
+    isHeadless: true,
+    args: [],
+    command: ['kelvra'],
+    icon: '',
+    browser: findBrowser()!,
+    ...options,
+    // Otherwise it speaks the system's language.
+    configOverrides: { forcedefaultlanguage: 'true', ...options.configOverrides },
+  }).finally(() => (chromium.launchPersistentContext = launch))
   if (!program || !context) return undefined
   const close = async () => {
     await program.close()

@@ -9,3 +9,6 @@ export async function temporaryFolder(): Promise<string> {
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
   return `${folder}/`
 }
+
+/** For file names that have to be encoded in a URL; Windows allows none. */
+export const questionMark = process.platform === 'win32' ? '' : '?'
