@@ -1,4 +1,6 @@
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
+import type { Services } from '@/kernel/services'
 import { qxInitDelegateMaxAddonPriority } from '@/core/start'
 import { EmulatorMediaCapture } from './capture/media-capture'
 import { EmulatorClipboard } from './clipboard'
@@ -56,4 +58,14 @@ export const emulator: Module = {
       true,
     )
   },
+  run(qx) {
+    warnWithoutStorage(qx).catch(ignore('check the file storage'))
+  },
+}
+
+async function warnWithoutStorage(qx: Services): Promise<void> {
+  await qx.$qxApp.ready()
+  if (qx.$qxFS.isAvailable()) return
+  const text = await qx.$qxLang.translate('qx.core.nofilestorage')
+  qx.$qxUtil.showModal('qx.core.notice', text)
 }

@@ -53,7 +53,10 @@ export function useSiteMenu() {
 
   /** The icon set is large, so it waits until the first screen has been drawn. */
   async function loadIcons() {
-    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
+    await new Promise((resolve) => {
+      if ('requestIdleCallback' in window) requestIdleCallback(resolve, { timeout: 1000 })
+      else setTimeout(resolve)
+    })
     findIcon.value = (await import('./custom-icons')).findIcon
   }
 
