@@ -27,7 +27,7 @@ export const importBoundaries = {
 export function findViolation(file, specifier, isTypeOnly = false) {
   const target = resolve(file, specifier)
   if (!target) return undefined
-  if (/^src\/.*\/(tour|bench)(\.ts)?$/.test(target)) {
+  if (runsInNode(target) && !runsInNode(file)) {
     return 'Tours and benchmarks run in Node and must stay out of the bundle.'
   }
   if (file.startsWith('src/core/util/')) {
@@ -48,6 +48,8 @@ export function findViolation(file, specifier, isTypeOnly = false) {
   }
   return undefined
 }
+
+const runsInNode = (path) => /^src\/.*\/(tour|bench)(\.ts)?$/.test(path)
 
 function resolve(file, specifier) {
   if (specifier.startsWith('@/')) return `src/${specifier.slice(2)}`

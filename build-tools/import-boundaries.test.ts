@@ -34,6 +34,7 @@ test.each([
   ['addons/notes/index.ts', "import A from '@/core/components/user/ui/QxUserLink.vue'"],
   ['core/components/course/links.ts', "import { Base } from '../contentlinks/handler'"],
   ['core/util/times.ts', "import { a } from '@/core/constants'"],
+  ['addons/notes/bench.ts', "import { a } from './tour'"],
 ])('%s may: %s', (file, code) => {
   expect(lint(file, code)).toEqual([])
 })

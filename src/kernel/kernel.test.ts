@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Job } from './job'
+import { ExpectedError, ignore } from './log'
 import { boot } from './module'
 import { resolveObject } from './resolve'
 
@@ -56,4 +57,19 @@ test('a listener that fails stops neither the job nor the other listeners', asyn
   expect(await job.onProgress(listener)).toBe('file')
   expect(listener).toHaveBeenCalledWith(1)
   logged.mockRestore()
+})
+
+test.each([
+  ['a text of the site', 'The forum is closed.', false],
+  ['nothing', undefined, false],
+  ['a missing file', new ExpectedError('No such file'), false],
+  ['a full disk', new DOMException('Full', 'QuotaExceededError'), false],
+  ['a fault', new TypeError('x is undefined'), true],
+  ['an object that cannot be stored', new DOMException('A function', 'DataCloneError'), true],
+])('an ignored failure that is %s', (_, failure, isError) => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => error.mockRestore())
+  expect(ignore('save', () => 'instead')(failure)).toBe('instead')
+  ignore('tell the user')(failure)
+  expect(error.mock.calls).toEqual(isError ? [['Could not save:', failure]] : [])
 })

@@ -30,9 +30,54 @@ export class Log implements Logger {
   }
 }
 
-/** A rejection handler for a failure that is ignored on purpose: `work.catch(ignore('log the view'))`. */
-export function ignore(attempt: string): (failure: unknown) => undefined {
-  return (failure) => void console.debug(`Could not ${attempt}:`, failure)
+/** An error that the program foresees, such as a missing file, and not a fault in the program. */
+export class ExpectedError extends Error {}
+
+/** The DOMExceptions of a valid call. All others, such as a DataCloneError, come from a wrong one. */
+const expectedExceptions = new Set([
+  'AbortError',
+  'ConstraintError',
+  'EncodingError',
+  // A folder that is not empty.
+  'InvalidModificationError',
+  'NetworkError',
+  'NotAllowedError',
+  'NotReadableError',
+  'QuotaExceededError',
+  'TimeoutError',
+  'UnknownError',
+])
+
+/** Whether a failure is a fault in the program: sites and users fail with texts and records. */
+export function isProgrammingError(failure: unknown): failure is Error {
+  if (failure instanceof DOMException) return !expectedExceptions.has(failure.name)
+  return failure instanceof Error && !(failure instanceof ExpectedError)
+}
+
+/** An error can pass several handlers on its way. */
+const logged = new WeakSet<Error>()
+
+/**
+ * For every failure whose reason ends here. A programming error is logged as an error, once, and any
+ * other failure only for debugging.
+ */
+export function logFailure(context: string, failure: unknown) {
+  const isNewFault = isProgrammingError(failure) && !logged.has(failure)
+  if (isNewFault) logged.add(failure)
+  console[isNewFault ? 'error' : 'debug'](`${context}:`, failure)
+}
+
+/**
+ * A rejection handler for a failure that is ignored on purpose: `work.catch(ignore('log the view'))`.
+ * What `instead` returns takes the place of the result.
+ */
+export function ignore(attempt: string): (failure: unknown) => undefined
+export function ignore<T>(attempt: string, instead: () => T): (failure: unknown) => T
+export function ignore(attempt: string, instead?: () => unknown) {
+  return (failure: unknown) => {
+    logFailure(`Could not ${attempt}`, failure)
+    return instead?.()
+  }
 }
 
 declare module './services' {

@@ -29,5 +29,8 @@ export function bootForTest(options: TestOptions = {}): Services {
   const qxCoreConfigConstants: Configuration = { ...configuration, ...options.config }
   // The sites file is written on a timer, which would fire during a later test.
   const booted = (options.modules ?? usualModules).filter((module) => module !== sitesFile)
-  return boot(booted, { qxCoreConfigConstants, ...options.services })
+  const qx = boot(booted, { qxCoreConfigConstants, ...options.services })
+  // So would the timer that sends waiting work after a start and a sign-in.
+  qx.$qxCronDelegate.catchUpSoon = () => {}
+  return qx
 }

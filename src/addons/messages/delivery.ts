@@ -50,7 +50,7 @@ async function readSent(qx: Services, useridto: number, siteId: string) {
   const lists = new MessageLists(qx, site, noCache, false)
   const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0, limitnum }
   try {
-    // In this order, a message that the recipient reads meanwhile is not missed.
+    // Unread first: one that the recipient reads between the two calls is listed twice, not missed.
     const unread = await lists.getMessages({ ...query, read: 0 })
     return [...unread, ...(await lists.getMessages({ ...query, read: 1 }))]
   } catch (failure) {

@@ -41,6 +41,8 @@ export class MessagesHandlers {
   syncHandler(): PeriodicTask {
     return {
       execute: (siteId) => this.qx.$qxaMessagesSync.syncAllDiscussions(siteId),
+      catchUp: () => this.qx.$qxaMessagesSync.syncAllDiscussions(),
+      hasWaitingWork: (siteId) => this.qx.$qxaMessagesOffline.store.has({}, siteId),
       getInterval: () => syncInterval,
     }
   }

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isMessagePush } from '@/core/background/pushes'
 import type { Inbox } from '@/core/components/sidemenu/inbox'
@@ -17,7 +18,9 @@ export function messagesInbox(qx: Services): Inbox {
 
   const getTitleAndText = async ({ userfromfullname: title, text }: Message) => ({
     title,
-    text: await qx.$qxText.formatText(toOneLine(text), true, true).catch(() => text),
+    text: await qx.$qxText
+      .formatText(toOneLine(text), true, true)
+      .catch(ignore('format a message', () => text)),
   })
 
   return {

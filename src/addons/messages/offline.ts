@@ -35,7 +35,8 @@ export class MessagesOffline {
     return navigator.locks.request(`queue message ${id}`, async () => {
       const site = await this.qx.$qxSitesManager.getSite(id)
       const queued = await this.getMessages(to, id)
-      // The time is the order and part of the key: it has to rise even when the clock does not.
+      // `timecreated` orders the queue and is part of the key, so it increases even if the clock is
+      // set back.
       const time = Math.max(Date.now(), ...queued.map(({ timecreated }) => timecreated + 1))
       const record: QueuedMessage = {
         ...keyOf(to, message, time),

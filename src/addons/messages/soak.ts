@@ -4,32 +4,38 @@ import { qxaMessagesComponent, qxaMessagesOfflineMessagesStore } from './constan
 /** Tomás (7) has blocked the student, and refuses her messages. */
 const recipients = [5, 5, 6, 7]
 
-const messages: SoakKind<{ to: number }> = {
+const messages: SoakKind<{ to: number; text: string }> = {
   name: 'message',
   writes: ['core_message_send_instant_messages'],
   stores: [qxaMessagesOfflineMessagesStore],
 
-  async act({ qx, random, mark: newMark, save, discard }) {
+  async act({ qx, random, mark: newMark, save, discard, pieces }) {
     const { $qxaMessages: messages, $qxaMessagesOffline: offline } = qx
     const to = random.pick(recipients)
     const [waiting] = random.some(await offline.getMessages(to), 1)
     if (waiting && random.chance(0.2)) {
       const { smallmessage: text, timecreated } = waiting
-      return discard(text, () => offline.deleteMessage(to, text, timecreated))
+      const [first, second] = pieces.filter(({ data }) => data.text === text)
+      // Of several that read alike, nobody could tell which one is gone.
+      if (second) return
+      return discard(first.mark, () => offline.deleteMessage(to, text, timecreated))
     }
     // The conversation does not wait for one message before it takes the next.
     const sendings = Array.from({ length: random.int(1, 3) }, () => {
       const mark = newMark()
+      const text = random.chance(0.3) ? 'OK' : mark
       const warnsAt = { component: qxaMessagesComponent, id: to }
-      return save({ mark, slot: mark, data: { to }, warnsAt }, () => messages.sendMessage(to, mark))
+      const isUnmarked = text !== mark
+      const work = { mark, isUnmarked, slot: mark, data: { to, text }, words: `${to} ${text}` }
+      return save({ ...work, warnsAt }, () => messages.sendMessage(to, text))
     })
     return Promise.all(sendings)
   },
 
-  find: ({ mark, userid, data }, state) =>
+  find: ({ userid, data }, state) =>
     state.messages.filter(
       ({ useridfrom, useridto, text }) =>
-        useridfrom === userid && useridto === data.to && text.includes(mark),
+        useridfrom === userid && useridto === data.to && text === data.text,
     ),
 }
 

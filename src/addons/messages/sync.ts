@@ -50,7 +50,7 @@ export class MessagesSync extends Synchroniser {
     const send = async () => {
       const queued = sortMessages(await offline.getMessages(message.touserid, siteId))
       const position = queued.findIndex(({ timecreated }) => timecreated === message.timecreated)
-      // A synchronisation that had its turn first may have taken the message along.
+      // A synchronisation that held the lock before may have sent the message.
       if (position === 0) await this.#sendInOrder([message], run, (_message, error) => error)
       return position <= 0
     }

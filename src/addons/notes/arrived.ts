@@ -1,28 +1,32 @@
 import { toPlainText } from '@/core/text/markup'
-import type { Note } from './notes'
 import type { OfflineNote } from './offline'
-import type { NoteLists } from './wire'
+import type { NoteLists, SiteNote } from './wire'
 
-/** Seconds by which a note on the site may look older: clock skew, and the request's timeout. */
-const timeTolerance = 600
+type NoteText = Pick<OfflineNote, 'userid' | 'publishstate' | 'content'>
 
 /** The site stores the text as HTML, and may add markup and whitespace. */
 const wordsOf = (html: string) => toPlainText(html).replace(/\s/g, '')
 
+/** The ids of the site's notes that read like this one. */
+export function findLookAlikes(note: NoteText, onSite: NoteLists<SiteNote>): number[] {
+  const { userid, publishstate, content } = note
+  return (onSite[`${publishstate}notes`] ?? [])
+    .filter((each) => each.userid === userid && wordsOf(each.content) === wordsOf(content))
+    .map(({ id }) => id)
+}
+
 /**
- * The unconfirmed notes that the site has, so that only their answer was lost. A note of the site
+ * The waiting notes that the site has, so that only their answer was lost. A note of the site
  * accounts for one waiting note at most.
  */
-export function findArrived(waiting: OfflineNote[], onSite: NoteLists<Note>): OfflineNote[] {
-  const matched = new Set<Note>()
-  return waiting.filter(({ unconfirmed, publishstate, userid, content, created }) => {
-    const match = onSite[`${publishstate}notes`]?.find(
-      (note) =>
-        !matched.has(note) &&
-        note.userid === userid &&
-        note.lastmodified >= created - timeTolerance &&
-        wordsOf(note.content) === wordsOf(content),
-    )
-    return unconfirmed && match && matched.add(match)
+export function findArrived(waiting: OfflineNote[], onSite: NoteLists<SiteNote>): OfflineNote[] {
+  const matched = new Set<number>()
+  return waiting.filter((note) => {
+    const { lookAlikes } = note
+    if (!lookAlikes) return false
+    const isNew = (id: number) => !lookAlikes.includes(id) && !matched.has(id)
+    const match = findLookAlikes(note, onSite).find(isNew)
+    if (match !== undefined) matched.add(match)
+    return match !== undefined
   })
 }

@@ -74,6 +74,7 @@ export class NotesHandlers {
     return {
       execute: (siteId) => this.qx.$qxaNotesSync.syncAllNotes(siteId),
       catchUp: () => this.qx.$qxaNotesSync.syncAllNotes(),
+      hasWaitingWork: (siteId) => this.qx.$qxaNotesOffline.store.has({}, siteId),
       getInterval: () => syncTaskInterval,
       isSync: () => true,
       usesNetwork: () => true,

@@ -40,16 +40,14 @@ describe('the services', () => {
 
     qx = bootForTest()
     setOnline(true)
-    await expect(qx.$qxaNotesSync.syncAllNotes()).rejects.toBeUndefined()
+    await expect(qx.$qxaNotesSync.syncAllNotes()).rejects.toContain('policy')
     expect(await waiting(siteId)).toEqual(['First', 'Second'])
-    const refusedCalls = (await practiceSite.requests(create)).length
-    expect(refusedCalls).toBeGreaterThan(0)
 
     await practiceSite.change({ users: { [amara]: { hasAgreed: true } } })
     const onSynced = vi.fn()
     qx.$qxEvents.on('qxa_notes_autom_synced', onSynced)
     await qx.$qxaNotesHandlers.syncHandler().execute()
-    expect(await practiceSite.requests(create)).toHaveLength(refusedCalls + 1)
+    expect(await practiceSite.requests(create)).toHaveLength(1)
     expect((await practiceSite.state()).notes.slice(-2)).toMatchObject([
       { userid: maya, publishstate: 'personal', content: 'First' },
       { userid: oliver, publishstate: 'site', content: 'Second' },
@@ -81,11 +79,30 @@ describe('the services', () => {
     expect(await waiting()).toEqual([])
   })
 
-  test('the same text written again on purpose is sent again', async () => {
-    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
-    await keep(maya, 'Late again')
-    await qx.$qxaNotesSync.syncNotes(biology)
-    expect((await onSite()).slice(-2)).toEqual(['Late again', 'Late again'])
+  test.each([
+    ['arrived', { lose: true }],
+    ['never arrived', { status: 502 }],
+  ])(
+    'a repeated text that %s without an answer ends up there once for each time',
+    async (_, how) => {
+      const now = Date.now
+      vi.spyOn(Date, 'now').mockImplementation(() => now() + 86_400_000)
+      const add = () => qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+      await add()
+      await practiceSite.fault({ on: create, times: 1, ...fault })
+      expect(await add()).toBe(false)
+      await add()
+      await qx.$qxaNotesSync.syncNotes(biology)
+      expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(3)
+      expect(await waiting()).toEqual([])
+    },
+  )
+
+  test("a gateway's page is no receipt", async () => {
+    await practiceSite.fault({ on: create, status: 200, body: { message: 'Timed out' } })
+    expect(await qx.$qxaNotes.addNote(maya, biology, 'course', 'Kept')).toBe(false)
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    expect(await waiting()).toEqual(['Kept'])
   })
 
   test('a refusal of the whole call gives all notes up with one warning', async () => {

@@ -1,10 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { failWrite, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { failWrite, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
+import { findLookAlikes } from './arrived'
 import { htmlFormat, refusedNoteId } from './constants'
-import type { NoteLists, NoteOutcome, NoteToSend, PublishState } from './wire'
+import type { NoteLists, NoteOutcome, NoteToSend, PublishState, SiteNote } from './wire'
 
 /** A note of the site, or one that waits on the device. */
 export interface Note {
@@ -31,9 +32,12 @@ export class Notes {
     siteId = this.qx.$qxSite.getId(),
   ): Promise<boolean> {
     const { $qxApp: app, $qxaNotesOffline: offline } = this.qx
-    const isAttempted = app.isOnline()
-    if (isAttempted) {
+    const note = { userid: userId, publishstate: publishState, content: noteText }
+    let lookAlikes: number[] | undefined
+    if (app.isOnline()) {
       try {
+        const onSite = await this.readOnSite(courseId, siteId)
+        lookAlikes = onSite && findLookAlikes(note, onSite)
         await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
         return true
       } catch (failure) {
@@ -41,7 +45,7 @@ export class Notes {
         if (wserror) return Promise.reject(error)
       }
     }
-    await offline.saveNote(userId, courseId, publishState, noteText, siteId, isAttempted)
+    await offline.saveNote(userId, courseId, publishState, noteText, siteId, lookAlikes)
     return false
   }
 
@@ -56,6 +60,9 @@ export class Notes {
     const note = { userid, publishstate, courseid, text, format: htmlFormat }
     const [outcome] = await this.addNotesOnline([note], siteId).catch(failWrite)
     if (outcome.noteid === refusedNoteId) return refuseWrite(outcome.errormessage)
+    await this.qx.$qxaNotesOffline
+      .addLookAlikes([outcome.noteid], siteId)
+      .catch(ignore('tell the waiting notes from this one'))
     await this.invalidateNotes(courseid, siteId).catch(ignore('invalidate the notes'))
   }
 
@@ -63,7 +70,24 @@ export class Notes {
   async addNotesOnline(notes?: NoteToSend[], siteId?: string): Promise<NoteOutcome[]> {
     if (!notes?.length) return []
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    return site.write('core_notes_create_notes', { notes })
+    const outcomes = await site.write('core_notes_create_notes', { notes })
+    // Any other JSON, such as a gateway's error page, is neither a receipt nor a refusal.
+    const isComplete = notes.every((_note, index) => outcomes[index]?.noteid !== undefined)
+    return isComplete
+      ? outcomes
+      : this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
+  }
+
+  /**
+   * The course's notes as the site has them now; undefined when the user may write notes, but not
+   * read them.
+   */
+  async readOnSite(courseId: number, siteId?: string): Promise<NoteLists<SiteNote> | undefined> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const preSets = { cacheKey: cacheKey(courseId), getFromCache: false, emergencyCache: false }
+    return site
+      .read('core_notes_get_course_notes', { courseid: courseId }, preSets)
+      .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
   }
 
   /** A course's notes. Unless `onlyOnline`, those that wait on the device lead their lists. */

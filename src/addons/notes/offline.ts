@@ -23,8 +23,11 @@ export interface OfflineNote {
   /** Seconds. */
   created: number
   lastmodified: number
-  /** It has been sent without an answer, so the site may have it already. */
-  unconfirmed?: boolean
+  /**
+   * Present once sending was tried: the ids of other notes on the site that read the same. A further
+   * one is this note, whose answer was lost.
+   */
+  lookAlikes?: number[]
 }
 
 /** The notes that wait on the device. */
@@ -41,12 +44,21 @@ export class NotesOffline {
     publishstate: PublishState,
     content: string,
     siteId?: string,
-    unconfirmed = false,
+    lookAlikes?: number[],
   ): Promise<void> {
     const created = timestamp()
     const note = { userid, courseid, publishstate, content, format: htmlFormat }
     const record = { ...note, created, lastmodified: created }
-    await this.store.put(unconfirmed ? { ...record, unconfirmed } : record, siteId)
+    await this.store.put(lookAlikes ? { ...record, lookAlikes } : record, siteId)
+  }
+
+  /** Notes that have just been created on the site are none of those that still wait. */
+  async addLookAlikes(ids: number[], siteId?: string): Promise<void> {
+    for (const note of await this.store.list({}, siteId)) {
+      if (!note.lookAlikes) continue
+      const lookAlikes = [...note.lookAlikes, ...ids]
+      await this.store.replaceUnchanged(note, { ...note, lookAlikes }, siteId)
+    }
   }
 
   async deleteNote(userid: number, content: string, created: number, siteId?: string) {

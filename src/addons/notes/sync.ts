@@ -2,8 +2,8 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
-import { allPromises } from '@/core/util/promises'
-import { findArrived } from './arrived'
+import { completeAll } from '@/core/util/promises'
+import { findArrived, findLookAlikes } from './arrived'
 import { qxaNotesAutomSyncedEvent, qxaNotesComponent, refusedNoteId } from './constants'
 import type { OfflineNote } from './offline'
 import type { NoteOutcome, NoteToSend } from './wire'
@@ -33,7 +33,7 @@ export class NotesSync extends Synchroniser {
     return this.onEachSite(siteId, async (siteid) => {
       const notes = await this.qx.$qxaNotesOffline.getAllNotes(siteid)
       const courseIds = new Set(notes.map(({ courseid }) => courseid))
-      await allPromises([...courseIds].map((id) => this.#syncAndAnnounce(id, siteid)))
+      await completeAll([...courseIds].map((id) => this.#syncAndAnnounce(id, siteid)))
     })
   }
 
@@ -59,38 +59,35 @@ export class NotesSync extends Synchroniser {
   }
 
   async #send(courseId: number, run: SyncRun): Promise<void> {
-    const { $qxApp: app, $qxLang: language, $qxaNotesOffline: offline } = this.qx
+    const { $qxApp: app, $qxLang: language, $qxaNotes: notes, $qxaNotesOffline: offline } = this.qx
     const waiting = await offline.getNotesForCourse(courseId, run.siteId)
     if (!waiting.length) return
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
-    const arrived = await this.#findArrived(waiting, courseId, run.siteId)
+    const onSite = await notes.readOnSite(courseId, run.siteId)
+    const arrived = onSite ? findArrived(waiting, onSite) : []
     for (const note of arrived) await run.sent(offline.store, note)
-    // Marked before the call, so that the mark outlasts a lost answer and a crash alike.
-    const notes = await Promise.all(
+    // Noted before the call, so that it outlasts a lost answer and a crash alike.
+    const due = await Promise.all(
       waiting
         .filter((note) => !arrived.includes(note))
-        .map((note) => offline.store.put({ ...note, unconfirmed: true }, run.siteId)),
+        .map((note) => {
+          const lookAlikes = onSite && findLookAlikes(note, onSite)
+          return offline.store.put({ ...note, lookAlikes }, run.siteId)
+        }),
     )
-    const outcomes = await this.#outcomesOf(notes, run.siteId)
+    const outcomes = await this.#outcomesOf(due, run.siteId)
     for (const [index, { noteid, errormessage = '' }] of outcomes.entries()) {
       if (noteid === refusedNoteId) {
         const warning = await this.#warning(courseId, errormessage, run.siteId)
-        await run.discard(offline.store, notes[index], warning)
+        await run.discard(offline.store, due[index], warning)
       } else {
-        await run.sent(offline.store, notes[index])
+        await run.sent(offline.store, due[index])
       }
     }
-  }
-
-  async #findArrived(notes: OfflineNote[], courseId: number, siteId: string) {
-    if (!notes.some(({ unconfirmed }) => unconfirmed)) return []
-    try {
-      return findArrived(notes, await this.qx.$qxaNotes.getNotes(courseId, true, true, siteId))
-    } catch (failure) {
-      // A user may be allowed to write notes without being allowed to read them.
-      if (isRefusal(failure)) return []
-      throw failure
-    }
+    await offline.addLookAlikes(
+      outcomes.map(({ noteid }) => noteid),
+      run.siteId,
+    )
   }
 
   /** A refusal of the whole call counts as a refusal of each note. */

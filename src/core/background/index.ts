@@ -2,9 +2,11 @@ import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import {
+  qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventOnlineStatusChanged,
   qxCoreEventSiteDeleted,
+  qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { Clock } from './clock'
 import { URLDelegate } from './launch-urls'
@@ -55,12 +57,16 @@ export const background: Module = {
     ])
   },
   run(qx) {
-    const { $qxEvents: events } = qx
+    const { $qxCronDelegate: cron, $qxEvents: events } = qx
     events.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
       if (!isOnline) return
-      qx.$qxCronDelegate.startNetworkHooks()
-      qx.$qxCronDelegate.catchUp().catch(ignore('send what waited for the connection'))
+      cron.startNetworkHooks()
+      cron.catchUp().catch(ignore('send what waited for the connection'))
     })
+    void qx.$qxApp.ready().then(() => cron.catchUpSoon())
+    events.on(qxCoreEventLogin, () => cron.catchUpSoon())
+    // Signing in again to an open account only renews its token, and then updates the site.
+    events.on(qxCoreEventSiteUpdated, () => cron.catchUpSoon())
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
     events.on(qxCoreEventSiteDeleted, (site) => {
       qx.$qxSyncBlock.clearAllBlocks(site.getId())

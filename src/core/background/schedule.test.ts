@@ -1,6 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { watchConnection } from '@/core/connection'
-import { qxCoreEventOnlineStatusChanged } from '@/core/events'
+import {
+  qxCoreEventLogin,
+  qxCoreEventOnlineStatusChanged,
+  qxCoreEventSiteUpdated,
+} from '@/core/events'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
 import { makeMachine, startOn } from '@/testing/machine'
 import { intervalOf, timeToNextRun, type PeriodicTask } from './schedule'
@@ -137,6 +141,7 @@ test('work is sent as soon as the connection returns, but not over unwanted mobi
   qx.$qxCronDelegate.register('task', task)
   await qx.$qxConfig.set(qxCoreSettingsSyncOnlyOnWifi, true)
   await clock.advance(minute)
+  catchUp.mockClear()
 
   for (const isOnMobileData of [true, false]) {
     machine.isOnMobileData = isOnMobileData
@@ -146,6 +151,28 @@ test('work is sent as soon as the connection returns, but not over unwanted mobi
   }
   await clock.advance(hour)
   expect(task.runs).toEqual([0, 60])
+})
+
+test('work is sent soon after a start and a sign-in, once for all reasons', async () => {
+  const { machine, clock, qx } = begin()
+  const catchUp = vi.fn()
+  qx.$qxCronDelegate.register('task', { execute: () => {}, catchUp })
+  await clock.advance(1000)
+  expect(catchUp).not.toHaveBeenCalled()
+  qx.$qxEvents.trigger(qxCoreEventLogin)
+  qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, true)
+  await clock.advance(minute)
+  expect(catchUp).toHaveBeenCalledTimes(1)
+
+  // Signing in again to an account with an expired token.
+  qx.$qxEvents.trigger(qxCoreEventSiteUpdated, 'current')
+  await clock.advance(minute)
+  expect(catchUp).toHaveBeenCalledTimes(2)
+
+  machine.isOnline = false
+  qx.$qxEvents.trigger(qxCoreEventLogin)
+  await clock.advance(minute)
+  expect(catchUp).toHaveBeenCalledTimes(2)
 })
 
 test('a waiting task resumes when the connection flickers as it returns', async () => {

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, isProgrammingError } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
@@ -12,12 +12,17 @@ export const qxCoreCronDesktopMinInterval = 60000
 export const qxCoreCronMaxTimeProcess = 120000
 export const qxCoreCronStore = 'cron'
 
+/** Milliseconds that the first screen has for its own requests before waiting work is sent. */
+const catchUpDelay = 3000
+
 /** A task that runs on a schedule. */
 export interface PeriodicTask {
   /** `siteId` is the site of a forced run; a scheduled run covers every site. */
   execute(siteId?: string): unknown
-  /** Sends waiting work when the connection returns, besides the schedule. */
+  /** Sends the waiting work of every account now, whatever the schedule says. */
   catchUp?(): unknown
+  /** Whether an account has work that the site has not taken yet. */
+  hasWaitingWork?(siteId: string): Promise<boolean>
   /** Milliseconds between two runs; an hour when absent. */
   getInterval?(): number | string
   /** Whether it needs a connection; it does when absent. */
@@ -52,6 +57,7 @@ export function timeToNextRun(lastRun: number, interval: number, now: number): n
 export class CronDelegate {
   readonly #tasks = new Map<string, TaskRecord>()
   readonly #queue = limitTo(1)
+  #cancelCatchUp?: () => void
 
   constructor(private readonly qx: Services) {}
 
@@ -88,16 +94,32 @@ export class CronDelegate {
     for (const record of this.#records(usesNetwork)) this.#start(record)
   }
 
-  /** Lets the tasks send what has waited for the connection. Their timers stay as they are. */
+  /** Calls `catchUp` shortly, once for all requests until then. */
+  catchUpSoon() {
+    this.#cancelCatchUp ??= this.qx.$qxClock.after(catchUpDelay, () => {
+      this.catchUp().catch(ignore('send the waiting work'))
+    })
+  }
+
+  /** Lets the tasks send their waiting work. Their timers stay as they are. */
   async catchUp(): Promise<void> {
+    this.#cancelCatchUp?.()
+    this.#cancelCatchUp = undefined
     await this.qx.$qxApp.ready()
-    if (await this.#mustWaitForWifi()) return
+    if (!this.qx.$qxApp.isOnline() || (await this.#mustWaitForWifi())) return
     const runs = this.#records((task) => !!task.catchUp).map(({ name, task }) =>
       this.#queue(() =>
         this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.catchUp?.()),
       ),
     )
     await allPromises(runs)
+  }
+
+  /** Whether any task has waiting work of an account. Rejects when that cannot be read. */
+  async hasWaitingWork(siteId: string): Promise<boolean> {
+    const asked = this.#records((task) => !!task.hasWaitingWork)
+    const answers = await Promise.all(asked.map(({ task }) => task.hasWaitingWork?.(siteId)))
+    return answers.includes(true)
   }
 
   hasSyncHooks(): boolean {
@@ -178,7 +200,9 @@ export class CronDelegate {
     try {
       await this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
     } catch (failure) {
-      if (failure instanceof Error) this.#log.error(`The cron hook '${name}' is broken.`, failure)
+      if (isProgrammingError(failure)) {
+        this.#log.error(`The cron hook '${name}' is broken.`, failure)
+      }
       this.#log.debug(`Execution of hook '${name}' failed.`)
       this.#runAfter(record, qxCoreCronMinInterval)
       return Promise.reject()

@@ -14,7 +14,7 @@ export class SyncBlock {
   readonly blockedItems = new Map<string, Map<string, Set<string>>>()
   /** Releases the lock of a blocked item, by site and item. */
   readonly #releases = new Map<string, () => void>()
-  /** Ends the names of this window's locks. They linger for a moment after their release. */
+  /** The suffix of this window's lock names. A released lock stays listed for a moment. */
   readonly #owner = crypto.randomUUID()
 
   constructor(private readonly qx: Services) {}
@@ -90,7 +90,7 @@ const itemKey = (component: string, id: SyncItemId) => `${component}#${id}`
 
 const lockPrefix = (siteId: string, item: string) => `sync-block ${JSON.stringify([siteId, item])} `
 
-/** Takes a lock and returns its release. Shared, so that it is granted while its predecessor lingers. */
+/** Takes a lock and returns its release. Shared, so that it need not wait for one just released. */
 function hold(name: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
   void navigator.locks.request(name, { mode: 'shared' }, () => promise)

@@ -1,13 +1,14 @@
 import type { Services } from '@/kernel/services'
 import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
+import { completeAll } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import type { WaitingStore } from './waiting-store'
 
 /** How the records of one store are sent. */
 export interface Sender<R> {
   /**
-   * Sends a fresh copy of the record. Only a `WriteFailure` with `wserror` gives the record up; every
-   * other failure keeps it. A record that takes two calls notes the first with `saveProgress`.
+   * Sends a fresh copy of the record. Only a `WriteFailure` with `wserror` gives the record up, unless
+   * it concerns a file; every other failure keeps it. A record that takes two calls notes the first with `saveProgress`.
    */
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
   /** What the user is told when the site has refused the record. `error` may be empty. */
@@ -32,7 +33,7 @@ export class SyncRun {
     return this.#updated
   }
 
-  /** Notes a change on the site that no other method of the run has seen. */
+  /** For work that is sent without `send`: sets `updated`. */
   changed() {
     this.#updated = true
   }
@@ -70,9 +71,7 @@ export class SyncRun {
     const sendLane = async (lane: R[]) => {
       for (const record of lane) if (!(await this.#sendOne(store, record, sender))) return
     }
-    const outcomes = await Promise.allSettled([...lanes.values()].map(sendLane))
-    const failed = outcomes.find((outcome) => outcome.status === 'rejected')
-    if (failed) return Promise.reject(failed.reason)
+    await completeAll([...lanes.values()].map(sendLane))
   }
 
   /** Tells whether the record is gone, so that its lane may go on. */
@@ -87,7 +86,15 @@ export class SyncRun {
     }
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
     if (!refusal) return this.sent(store, record)
+    if (refusal.isFile) return this.#keepForChange(refusal.error)
     return this.discard(store, record, sender.warning(record, textOfFailure(refusal.error)))
+  }
+
+  /** The user can still remove the refused file from the work, and has to know of it. */
+  async #keepForChange(failure: unknown): Promise<never> {
+    const error = textOfFailure(failure)
+    await this.warn(this.qx.$qxLang.instant('qx.core.warningfilerefused', { error }))
+    return Promise.reject(failure)
   }
 }
 

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { refuseWrite, siteVerdict } from '@/core/util/failures'
 import { makeMachine, startOn } from '@/testing/machine'
@@ -181,6 +181,21 @@ test.each([
   expect(await sync.posts.list()).toEqual([news])
 })
 
+test('the schedule names the task whose synchronisation has a programming error', async () => {
+  const { qx, sync, clock } = begin()
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => error.mockRestore())
+  const fault = new TypeError('No x')
+  await sync.keep(news)
+  sync.sendOnline.mockRejectedValue(fault)
+  qx.$qxCronDelegate.register('posts', { execute: () => sync.syncAll() })
+  const isNamed = expect.stringContaining("'posts' is broken")
+  await vi.waitFor(async () => {
+    await clock.advance(0)
+    expect(error).toHaveBeenCalledWith(isNamed, fault)
+  })
+})
+
 test('a lane goes in order, past a refusal, and stops at the first record that is lost', async () => {
   const { sync } = begin()
   const thread = ['Taken', 'Refused', 'Lost', 'Held'].map((name, id) => ({ id, name, thread: 1 }))
@@ -272,7 +287,7 @@ test('the schedule covers every stored site, each only when it is due', async ()
   await sync.posts.put({ id: 2, name: 'Not due' }, 'other')
   sync.sendOnline.mockImplementation(lose)
   await sync.setSyncTime(5, 'other')
-  await expect(sync.syncAll()).rejects.toBeUndefined()
+  await expect(sync.syncAll()).rejects.toBe('No connection')
   machine.isOnline = false
   await expect(sync.syncAll('current')).rejects.toBeUndefined()
   await expect(sync.syncPosts(5)).rejects.toBeUndefined()

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
-import { allPromises } from '@/core/util/promises'
+import { completeAll, settleAll } from '@/core/util/promises'
 import { SyncRun } from './sync-run'
 
 export const qxCoreSynchronizationStore = 'sync'
@@ -19,7 +19,7 @@ export interface SyncResult {
 }
 
 export interface SyncOptions {
-  /** For the screen that holds the block itself. */
+  /** Synchronises a blocked item too. Only for the screen that has set the block. */
   ignoreBlock?: boolean
   /** Called when anything was sent or given up, also in a run that then failed. */
   onUpdated?(result: SyncResult): unknown
@@ -96,7 +96,7 @@ export class Synchroniser {
 
   /** Resolves when the item's running synchronisation or save is over, in any window. */
   async waitForSync(id: SyncItemId, siteId?: string): Promise<void> {
-    await Promise.allSettled([this.getOngoingSync(id, siteId), this.inTurn(id, siteId, () => {})])
+    await settleAll([this.getOngoingSync(id, siteId), this.inTurn(id, siteId, () => {})])
   }
 
   getOngoingSync<T>(id: SyncItemId, siteId?: string): Promise<T> | undefined {
@@ -140,7 +140,7 @@ export class Synchroniser {
     const running = this.getOngoingSync<SyncResult & Extra>(id, site)
     if (running) return running
     const { $qxSyncBlock: blocks } = this.qx
-    // Rejects before it counts as running, so that the block's owner cannot join a doomed run.
+    // Before the run is registered: a caller with `ignoreBlock` would join it, and be rejected too.
     if (!ignoreBlock && blocks.isBlocked(this.component, id, site)) return this.#rejectBlocked()
     const run = this.inTurn(id, site, async () => {
       const isBlocked = !ignoreBlock && (await blocks.isBlockedAnywhere(this.component, id, site))
@@ -177,8 +177,10 @@ export class Synchroniser {
     id: SyncItemId,
     siteId: string | undefined,
     synchronise: () => Promise<T>,
+    ignoreInterval = false,
   ): Promise<T | undefined> {
-    return (await this.isSyncNeeded(id, siteId)) ? synchronise() : undefined
+    const isNeeded = ignoreInterval || (await this.isSyncNeeded(id, siteId))
+    return isNeeded ? synchronise() : undefined
   }
 
   /** Does the work of a periodic task on one site or, when none is named, on every stored one. */
@@ -188,7 +190,7 @@ export class Synchroniser {
   ): Promise<void> {
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
     const siteIds = siteId ? [siteId] : await this.qx.$qxSitesManager.getSitesIds()
-    await allPromises(siteIds.map((id) => work(id)))
+    await completeAll(siteIds.map((id) => work(id)))
   }
 
   /** The warning that an activity's offline data was deleted, and why. */

@@ -1,6 +1,7 @@
 import { deleteDB, type IDBPDatabase, type IDBPObjectStore } from 'idb'
 import type { Services } from '@/kernel/services'
 import { ignore, type Logger } from '@/kernel/log'
+import { settleAll } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import { compare, matches, toRange, type Condition, type StoredRecord } from './conditions'
 import { openDatabase, type DatabaseSchema, type StoreSchema } from './schema'
@@ -149,7 +150,7 @@ export class DBHandle {
       } catch (error) {
         // An invalid key throws at once, and the writes before it would still auto-commit.
         transaction.abort()
-        await Promise.allSettled([...writes, transaction.done])
+        await settleAll([...writes, transaction.done])
         throw error
       }
       await commit({ transaction }, writes)

@@ -1,5 +1,7 @@
+import { ExpectedError } from '@/kernel/log'
+
 /** A failed file operation, the same in the browser and in the desktop program. */
-export class FileError extends Error {
+export class FileError extends ExpectedError {
   static readonly NOT_FOUND_ERR = 1
   static readonly SECURITY_ERR = 2
   static readonly TYPE_MISMATCH_ERR = 11

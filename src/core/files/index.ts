@@ -1,6 +1,8 @@
 import type { Job } from '@/kernel/job'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
+import { settleAll } from '@/core/util/promises'
 import type { FileArea, FileContent } from './area'
 import { getMimetypeDescription, getTranslatedGroupName, type DescribedFile } from './descriptions'
 import {
@@ -176,9 +178,9 @@ export class FileSystem {
   /** Deletes everything in a folder that is not among the given entries. Never fails. */
   async removeUnusedFiles(path: string, used: { fullPath?: string }[]): Promise<void> {
     const isUsed = new Set(used.map(({ fullPath }) => fullPath))
-    const entries = await this.getDirectoryContents(path).catch(() => [])
+    const entries = await this.getDirectoryContents(path).catch(ignore('list a folder', () => []))
     const unused = entries.filter(({ fullPath }) => !isUsed.has(fullPath))
-    await Promise.allSettled(unused.map((entry) => this.removeFileByFileEntry(entry)))
+    await settleAll(unused.map((entry) => this.removeFileByFileEntry(entry)))
   }
 
   /** Bytes of all files in a folder and in those below it. */
@@ -286,7 +288,8 @@ export class FileSystem {
         items.map((item) => foldCase(paths.getFileAndDirectoryFromPath(item.path).name)),
       )
       return freeFileName(fileName, defaultExtension, (name) => taken.has(foldCase(name)))
-    } catch {
+    } catch (failure) {
+      ignore('find a free file name')(failure)
       return cleanFileName(fileName)
     }
   }

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
-import { allPromises } from '@/core/util/promises'
+import { allPromises, settleAll } from '@/core/util/promises'
 
 /** The setting with the version code whose migrations were last completed. */
 export const qxCoreVersionApplied = 'version_applied'
@@ -48,7 +48,7 @@ export class UpdateManager {
     const recorded = allPromises([...work.blocking, ...work.background])
       .then(() => this.qx.$qxConfig.set(qxCoreVersionApplied, versioncode))
       .catch(report)
-    await (work.background.length ? Promise.allSettled(work.blocking) : recorded)
+    await (work.background.length ? settleAll(work.blocking) : recorded)
   }
 
   /** NaN when unreadable. Only an absent value is 0, because the oldest steps delete files. */

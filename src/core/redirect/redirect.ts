@@ -27,7 +27,9 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   const toSites = () => navigation.go('qx_login.sites', {}, { root: true })
   if (current && (!siteid || siteid === current)) {
     // The state may no longer exist, such as one stored with an old reminder.
-    await login.openState(state, params || {}).catch(() => login.goToSiteInitialPage())
+    await login
+      .openState(state, params || {})
+      .catch(ignore('open the stored state', () => login.goToSiteInitialPage()))
     return
   }
   if (!siteid) {

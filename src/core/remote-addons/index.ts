@@ -3,7 +3,7 @@ import type { Module } from '@/kernel/module'
 import type { ServiceName, Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
 import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventRemoteAddonsLoaded } from '@/core/events'
-import { allPromises } from '@/core/util/promises'
+import { allPromises, settleAll } from '@/core/util/promises'
 import { AddonLoading } from './loading'
 import { AddonPackages } from './packages'
 import { getModuleName, getRemoteAddonName, type RemoteAddon, type RemoteAddons } from './records'
@@ -72,7 +72,7 @@ export class AddonManager {
       // The response may be shared with other callers.
       ready.set(addon.addon, { ...addon })
     }
-    await Promise.allSettled((plugins ?? []).map(download))
+    await settleAll((plugins ?? []).map(download))
     return ready
   }
 
@@ -124,7 +124,9 @@ export class AddonManager {
   async loadRemoteAddon(addon: RemoteAddon, siteId = this.#currentSite()): Promise<void> {
     const folder = this.getRemoteAddonDirectoryPath(addon, siteId)
     try {
-      const isThere = await this.qx.$qxFS.getDir(folder).catch(() => false)
+      const isThere = await this.qx.$qxFS
+        .getDir(folder)
+        .catch(ignore('find the folder of an add-on', () => false))
       if (!isThere) await this.setRemoteAddonStatus(addon, qxCoreNotDownloaded, siteId)
       await this.#loading.load(folder, () => this.qx.$qxSitesManager.isCurrentSite(siteId))
     } catch (error) {

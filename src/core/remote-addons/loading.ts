@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ExpectedError, ignore } from '@/kernel/log'
 import { addModules, type Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 
@@ -36,7 +36,7 @@ export class AddonLoading {
     const styles = await files
       .getFile(`${folder}/styles.css`)
       .catch(ignore('find an add-on’s styles'))
-    if (!mayStart()) throw new Error('The user has left the site.')
+    if (!mayStart()) throw new ExpectedError('The user has left the site.')
     this.#started.add(folder)
     let modules: Module[]
     try {

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ExpectedError, ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreDownloaded, qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
 import { getRemoteAddonName, hasValidName, type RemoteAddon } from './records'
@@ -28,7 +28,7 @@ export class AddonPackages {
 
   /** Resolves when the unpacked package matches the site's hash. */
   async update(siteId: string, addon: RemoteAddon): Promise<void> {
-    if (!hasValidName(addon)) throw new Error('The name of the add-on is not valid.')
+    if (!hasValidName(addon)) throw new ExpectedError('The name of the add-on is not valid.')
     const folder = this.folderOf(siteId, addon)
     const running = this.#running.get(folder)
     if (running) return running
@@ -48,9 +48,9 @@ export class AddonPackages {
     try {
       // Verify the hash before anything of the package is used.
       if ((await this.#digest(archive)) !== filehash.toLowerCase()) {
-        throw new Error('The package is not what the site announced.')
+        throw new ExpectedError('The package is not what the site announced.')
       }
-      if (!sites.isCurrentSite(siteId)) throw new Error('The user has left the site.')
+      if (!sites.isCurrentSite(siteId)) throw new ExpectedError('The user has left the site.')
       // If unpacking is interrupted, the next login starts over.
       await this.storeStatus(siteId, addon, qxCoreNotDownloaded)
       await files.removeDir(folder).catch(ignore('remove the old add-on folder'))

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { settleAll } from '@/core/util/promises'
 import type { Group } from './wire'
 
 const groupModeFunction = 'core_group_get_activity_groupmode'
@@ -108,7 +109,7 @@ export class Groups {
       const courseId = typeof course === 'object' ? course.id : course
       found.push(...(await this.getUserGroupsInCourse(courseId, refresh, siteId, userId)))
     }
-    await Promise.allSettled(courses.map(collect))
+    await settleAll(courses.map(collect))
     return found
   }
 

@@ -147,9 +147,12 @@ export class Site {
     this.#isLoggedOut = loggedOut
   }
 
-  /** Fetches the site information, bypassing the cache. */
-  fetchSiteInfo(): Promise<SiteInfo> {
-    return this.#requests.call<SiteInfo>(siteInfoFunction, {})
+  /** Fetches the site information, bypassing the cache. Everything else depends on it. */
+  async fetchSiteInfo(): Promise<SiteInfo> {
+    const infos = await this.#requests.call<Partial<SiteInfo>>(siteInfoFunction, {})
+    const isComplete = infos.userid && Array.isArray(infos.functions)
+    if (!isComplete) return this.#qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
+    return infos as SiteInfo
   }
 
   /** Answers from the cache while it is fresh, or when the site cannot be reached. */

@@ -1,5 +1,5 @@
 import { nextTick, type Component } from 'vue'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { View } from '@/kernel/navigation/view'
 import { qxCoreDontShowError } from '@/core/constants'
@@ -143,9 +143,12 @@ export class Dialogs {
     autocloseTime?: unknown,
   ) {
     if (error === qxCoreDontShowError) return
-    if (error && typeof error === 'string')
+    if (error && typeof error === 'string') {
       this.showErrorModal(error, needsTranslate, autocloseTime)
-    else this.showErrorModal(defaultError, true, autocloseTime)
+    } else {
+      logFailure('The user sees a default message', error)
+      this.showErrorModal(defaultError, true, autocloseTime)
+    }
   }
 
   /** Whether the site itself refused, so that asking it again later would not help. */

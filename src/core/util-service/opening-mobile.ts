@@ -1,8 +1,10 @@
 import { isPlatform } from '@ionic/vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { InAppWindow } from './in-app-window'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
+import { promiseWorks } from '@/core/util/promises'
 
 /** What the native mobile shell adds to `window` for opening files in other apps. */
 interface PhoneWindow {
@@ -21,16 +23,15 @@ export async function openFileOnPhone(qx: Services, path: string): Promise<void>
     const problem = extension ? 'erroropenfilenoapp' : 'erroropenfilenoextension'
     return startView(qx, path, type, `qx.core.${problem}`)
   }
-  const isOpened = await phone.openDocument?.(encodeBelow(await qx.$qxFS.getBasePath(), path)).then(
-    () => true,
-    () => false,
-  )
-  if (!isOpened) window.open(path, '_system')
+  const opening = phone.openDocument?.(encodeBelow(await qx.$qxFS.getBasePath(), path))
+  if (!opening || !(await promiseWorks(opening))) window.open(path, '_system')
 }
 
 export async function openOnlineFileOnPhone(qx: Services, url: string): Promise<void> {
   if (!phone.startActivity) return void window.open(url, '_blank')
-  const type = await qx.$qxUtil.getMimeTypeFromUrl(url).catch(() => '')
+  const type = await qx.$qxUtil
+    .getMimeTypeFromUrl(url)
+    .catch(ignore('ask for the type of a file', () => ''))
   if (!type) return qx.$qxLang.translateAndReject('qx.core.erroropenfilenoextension')
   return startView(qx, url, type, 'qx.core.erroropenfilenoapp')
 }

@@ -53,7 +53,7 @@ test('a plain browser downloads a file whose scripts would run on our origin', a
   expect(saved.mock.contexts[0]).toHaveProperty('download', 'a.html')
 })
 
-test.each(['https://school.org/a', 'mailto:ann@school.org', 'tel:123', 'geo:1,2'])(
+test.each(['https://a.org/a', 'mailto:ann@a.org', 'tel:1', 'geo:1,2', 'webcal://a.org/b.ics'])(
   'the system opens %s',
   (url) => {
     const { host, opening } = begin()

@@ -20,7 +20,7 @@ declare module '@/core/events' {
 export type InAppBrowserOptions = Record<string, string>
 
 /** URL schemes that may be handed to the operating system. */
-const systemSchemes = /^(https?|mailto|tel|geo):/i
+const systemSchemes = /^(https?|mailto|tel|geo|sms|webcal):/i
 
 /** MIME types that a browser displays natively, besides audio and video. */
 const shownTypes =
@@ -77,7 +77,7 @@ export class Opening {
     return this.getMimeTypeFromUrl(url)
   }
 
-  /** Opens a URL in the system browser, or in the handler for mailto:, tel: or geo:. */
+  /** Opens a URL in the system browser, or in the handler for a scheme such as mailto:. */
   openInBrowser(url: string) {
     const { $qxApp: app, qxCoreConfigConstants: configuration } = this.qx
     if (url.startsWith(`${configuration.customurlscheme}:`)) this.qx.$qxURLDelegate.notify(url)
@@ -109,7 +109,9 @@ export class Opening {
   }
 
   async #openWithSystem(url: string) {
-    const isOpened = await this.qx.$qxHost.call('openExternal', url).catch(() => false)
+    const isOpened = await this.qx.$qxHost
+      .call('openExternal', url)
+      .catch(ignore('open an address with the system', () => false))
     if (!isOpened) this.openInApp(url)
   }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
-import { failWrite, isRefusal, refuseWrite, siteVerdict } from './failures'
+import { confirmWrite, failWrite, isRefusal, refuseWrite, siteVerdict } from './failures'
 
 let qx: Services
 
@@ -40,6 +40,16 @@ test('only the least recently seen verdicts are forgotten', () => {
   siteVerdict('Once')
   for (let i = 0; i < 2000; i++) siteVerdict(i % 500 ? `Verdict ${i}` : 'Often')
   expect(['Once', 'Often', 'Verdict 1499'].map(isRefusal)).toEqual([false, true, true])
+})
+
+test.each<[object | undefined, boolean]>([
+  [{ postid: 0 }, true],
+  [{ warnings: [] }, true],
+  [{ request_id: 'a1' }, false],
+  [undefined, false],
+])('the answer %j to a write is a refusal: %s', async (answer, wserror) => {
+  const confirming = confirmWrite(answer as { postid?: number }, 'postid')
+  await expect(confirming).rejects.toMatchObject({ wserror })
 })
 
 test('a refused write stays one, wrapped again or unwrapped', async () => {

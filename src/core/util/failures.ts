@@ -1,8 +1,12 @@
+import { logFailure } from '@/kernel/log'
+
 /** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
 export interface WriteFailure {
   /** The failure as it came: usually a text, and absent when the site refused without a message. */
   error?: unknown
   wserror: boolean
+  /** Whether it is a file that the site refused, so that the work can be sent without it. */
+  isFile?: boolean
 }
 
 /** Far more than can be between a rejection and its handler at one time. */
@@ -44,7 +48,7 @@ export function isRefusal(failure: unknown): boolean {
 /** Classifies any failure. One that is a `WriteFailure` already stays as it is. */
 export function toWriteFailure(failure: unknown): WriteFailure {
   if (isWriteFailure(failure)) return failure
-  if (failure instanceof Error) console.error(failure)
+  logFailure('A write failed', failure)
   return { error: failure, wserror: isRefusal(failure) }
 }
 
@@ -53,10 +57,26 @@ export function failWrite(failure: unknown): Promise<never> {
   return Promise.reject(toWriteFailure(failure))
 }
 
-/** Fails a write whose answer says no: a warning, `status: false` or a missing id. */
+/** Fails a write whose answer says no, such as by a warning. */
 export function refuseWrite(message?: string): Promise<never> {
   const failure: WriteFailure = { error: message && siteVerdict(message), wserror: true }
   return Promise.reject(failure)
+}
+
+/**
+ * Resolves with the member of a write's answer that shows success, such as the id of a new post. The
+ * site refuses by leaving it empty. An answer without any member of the site's is no verdict.
+ */
+export async function confirmWrite<T extends object, Name extends keyof T>(
+  answer: T | undefined,
+  name: Name,
+): Promise<NonNullable<T[Name]>> {
+  return answer?.[name] || (hasMember(answer, String(name)) ? refuseWrite() : failWrite(undefined))
+}
+
+/** Whether an answer has any of these members of its function, or the `warnings` of every function. */
+export function hasMember(answer: object | undefined, ...names: string[]): boolean {
+  return !!answer && [...names, 'warnings'].some((name) => name in answer)
 }
 
 const textFields = ['content', 'body', 'message', 'error']

@@ -19,10 +19,12 @@ test('rewrites media and link URLs', () => {
   const onLink = vi.fn()
   const html =
     `<img src="${encodeURI(file)}"><a href="${file}">1</a><a href="toString">2</a>` +
-    `<video poster="${file}"><source src="other%"></video>`
+    `<video poster="${file}"><source src="other%"></video>` +
+    `<object data="${file}"></object><area href="${file}">`
   expect(restoreSourcesInHtml(html, { [file]: 'file:a.png' }, onLink)).toBe(
     '<img src="file:a.png"><a href="file:a.png">1</a><a href="toString">2</a>' +
-      '<video poster="file:a.png"><source src="other%"></video>',
+      '<video poster="file:a.png"><source src="other%"></video>' +
+      '<object data="file:a.png"></object><area href="file:a.png">',
   )
   expect(onLink).toHaveBeenCalledExactlyOnceWith(expect.any(HTMLAnchorElement), file)
 })

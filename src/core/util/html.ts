@@ -10,8 +10,16 @@ export function removeElementFromHtml(html: string, selector: string, removeAll 
   return container.innerHTML
 }
 
+/** The attributes that name a file, with the elements on which they do; links are treated apart. */
+const fileAttributes = {
+  src: 'img, video, audio, source, track, iframe, embed',
+  poster: 'video',
+  data: 'object',
+  href: 'area',
+}
+
 /**
- * Rewrites the media and link URLs in HTML. `paths` maps decoded URLs to their replacements;
+ * Rewrites the URLs of media, embedded files and links in HTML. `paths` maps decoded URLs to their replacements;
  * `onLink` is called for each rewritten link with its original URL.
  */
 export function restoreSourcesInHtml(
@@ -26,9 +34,8 @@ export function restoreSourcesInHtml(
     element.setAttribute(attribute, paths[address])
     return address
   }
-  for (const medium of container.querySelectorAll('img, video, audio, source, track')) {
-    replace(medium, 'src')
-    if (medium.localName === 'video') replace(medium, 'poster')
+  for (const [attribute, elements] of Object.entries(fileAttributes)) {
+    for (const element of container.querySelectorAll(elements)) replace(element, attribute)
   }
   for (const link of container.querySelectorAll('a')) {
     const address = replace(link, 'href')

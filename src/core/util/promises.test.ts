@@ -1,5 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { allPromises, filterEnabledSites, limitTo } from './promises'
+import {
+  allPromises,
+  completeAll,
+  filterEnabledSites,
+  limitTo,
+  promiseFails,
+  promiseWorks,
+  settleAll,
+} from './promises'
 
 test('waits for all promises before it rejects', async () => {
   const late = Promise.withResolvers<void>()
@@ -13,12 +21,26 @@ test('waits for all promises before it rejects', async () => {
   await expect(allPromises()).resolves.toBeUndefined()
 })
 
-test('logs the reasons that it does not pass on', async () => {
-  const debug = vi.spyOn(console, 'debug').mockReturnValue()
-  onTestFinished(() => debug.mockRestore())
-  const reasons = ['offline', new TypeError('A fault.')]
-  await expect(allPromises(reasons.map((reason) => Promise.reject(reason)))).rejects.toBeUndefined()
-  expect(debug.mock.calls.map(([, reason]) => reason)).toEqual(reasons)
+test.each<[string, (failing: Promise<never>) => Promise<unknown>]>([
+  ['allPromises', (failing) => expect(allPromises([failing])).rejects.toBeUndefined()],
+  ['promiseWorks', promiseWorks],
+  ['promiseFails', promiseFails],
+  ['filterEnabledSites', (failing) => filterEnabledSites(['a'], () => failing, true)],
+  ['settleAll', (failing) => settleAll([failing])],
+])('%s logs a programming error, whose reason it does not pass on', async (_, handle) => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => error.mockRestore())
+  const fault = new TypeError('x is undefined')
+  await handle(Promise.reject(fault))
+  expect(error).toHaveBeenCalledExactlyOnceWith(expect.any(String), fault)
+})
+
+test('of several reasons a programming error is passed on', async () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => error.mockRestore())
+  const fault = new TypeError('x is undefined')
+  await expect(completeAll([Promise.reject('offline'), Promise.reject(fault)])).rejects.toBe(fault)
+  await expect(completeAll([Promise.reject('first'), Promise.reject('next')])).rejects.toBe('first')
 })
 
 test.each([
@@ -44,7 +66,7 @@ test.each([
 
 test('checks only the first site, or each one', async () => {
   const check = vi.fn(async (id: string, right: string) => {
-    if (id === 'fails') throw new Error()
+    if (id === 'fails') return Promise.reject()
     return id === right
   })
   expect(await filterEnabledSites(['a', 'b'], check, false, 'a')).toEqual(['a', 'b'])

@@ -1,21 +1,37 @@
-import { ignore } from '@/kernel/log'
+import { ignore, isProgrammingError } from '@/kernel/log'
 
-/**
- * Waits until every promise has settled, then rejects with undefined if any of them rejected. The
- * reasons go to the debug log.
- */
-export async function allPromises(promises: Iterable<unknown> = []): Promise<void> {
+/** `Promise.allSettled` for outcomes that nobody may look at: their failures are logged. */
+export async function settleAll<T>(promises: Iterable<T>) {
   const outcomes = await Promise.allSettled(promises)
-  const failures = outcomes.filter((outcome) => outcome.status === 'rejected')
-  for (const { reason } of failures) ignore('complete one of several operations')(reason)
-  if (failures.length) return Promise.reject()
+  for (const outcome of outcomes) {
+    if (outcome.status === 'rejected') ignore('complete one of several operations')(outcome.reason)
+  }
+  return outcomes
 }
 
-export function promiseWorks(promise: PromiseLike<unknown>): Promise<boolean> {
-  return Promise.resolve(promise).then(
-    () => true,
-    () => false,
-  )
+/**
+ * Waits until every promise has settled, then rejects with the reason if any of them rejected. Of
+ * several reasons a programming error comes first.
+ */
+export async function completeAll(promises: Iterable<unknown>): Promise<void> {
+  const outcomes = await settleAll(promises)
+  const reasons = outcomes.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []))
+  if (reasons.length) return Promise.reject(reasons.find(isProgrammingError) ?? reasons[0])
+}
+
+/** Waits until every promise has settled, then rejects with undefined if any of them rejected. */
+export function allPromises(promises: Iterable<unknown> = []): Promise<void> {
+  return completeAll(promises).catch(() => Promise.reject())
+}
+
+export async function promiseWorks(promise: PromiseLike<unknown>): Promise<boolean> {
+  try {
+    await promise
+    return true
+  } catch (failure) {
+    ignore('complete an operation')(failure)
+    return false
+  }
 }
 
 export async function promiseFails(promise: PromiseLike<unknown>): Promise<boolean> {
@@ -28,13 +44,17 @@ export function within<T>(milliseconds: number, promise: PromiseLike<T>): Promis
   return Promise.race([promise, end])
 }
 
-/** A concurrency limiter; `next` chooses whether waiting tasks run FIFO or LIFO. */
+/**
+ * A concurrency limiter; `next` chooses whether waiting tasks run FIFO or LIFO. An urgent task
+ * overtakes those that wait.
+ */
 export function limitTo(concurrency: number, next: 'oldest' | 'latest' = 'oldest') {
   const waiting: (() => void)[] = []
   let free = concurrency
-  return async <T>(work: () => Promise<T>): Promise<T> => {
+  return async <T>(work: () => Promise<T>, isUrgent = false): Promise<T> => {
+    const place = isUrgent && next === 'oldest' ? 'unshift' : 'push'
     if (free) free--
-    else await new Promise<void>((resume) => waiting.push(resume))
+    else await new Promise<void>((resume) => waiting[place](resume))
     try {
       return await work()
     } finally {
@@ -56,7 +76,7 @@ export async function filterEnabledSites<A extends unknown[]>(
   const check = async (siteId: string) => {
     if (await isEnabled(siteId, ...params)) enabled.push(siteId)
   }
-  await Promise.allSettled((checkAll ? siteIds : siteIds.slice(0, 1)).map(check))
+  await settleAll((checkAll ? siteIds : siteIds.slice(0, 1)).map(check))
   if (checkAll) return enabled
   return enabled.length ? [...siteIds] : []
 }

@@ -1,4 +1,5 @@
 import { shallowRef, type Component } from 'vue'
+import { ignore } from '@/kernel/log'
 import { notifyAll } from '../listeners'
 import type { Params, Target, ViewState } from './states'
 
@@ -95,7 +96,7 @@ export class Visit {
     if (!ask) return true
     return ask().then(
       () => true,
-      () => false,
+      ignore('leave the screen', () => false),
     )
   }
 

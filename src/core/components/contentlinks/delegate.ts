@@ -1,7 +1,7 @@
 import { eyeOutline } from 'ionicons/icons'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
-import { filterEnabledSites } from '@/core/util/promises'
+import { filterEnabledSites, settleAll } from '@/core/util/promises'
 import { extractUrlParams } from '@/core/util/urls'
 import type { ContentLinkHandler, LinkAction, LinkParams } from './handler'
 
@@ -52,7 +52,7 @@ export class ContentLinksDelegate {
         priority: registration.priority,
         actions: await this.#actionsOf(handler, siteIds, url, params, courseId),
       }))
-    const outcomes = await Promise.allSettled(offers)
+    const outcomes = await settleAll(offers)
     return outcomes
       .flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []))
       .sort((a, b) => a.priority - b.priority)

@@ -127,7 +127,9 @@ export class ContentLinksHelper {
   /** Resolves to false when no handler takes the link; callers then open a browser. */
   async handleLink(url: string, username?: string): Promise<boolean> {
     const { $qxContentLinksDelegate: links, $qxSitesManager: sites } = this.qx
-    const actions = await links.getActionsFor(url, undefined, username).catch(() => [])
+    const actions = await links
+      .getActionsFor(url, undefined, username)
+      .catch(ignore('find the actions of a link', () => []))
     const action = this.getFirstValidAction(actions)
     if (!action) return false
     const current = sites.getCurrentSite()?.getId()

@@ -2,8 +2,8 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreNoSiteId } from '@/core/constants'
 import { getUsernameFromUrl } from '@/core/text/addresses'
+import { userConfirms } from '@/core/util-service/confirm'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
-import { promiseWorks } from '@/core/util/promises'
 
 /** A deep link to a page of a site. */
 export interface LaunchLink {
@@ -84,6 +84,5 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
 
 /** Asks before a link takes the user to another account. */
 export function confirmOtherSite(qx: Services): Promise<boolean> {
-  const question = qx.$qxLang.instant('qx.contentlinks.confirmurlothersite')
-  return promiseWorks(qx.$qxUtil.showConfirm(question))
+  return userConfirms(qx, 'qx.contentlinks.confirmurlothersite')
 }

@@ -92,7 +92,11 @@ export class Course {
     }
     const sections = await site
       .read('core_course_get_contents', { courseid: course, options }, preSets)
-      .catch(() => this.getSections(course, false, false, preSets, site.getId()))
+      .catch(
+        ignore('read one module', () =>
+          this.getSections(course, false, false, preSets, site.getId()),
+        ),
+      )
     const module = getSectionsModules(sections).find(({ id }) => id === Number(moduleId))
     return module ? Object.assign(toModule(module), { course }) : Promise.reject()
   }
@@ -118,7 +122,8 @@ export class Course {
     if (!moduleId) return Promise.reject()
     try {
       return (await this.getModuleBasicInfo(moduleId, siteId)).section
-    } catch {
+    } catch (failure) {
+      ignore('read the section of a module')(failure)
       if (!courseId) return Promise.reject()
       const sections = await this.getSections(courseId, false, true, {}, siteId)
       const section = sections.find(({ modules }) => modules?.some(({ id }) => id === moduleId))

@@ -136,7 +136,8 @@ export class ModuleDownloads {
       await registry
         .prefetchModule(module, courseId, true)
         .catch((error) => this.#reportFailure(screen, error))
-    } catch {
+    } catch (failure) {
+      ignore('download the module')(failure)
       screen.prefetchStatusIcon = icon
       return Promise.reject()
     }

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks } from '@/core/util/promises'
 import type { LinkParams } from '../contentlinks/handler'
 import { isInvalidKey } from './records'
@@ -56,8 +57,7 @@ export class CourseEntrance {
 
   async #wantsEnrolment(): Promise<boolean> {
     if (enrolmentPage.test(this.url)) return true
-    const question = this.qx.$qxLang.instant('qx.courses.confirmselfenrol')
-    return promiseWorks(this.qx.$qxUtil.showConfirm(question))
+    return userConfirms(this.qx, 'qx.courses.confirmselfenrol')
   }
 
   async #enrol(key = ''): Promise<boolean> {
@@ -87,14 +87,12 @@ export class CourseEntrance {
   }
 
   async #offerBrowser(reason: unknown) {
-    const { $qxLang: language, $qxSite: site, $qxUtil: util } = this.qx
-    const question = language.instant('qx.core.twoparagraphs', {
+    const { $qxLang: language, $qxSite: site } = this.qx
+    const isAgreed = await userConfirms(this.qx, 'qx.core.twoparagraphs', {
       p1: reason && typeof reason === 'string' ? reason : language.instant('qx.courses.notenroled'),
       p2: language.instant('qx.core.confirmopeninbrowser'),
     })
-    if (await promiseWorks(util.showConfirm(question))) {
-      await site.openInBrowserWithAutoLogin(this.url)
-    }
+    if (isAgreed) await site.openInBrowserWithAutoLogin(this.url)
   }
 
   #withLoading<T>(work: Promise<T>): Promise<T> {

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { promiseWorks } from '@/core/util/promises'
+import { promiseWorks, settleAll } from '@/core/util/promises'
 import type { OptionList } from './delegate'
 import type { Course, EnrolmentMethod } from './wire'
 
@@ -51,7 +51,7 @@ export class CoursePreview {
   async invalidate(): Promise<void> {
     const { $qxCourses: courses, $qxCoursesDelegate: delegate } = this.qx
     const { id } = this.listed
-    await Promise.allSettled([
+    await settleAll([
       courses.invalidateUserCourses(),
       courses.invalidateCourse(id),
       courses.invalidateCourseEnrolmentMethods(id),

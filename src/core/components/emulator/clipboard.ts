@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 /** The system's clipboard. */
 export class EmulatorClipboard {
   /** Rejects when the browser does not let the page write. */
@@ -21,7 +22,7 @@ function copyWithCommand(text: string) {
   area.select()
   const isCopied = document.execCommand('copy')
   area.remove()
-  if (!isCopied) throw new Error('The browser did not copy the text.')
+  if (!isCopied) throw new ExpectedError('The browser did not copy the text.')
 }
 
 declare module '@/kernel/services' {

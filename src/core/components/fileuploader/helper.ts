@@ -134,7 +134,11 @@ export class FileUploaderHelper {
     try {
       const file = await entry
         .file()
-        .catch(() => language.translateAndReject('qx.fileuploader.errorreadingfile'))
+        .catch(
+          ignore('read the picked file', () =>
+            language.translateAndReject('qx.fileuploader.errorreadingfile'),
+          ),
+        )
       await this.confirmUploadFile(file.size)
       await this.uploadGenericFile(entry.toURL(), file.name, file.type, deleteAfterUpload, siteId)
       util.showModal('qx.core.success', 'qx.fileuploader.fileuploaded')

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { mustBeOnline } from './checks'
 import type { PickerButton, PickAnswer, PickParams, PickResult } from './delegate'
@@ -78,7 +79,11 @@ export class FileSelection {
     const { maxSize, upload, allowOffline } = this.options
     const { fileEntry, path } = answer
     const entry =
-      fileEntry ?? (path && (await files.getFile(path).catch(() => files.getExternalFile(path))))
+      fileEntry ??
+      (path &&
+        (await files
+          .getFile(path)
+          .catch(ignore('find the file in our own folder', () => files.getExternalFile(path)))))
     if (!entry) return this.qx.$qxLang.translateAndReject('qx.fileuploader.errornofile')
     return helper.uploadFileEntry(entry, !!answer.delete, maxSize, upload, allowOffline)
   }

@@ -11,6 +11,7 @@ import {
 import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
 import { concatenatePaths } from '@/core/files/paths'
+import { settleAll } from '@/core/util/promises'
 import { freeNamesIn } from './names'
 
 /* The attachments of an offline item: a folder for the local files, and a `StoredFiles` record. */
@@ -58,7 +59,7 @@ async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Pro
     }
     return names
   } catch (error) {
-    await Promise.allSettled(copies.map((copy) => files.removeFileByFileEntry(copy)))
+    await settleAll(copies.map((copy) => files.removeFileByFileEntry(copy)))
     throw error
   }
 }
@@ -67,7 +68,7 @@ export async function pruneStoredFiles(qx: Services, folder: string, { names }: 
   if (!names) return
   const entries = await listStoredFiles(qx, folder).catch(ignore('list stored attachments'))
   const unused = entries?.filter(({ name }) => !names.includes(name)) ?? []
-  await Promise.allSettled(unused.map((entry) => qx.$qxFS.removeFileByFileEntry(entry)))
+  await settleAll(unused.map((entry) => qx.$qxFS.removeFileByFileEntry(entry)))
 }
 
 export async function listStoredFiles(qx: Services, folder: string): Promise<StoredAttachment[]> {

@@ -125,9 +125,11 @@ export class FileUploader {
     return pruneStoredFiles(this.qx, folderPath, stored)
   }
 
-  #download(file: OnlineAttachment, siteId: string, component?: string, id?: ComponentId) {
+  async #download(file: OnlineAttachment, siteId: string, component?: string, id?: ComponentId) {
     const { $qxFilepool: pool } = this.qx
     const url = file.url ?? file.fileurl ?? ''
+    // Without a time the pool cannot tell whether its copy is current.
+    if (!file.timemodified) await pool.invalidateFileByUrl(siteId, url)
     return pool.downloadUrl(siteId, url, false, component, id, file.timemodified, undefined, file)
   }
 

@@ -9,7 +9,7 @@ import {
 } from '@/core/events'
 import type { Site } from '@/core/sites/site'
 import type { SiteCheck } from '@/core/sites/accounts/manager'
-import { promiseWorks } from '@/core/util/promises'
+import { userConfirms } from '@/core/util-service/confirm'
 
 type Expiry = EventMap[typeof qxCoreEventSessionExpired]
 
@@ -103,14 +103,12 @@ export class AccountEvents {
   }
 
   async #offerBrowser(site: Site, check: SiteCheck, expiry: Expiry): Promise<void> {
-    const { $qxApp: app, $qxLang: language, $qxLoginHelper: login, $qxUtil: util } = this.qx
+    const { $qxApp: app, $qxLoginHelper: login } = this.qx
     if (app.isSSOAuthenticationOngoing() || this.isWaitingForBrowser) return
     const { siteurl, code, service, config } = check
     if (login.shouldShowSSOConfirm(code)) {
       const question = site.isLoggedOut() ? 'loggedoutssodescription' : 'reconnectssodescription'
-      const isAgreed = await promiseWorks(
-        util.showConfirm(language.instant(`qx.login.${question}`)),
-      )
+      const isAgreed = await userConfirms(this.qx, `qx.login.${question}`)
       // Declining must not discard unsaved work; the next request asks again.
       if (!isAgreed) return login.hasOpenWork() ? undefined : login.logoutToSites()
     }

@@ -9,6 +9,7 @@ import { concatenatePaths } from '@/core/files/paths'
 import type { TokenAnswer } from '@/core/sites/accounts/manager'
 import type { Site } from '@/core/sites/site'
 import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
+import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks, within } from '@/core/util/promises'
 import { extractUrlParams, isSameSite } from '@/core/util/urls'
 import {
@@ -89,8 +90,7 @@ export class LoginHelper {
     launchUrl?: string,
   ): Promise<void> {
     if (this.shouldShowSSOConfirm(typeOfLogin)) {
-      const question = this.qx.$qxLang.instant('qx.login.logininsiterequired')
-      if (!(await promiseWorks(this.qx.$qxUtil.showConfirm(question)))) return
+      if (!(await userConfirms(this.qx, 'qx.login.logininsiterequired'))) return
     }
     this.openBrowserForSSOLogin(siteUrl, typeOfLogin, service, launchUrl)
   }
@@ -243,8 +243,7 @@ export class LoginHelper {
    * unsaved.
    */
   async cancel(): Promise<void> {
-    const question = this.qx.$qxLang.instant('qx.core.confirmcanceledit')
-    const isAgreed = !this.hasOpenWork() || promiseWorks(this.qx.$qxUtil.showConfirm(question))
+    const isAgreed = !this.hasOpenWork() || userConfirms(this.qx, 'qx.core.confirmcanceledit')
     if (await isAgreed) await this.logoutToSites()
   }
 

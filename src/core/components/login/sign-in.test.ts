@@ -150,6 +150,29 @@ test('with two accounts on a site, a link asks whose it is, and one can go witho
   expect(qx.$qxSite.getInfo()?.username).toBe('teacher')
 })
 
+test('the question before an account is deleted mentions work that has not been sent', async () => {
+  const { $qxSitesManager: sites } = qx
+  for (const username of ['student', 'teacher']) {
+    const { token } = await practiceSite.signIn(username)
+    await sites.storeNewSite(practiceSite.url, token)
+  }
+  const siteId = sites.createSiteID(practiceSite.url, 'student')
+  await qx.$qxaMessagesOffline.saveMessage(4, 'See you at the pond', siteId)
+
+  await qx.$qxNavigation.go('qx_login.sites', {}, { root: true })
+  await page.getByRole('button', { name: 'Edit' }).click()
+  const warning = page.getByRole('alertdialog').getByText('has not been sent')
+  for (const [name, isWarned] of [
+    ['Maya Lindqvist', true],
+    ['Amara Osei', false],
+  ] as const) {
+    await page.getByRole('button', { name: `Delete: ${name}` }).click()
+    await expect.element(page.getByText('Are you sure you want to delete')).toBeVisible()
+    expect(warning.elements()).toHaveLength(Number(isWarned))
+    await page.getByRole('button', { name: 'Cancel' }).click()
+  }
+})
+
 test.each([
   ['a stored account', true, 'site.essay'],
   ['a site without an account', false, 'qx_login.credentials'],

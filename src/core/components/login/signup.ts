@@ -1,4 +1,5 @@
 import { reactive, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
@@ -110,7 +111,7 @@ export function useSignup(qx: Services, siteurl: string) {
     const sending = () => send(known)
     if (!(await util.perform(sending, 'qx.login.usernotaddederror', 'qx.core.sending'))) {
       // A CAPTCHA can be answered only once.
-      settings.value = await readSettings().catch(() => known)
+      settings.value = await readSettings().catch(ignore('renew the CAPTCHA', () => known))
       return
     }
     const $a = values.email.trim()

@@ -1,5 +1,7 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { SiteSummary } from '@/core/sites/accounts/manager'
+import { settleAll } from '@/core/util/promises'
 
 export interface SiteSpace extends SiteSummary {
   /** Bytes of the files that were downloaded from the site. */
@@ -19,11 +21,14 @@ export async function measureSpace(qx: Services): Promise<SpaceUsage> {
   const measure = async (site: SiteSummary): Promise<SiteSpace> => {
     const folder = pool.getFilepoolFolderPath(site.id)
     // Before the first download there is no folder.
-    return { ...site, spaceusage: await files.getDirectorySize(folder).catch(() => 0) }
+    return {
+      ...site,
+      spaceusage: await files.getDirectorySize(folder).catch(ignore('measure a folder', () => 0)),
+    }
   }
   const [sites, freespace] = await Promise.all([
     manager.getSites().then((stored) => Promise.all(stored.map(measure))),
-    files.calculateFreeSpace().catch(() => 0),
+    files.calculateFreeSpace().catch(ignore('measure the free space', () => 0)),
   ])
   const totalusage = sites.reduce((sum, { spaceusage }) => sum + spaceusage, 0)
   return { sites, totalusage, freespace }
@@ -42,5 +47,5 @@ export async function deleteDownloads(qx: Services, siteId: string): Promise<voi
   if (!qx.$qxSitesManager.isCurrentSite(siteId)) return
   // The current site's add-ons and styles are in use, so download their files again.
   const styles = addons.get('$qxaRemoteStyles')
-  void Promise.allSettled([addons.downloadRemoteAddons(), styles?.load(siteId)])
+  void settleAll([addons.downloadRemoteAddons(), styles?.load(siteId)])
 }

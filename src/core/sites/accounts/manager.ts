@@ -10,7 +10,7 @@ import {
   qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
-import { allPromises, within } from '@/core/util/promises'
+import { allPromises, settleAll, within } from '@/core/util/promises'
 import { isAbsoluteURL, isSameSite, isValidURL } from '@/core/util/urls'
 import { isValidKelvraVersion } from '../sign-in/releases'
 import type { Site } from '../site'
@@ -362,7 +362,7 @@ export class SitesManager {
     this.#sites.delete(site.getId())
     const removed = this.#stored.remove(site.getId())
     // The files go even if the record cannot; that failure is reported last.
-    await Promise.allSettled([removed])
+    await settleAll([removed])
     await deleteFolder(site)
     await removed
   }

@@ -53,18 +53,8 @@ const siteTroubles = [
   'accessexception',
 ]
 
-/** What gateways and proxies put beside `error` in their own JSON error pages. */
-const errorPageFields = [
-  'code',
-  'error',
-  'error_description',
-  'errorcode',
-  'message',
-  'path',
-  'status',
-  'statusCode',
-  'timestamp',
-]
+/** The members in which gateways and proxies explain a failure in JSON pages of their own. */
+const explanations = ['detail', 'error', 'errorMessage', 'errors', 'fault', 'message', 'reason']
 
 /** Classifies the body of a 2xx answer to a call. `params` are those that were sent. */
 export function judgeAnswer(body: unknown, options: AnswerOptions, params: CallParams): Outcome {
@@ -90,13 +80,37 @@ function judge(
   // An exception is a record, whatever type the function answers otherwise.
   const fields = answer as ErrorAnswer
   if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)
-  if (isErrorPage(fields)) return noConnection
+  if (isErrorPage(answer)) return noConnection
   return typeof answer === typeExpected ? { answer } : invalidResponse
 }
 
-/** Whether an answer holds nothing but an error. A function's real answer has other fields too. */
-function isErrorPage(answer: ErrorAnswer): boolean {
-  return !!answer.error && Object.keys(answer).every((name) => errorPageFields.includes(name))
+/**
+ * Whether an answer is a gateway's report of a failure. Where a function answers with such members,
+ * it has a list or a record beside them: at least its `warnings`.
+ */
+function isErrorPage(answer: unknown): boolean {
+  if (!isRecord(answer)) return false
+  const members = Object.entries(answer)
+  const others = members.filter(([name]) => !explanations.includes(name))
+  return isFlatRecord(Object.fromEntries(others)) && members.some(reportsFailure)
+}
+
+function reportsFailure([name, value]: [string, unknown]): boolean {
+  if (explanations.includes(name)) return !!value
+  if (name === 'ok' || name === 'success') return value === false
+  // The status of a function is a boolean, that of a gateway an HTTP code or a word.
+  return name === 'status' ? typeof value !== 'boolean' : ['code', 'statusCode'].includes(name)
+}
+
+/** Whether an answer is a record without any list or record in it. */
+export function isFlatRecord(answer: unknown): answer is object {
+  return isRecord(answer) && Object.values(answer).every((value) => !isObject(value))
+}
+
+const isObject = (value: unknown) => typeof value === 'object' && value !== null
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return isObject(value) && !Array.isArray(value)
 }
 
 function explainException(answer: ErrorAnswer, params: CallParams): Failure {

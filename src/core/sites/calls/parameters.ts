@@ -1,8 +1,9 @@
+import { ExpectedError } from '@/kernel/log'
 import { stripUnicode } from '@/core/text/characters'
 import type { CallParams } from '../types'
 
 /** Thrown when Unicode cleaning would leave nothing of a text. */
-export class EmptyTextError extends Error {}
+export class EmptyTextError extends ExpectedError {}
 
 /**
  * The parameters of a call as sites want them: every value a string, absent ones left out. With

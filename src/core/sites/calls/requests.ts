@@ -15,6 +15,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
+import { isFlatRecord } from './answers'
 import { getCacheId, ResponseCache } from './response-cache'
 import { Secrets } from '../accounts/secrets'
 import type { Site } from '../site'
@@ -72,6 +73,9 @@ export class SiteRequests {
     }
     try {
       const answer = await this.#send<T>(name, data, preSets, true)
+      if (await this.#isForeign(answer, id)) {
+        return await this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
+      }
       if (preSets.saveToCache ?? true) await this.#save(id, answer, preSets)
       return answer
     } catch (failure) {
@@ -112,6 +116,17 @@ export class SiteRequests {
     const name = this.site.getCompatibleFunction(method)
     if (this.site.wsAvailable(name, false)) return name
     return this.site.wsAvailable(name) ? qxCoreWSPrefix + name : undefined
+  }
+
+  /**
+   * Whether an answer is not the function's own: it is simpler than the cached one, and has no member
+   * in common with it.
+   */
+  async #isForeign(answer: unknown, id: string): Promise<boolean> {
+    if (!isFlatRecord(answer)) return false
+    const { data } = (await this.cache.find(id, { anyAge: true })) ?? {}
+    const isSimilar = (earlier: object) => Object.keys(answer).some((name) => name in earlier)
+    return typeof data === 'object' && !!data && !isFlatRecord(data) && !isSimilar(data)
   }
 
   #rejectUnavailable(): Promise<never> {

@@ -9,6 +9,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
+import { isRefusal } from '@/core/util/failures'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
@@ -52,6 +53,20 @@ async function uploadEssay(onProgress?: () => void) {
 async function requestCount(): Promise<number> {
   return (await practice.requests(groupsOf)).length
 }
+
+test.each([{ message: 'Endpoint request timed out' }, { id: 'a1' }])(
+  "a stranger's answer %j replaces neither the cached one nor the site information",
+  async (body) => {
+    const answer = await readGroups()
+    letTimePass()
+    await practice.fault({ on: 'core_', status: 200, body })
+    expect(await readGroups()).toEqual(answer)
+    await expect(qx.$qxSitesManager.updateSiteInfo(site.getId())).rejects.toBeDefined()
+    goOffline()
+    expect(await readGroups()).toEqual(answer)
+    expect((await qx.$qxSitesManager.getSite()).getInfo()).toMatchObject({ username: 'student' })
+  },
+)
 
 test('asks the site once while the answer is fresh, and again when it has expired', async () => {
   const answer = await readGroups()
@@ -198,7 +213,9 @@ test('sends texts without emoji once the site has refused them', async () => {
     ({ parameters }) => (parameters as { text: string }).text,
   )
   expect(texts).toEqual(['Well done 👍', 'Well done '])
-  expect(await send('👍')).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
+  const refusal = await send('👍')
+  expect(refusal).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
+  expect(isRefusal(refusal)).toBe(true)
   expect(await requestCount()).toBe(2)
 })
 

@@ -72,7 +72,9 @@ export class WebServices {
       params = toTexts(data, options.cleanUnicode)
     } catch (error) {
       if (!(error instanceof EmptyTextError)) throw error
-      return this.#reject('qx.core.unicodenotsupportedcleanerror')
+      // The site has refused these characters before, and would do so again.
+      const reason = this.#reject('qx.core.unicodenotsupportedcleanerror')
+      return reason.catch((text: string) => Promise.reject(siteVerdict(text)))
     }
     const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
     const request = () => this.#post<T>(form, params, options)

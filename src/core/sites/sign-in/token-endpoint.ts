@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { qxWSTimeout } from '../calls/web-services'
@@ -47,8 +48,8 @@ export async function requestToken(
 ): Promise<TokenAnswer> {
   const { $qxApp: app, $qxLang: language } = qx
   if (!app.isOnline(siteUrl)) return language.translateAndReject('qx.core.networkerrormsg')
-  const answer = await post(qx, siteUrl, credentials).catch(() =>
-    language.translateAndReject('qx.core.cannotconnect'),
+  const answer = await post(qx, siteUrl, credentials).catch(
+    ignore('ask for a token', () => language.translateAndReject('qx.core.cannotconnect')),
   )
   if (answer?.token) {
     return { token: answer.token, siteurl: siteUrl, privatetoken: answer.privatetoken }

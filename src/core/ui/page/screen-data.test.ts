@@ -1,5 +1,5 @@
 import { defineComponent, h } from 'vue'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { bootForTest } from '@/testing/boot'
@@ -36,6 +36,27 @@ test('a screen keeps its data when a refresh fails, and only its newest load cou
   await overtaken
   expect(host.textContent).toBe('Newest')
   expect(tell).toHaveBeenCalledTimes(1)
+})
+
+test('a programming error in a load is logged, also when a newer load has overtaken it', async () => {
+  const qx = bootForTest()
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => error.mockRestore())
+  const fault = new TypeError('x is undefined')
+  const slow = Promise.withResolvers<string>()
+  const read = vi.fn<() => Promise<string>>().mockReturnValueOnce(slow.promise)
+  read.mockResolvedValue('Newest')
+  let screen!: ScreenData<string>
+  mountForTest(
+    qx,
+    defineComponent(() => {
+      screen = useScreenData(read)
+      return () => h('p')
+    }),
+  )
+  await screen.load()
+  slow.reject(fault)
+  await vi.waitFor(() => expect(error).toHaveBeenCalledWith(expect.any(String), fault))
 })
 
 test('a failed first load offers to try again', async () => {

@@ -1,6 +1,6 @@
 import { computed, onUnmounted, ref } from 'vue'
 import { Latest } from '@/kernel/latest'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 
 interface Options {
@@ -53,6 +53,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       }
       return true
     } catch (error) {
+      logFailure('Could not load the screen', error)
       // A logout fails the loads under way, shortly before their screens are unmounted.
       if (isCurrent() && site.getId() === siteId) {
         util.showErrorModalDefault(error, options.failure ?? 'qx.core.errorloadingcontent')

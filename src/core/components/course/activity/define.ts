@@ -61,6 +61,7 @@ export function defineActivity(activity: ActivityDefinition): Module {
       qx.$qxCronDelegate.register(component, {
         execute: (siteId) => sync().syncAll(siteId),
         catchUp: () => sync().syncAll(undefined, { ignoreInterval: true }),
+        hasWaitingWork: async (siteId) => (await sync().listWaiting(siteId)).length > 0,
         getInterval: () => syncTaskInterval,
       })
     }

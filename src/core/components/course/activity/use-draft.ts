@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import { useServices } from '@/kernel/vue'
 import type { Attachment } from '@/core/files/attachments'
 import { formatHtmlLines } from '@/core/text/markup'
-import { userConfirms } from './confirm'
+import { userConfirms } from '@/core/util-service/confirm'
 
 /**
  * The texts and attachments of a form, and whether the user has changed them. The result is the

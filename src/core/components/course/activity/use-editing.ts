@@ -2,8 +2,8 @@ import { useView } from '@/kernel/navigation/view'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Attachment } from '@/core/files/attachments'
+import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks } from '@/core/util/promises'
-import { userConfirms } from './confirm'
 import type { ActivitySync, SyncItem } from './sync/sync'
 
 export interface EditedForm {

@@ -2,6 +2,7 @@ import { onUnmounted } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { buildMessage } from '@/core/text/markup'
+import { completeAll } from '@/core/util/promises'
 import type { ActivitySync, Synced, SyncItem } from './sync/sync'
 
 export interface ScreenSyncOptions<Item extends SyncItem, Extra> {
@@ -46,13 +47,13 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     const taken = items.map((item) => service.takeSyncWarnings(service.warningsIdOf(item), siteId))
     const warnings = (await Promise.all(taken)).flat()
     if (warnings.length) util.showErrorModal(buildMessage(warnings))
+    return warnings.length > 0
   }
 
   async function syncWithWaiting(own: Item) {
     const others = (await listWaiting()).filter((item) => service.idOf(item) !== service.idOf(own))
     const runs = [own, ...others].map((item) => service.sync(item, { siteId, mayAsk: true }))
-    await Promise.allSettled(runs)
-    await Promise.all(runs)
+    await completeAll(runs)
   }
 
   /**
@@ -62,11 +63,13 @@ export function useScreenSync<Item extends SyncItem, Extra>(
   async function sync(own: Item, showsFailure = false): Promise<boolean> {
     const before = changes
     running++
-    await syncWithWaiting(own).catch((error) =>
-      showsFailure ? util.showErrorModalDefault(error, failure) : ignore('synchronise')(error),
-    )
-    // Those of earlier runs in the background.
-    await showWarnings([own])
+    const [outcome] = await Promise.allSettled([syncWithWaiting(own)])
+    // Also those of earlier runs in the background. They say more than the failure does.
+    const hasWarned = await showWarnings([own])
+    if (outcome.status === 'rejected') {
+      if (showsFailure && !hasWarned) util.showErrorModalDefault(outcome.reason, failure)
+      else ignore('synchronise')(outcome.reason)
+    }
     running--
     return changes > before
   }

@@ -109,7 +109,9 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     restoreDownloads = false,
   ): Promise<ModulesStatus> {
     const packages = this.#packagesOf(modules, courseId)
-    const updates = await this.getCourseUpdatesByCourseId(courseId).catch(() => false as const)
+    const updates = await this.getCourseUpdatesByCourseId(courseId).catch(
+      ignore('ask for the course updates', () => false as const),
+    )
     const statuses = packages.map(async (found) => {
       const { at, cache } = found
       const cached = !refresh && cache.fresh('status')

@@ -53,15 +53,19 @@ export class ModulePackage {
       return (
         cache.fresh('downloadable') ?? cache.set('downloadable', await handler.isDownloadable(at))
       )
-    } catch {
+    } catch (failure) {
+      ignore('ask whether a module can be downloaded')(failure)
       return false
     }
   }
 
-  /** Restarts a download that was interrupted. Nothing when the status cannot be had. */
+  /**
+   * Restarts a download that was interrupted. Nothing when the status cannot be had. A caller that knows
+   * the version on the site gets no cached status, which may be older.
+   */
   async getStatus(hints: StatusHints = {}): Promise<PackageStatus | undefined> {
     if (!(await this.isDownloadable())) return qxCoreNotDownloadable
-    const cached = this.cache.fresh('status')
+    const cached = hints.revision === undefined ? this.cache.fresh('status') : undefined
     const { status, canCheck } = cached
       ? { status: cached, canCheck: offersUpdateCheck(this.at.site) }
       : await this.#computeStatus(hints)
@@ -149,21 +153,34 @@ export class ModulePackage {
       const updates = hints.updates ?? (await this.#getCourseUpdates())
       const entry = updates && updates[at.module.id]
       canCheck = entry !== false
-      const judging =
-        entry === false
-          ? this.#compareVersions(hints, isOvertaken)
-          : this.#applyUpdates(entry, isOvertaken)
-      status = await judging.catch(ignore('tell whether a download is outdated'))
+      status = await this.#judge(hints, entry, isOvertaken).catch(
+        ignore('tell whether a download is outdated'),
+      )
     }
     if (!status || isOvertaken()) return { status: cache.stale('status'), canCheck }
     this.cacheStatus(status)
     return { status, canCheck }
   }
 
+  /** A known version is compared also where the site checks for updates: that check may be cached. */
+  async #judge(
+    hints: StatusHints,
+    entry: CourseUpdates[number] | undefined,
+    isOvertaken: () => boolean,
+  ): Promise<PackageStatus> {
+    const comparesVersions = entry === false || hints.revision !== undefined
+    const status = comparesVersions
+      ? await this.#compareVersions(hints, isOvertaken)
+      : qxCoreDownloaded
+    return entry === false || status !== qxCoreDownloaded
+      ? status
+      : this.#applyUpdates(entry, isOvertaken)
+  }
+
   #getCourseUpdates(): Promise<CourseUpdates | false> {
     const { courseId, site } = this.at
     const check = this.qx.$qxCoursePrefetchDelegate.getCourseUpdatesByCourseId(courseId, site)
-    return check.catch(() => false)
+    return check.catch(ignore('ask for the course updates', () => false))
   }
 
   async #applyUpdates(

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { PackageStatus } from '@/core/constants'
 import type { DownloadSize } from '@/core/util/sizes'
 
@@ -48,7 +49,8 @@ export class ModuleCache {
   ): Promise<CachedValues[N] | undefined> {
     try {
       return this.fresh(name) ?? this.set(name, await compute())
-    } catch {
+    } catch (failure) {
+      ignore(`compute ${name} anew`)(failure)
       return this.stale(name)
     }
   }

@@ -60,7 +60,8 @@ export async function checkUpdates(
     const checked: CheckTime = { courseid, time: timestamp() }
     db.insert(qxCoreCheckUpdatesTimesStore, checked).catch(ignore('store the time of the check'))
     return readAnswer(answer)
-  } catch {
+  } catch (failure) {
+    ignore('check for updates')(failure)
     const last = await db
       .get<CheckTime>(qxCoreCheckUpdatesTimesStore, courseid)
       .catch(ignore('find an earlier check'))

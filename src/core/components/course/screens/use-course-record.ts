@@ -19,7 +19,7 @@ export function useCourseRecord(courseId: number, given?: CourseWithOptions) {
     isRefresh = true
     course.value ??= await courses
       .getUserCourse(courseId)
-      .catch(() => courses.getCourse(courseId))
+      .catch(ignore('find the course among those of the user', () => courses.getCourse(courseId)))
       .then(copy, ignore('find the course'))
     fullname.value = course.value?.fullname ?? language.instant('qx.core.course')
     if (course.value) options.value = await delegate.getNavHandlersForCourse(course.value, refresh)

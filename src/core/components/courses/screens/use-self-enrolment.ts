@@ -1,17 +1,17 @@
 import { ref } from 'vue'
 import { useServices } from '@/kernel/vue'
-import { promiseWorks } from '@/core/util/promises'
+import { userConfirms } from '@/core/util-service/confirm'
 import { isInvalidKey } from '../records'
 
 /** Enrols the user after a confirmation, and asks for the key where the course needs one. */
 export function useSelfEnrolment(courseId: number, onEnrolled: () => unknown) {
-  const { $qxCourses: courses, $qxLang: language, $qxUtil: util } = useServices()
+  const qx = useServices()
+  const { $qxCourses: courses, $qxUtil: util } = qx
   /** The instance whose key is being asked for. */
   const keyInstanceId = ref<number>()
 
   async function confirmAndEnrol(instanceId: number) {
-    const question = language.instant('qx.courses.confirmselfenrol')
-    if (await promiseWorks(util.showConfirm(question))) await enrol('', instanceId)
+    if (await userConfirms(qx, 'qx.courses.confirmselfenrol')) await enrol('', instanceId)
   }
 
   async function enrol(key: string, instanceId = keyInstanceId.value) {

@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { BrowserFiles } from './browser-files'
 import { DesktopFiles } from './desktop-files'
@@ -27,7 +28,7 @@ export class EmulatorFile {
     try {
       await host.call('createFolder', { path: host.facts.folder })
     } catch (cause) {
-      throw new Error('Error creating base path.', { cause })
+      throw new ExpectedError('Error creating base path.', { cause })
     }
     files.useArea(new DesktopFiles(host, host.facts))
   }

@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import { FileError } from '@/core/files/errors'
 
 /**
@@ -84,7 +85,7 @@ function toFileError(error: DOMException): Error {
 export async function openSandbox(size: number): Promise<SandboxFolder> {
   const storage = globals.navigator.webkitPersistentStorage
   if (!storage || !globals.webkitRequestFileSystem) {
-    throw new Error('This browser has no place for files.')
+    throw new ExpectedError('This browser has no place for files.')
   }
   const granted = await promisify<number>((success, failure) =>
     storage.requestQuota(size, success, failure),
@@ -106,7 +107,7 @@ export function freeSpace(): Promise<number> {
 export async function openPhoneFolder(): Promise<SandboxFolder> {
   const { externalStorage, documents } = globals.fileFolders ?? {}
   const address = externalStorage ?? documents
-  if (!address) throw new Error('This phone names no folder for files.')
+  if (!address) throw new ExpectedError('This phone names no folder for files.')
   return (await resolveAddress(address)) as SandboxFolder
 }
 

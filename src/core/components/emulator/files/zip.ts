@@ -1,5 +1,6 @@
 import type { UnzipFileFilter, Unzipped } from 'fflate'
 import { Job } from '@/kernel/job'
+import { ExpectedError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { UnzipProgress } from '@/core/files/entries'
 import { concatenatePaths, tidyPath } from '@/core/files/paths'
@@ -58,12 +59,15 @@ async function sizeOf(bytes: Uint8Array): Promise<number> {
 async function readArchive(bytes: Uint8Array, filter?: UnzipFileFilter): Promise<Unzipped> {
   const { unzip } = await import('fflate')
   return new Promise((resolve, reject) => {
-    unzip(bytes, { filter }, (error, entries) => (error ? reject(error) : resolve(entries)))
+    unzip(bytes, { filter }, (error, entries) => {
+      if (error) reject(new ExpectedError('The archive is damaged.', { cause: error }))
+      else resolve(entries)
+    })
   })
 }
 
 function checkedPath(name: string): string {
-  if (/^[/\\]/.test(name)) throw new Error('The archive reaches out of its folder.')
+  if (/^[/\\]/.test(name)) throw new ExpectedError('The archive reaches out of its folder.')
   return tidyPath(decodeZipName(name).replaceAll('\\', '/'))
 }
 

@@ -1,5 +1,5 @@
 import { notifyAll } from '@/kernel/listeners'
-import { ignore } from '@/kernel/log'
+import { ExpectedError, ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
 import { blankPageUrl } from '@/core/ui/frames/navigate'
@@ -49,7 +49,7 @@ export class BrowserWindow implements InAppWindow {
     popup.opener = null
     if (isLocalFile(this.url)) await this.#showOwnPage(popup)
     else if (isOnlineAddress(this.url)) popup.location.href = this.url
-    else throw new Error('A window opens only http, https and downloaded pages.')
+    else throw new ExpectedError('A window opens only http, https and downloaded pages.')
   }
 
   /** A downloaded page runs in a sandboxed iframe, without the application's origin. */

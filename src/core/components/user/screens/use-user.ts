@@ -3,6 +3,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { qxCoreDontShowError } from '@/core/constants'
 import { useScreenData } from '@/core/ui/page/screen-data'
+import { settleAll } from '@/core/util/promises'
 import { qxUserEventProfileRefreshed } from '../constants'
 
 /** The user that a profile or details screen was opened for. */
@@ -19,8 +20,7 @@ export function useUser(invalidateMore: () => Promise<unknown>[] = () => []) {
         .getProfile(userid, courseid)
         .catch((reason) => Promise.reject(reason || qxCoreDontShowError)),
     {
-      invalidate: () =>
-        Promise.allSettled([users.invalidateUserCache(userid), ...invalidateMore()]),
+      invalidate: () => settleAll([users.invalidateUserCache(userid), ...invalidateMore()]),
     },
   )
   const { data: user, isLoaded } = screen

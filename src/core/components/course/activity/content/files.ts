@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { encodePath } from '@/core/files/addresses'
 import { concatenatePaths, removeStartingSlash } from '@/core/files/paths'
@@ -55,7 +56,8 @@ export async function findFrameAddress(
   try {
     await files.getFile(concatenatePaths(await pool.getPackageDirPathByUrl(...place), path))
     return concatenatePaths(await pool.getPackageDirUrlByUrl(...place), encodePath(path)) + rest
-  } catch {
+  } catch (failure) {
+    ignore('find the downloaded page')(failure)
     if (!qx.$qxApp.isOnline() || !file.fileurl) return undefined
     const address = site.fixPluginfileURL(file.fileurl)
     return address + (address.includes('?') ? rest.replace(/^\?/, '&') : rest)

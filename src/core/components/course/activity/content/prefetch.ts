@@ -2,7 +2,8 @@ import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
 import { ModulePrefetchHandler } from '../../prefetch/handler'
 import type { Place } from '../../types'
-import type { ContentRecord, ContentService } from './service'
+import type { ContentService } from './service'
+import type { ContentRecord } from './wire'
 
 /** Downloads an activity that consists of its module's `contents`. */
 export abstract class ContentPrefetch extends ModulePrefetchHandler {

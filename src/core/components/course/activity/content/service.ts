@@ -1,16 +1,8 @@
-import type { ContentFile } from '@/core/filepool'
 import { restoreSourcesInHtml } from '@/core/util/html'
 import { allPromises } from '@/core/util/promises'
 import type { CourseModule } from '../../types'
 import { ActivityService, type Reading } from '../service'
-
-export interface ContentRecord {
-  id: number
-  coursemodule: number
-  name: string
-  intro?: string
-  introfiles?: ContentFile[]
-}
+import type { ContentRecord } from './wire'
 
 /** The service of an activity that consists of its module's `contents`, such as a page or a book. */
 export abstract class ContentService<T extends ContentRecord> extends ActivityService<T> {

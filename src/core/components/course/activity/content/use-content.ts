@@ -1,7 +1,8 @@
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useActivity, type ActivityParams } from '../use-activity'
-import type { ContentRecord, ContentService } from './service'
+import type { ContentService } from './service'
+import type { ContentRecord } from './wire'
 
 interface ContentOptions<T, D> {
   read(record: ContentRecord & Partial<T>, isRefresh: boolean): Promise<D>

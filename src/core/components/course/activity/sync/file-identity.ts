@@ -6,17 +6,17 @@ import {
   type Attachment,
 } from '@/core/files/attachments'
 
-/** Bytes of a file that are hashed. Longer files are in practice told apart by their size. */
+/** Only the first bytes are hashed, for speed. Larger files that differ also differ in size, as a rule. */
 const hashedLength = 2 ** 20
 
-/** The same for a picked file and for its copy in a waiting record's folder. */
+/** Equal for a picked file and for its copy in a waiting record's folder. */
 export interface FileIdentity {
   filename: string
-  /** Differs for another file of the same name. */
+  /** Tells files of the same name apart. */
   digest: string
 }
 
-/** Stands for a list of files in the `version` of `sendOnce`. */
+/** Describes files as plain data, for the `version` of `sendOnce`. */
 export function identifyFiles(files: Attachment[]): Promise<FileIdentity[]> {
   return Promise.all(files.map(identify))
 }

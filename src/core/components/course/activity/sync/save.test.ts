@@ -43,7 +43,7 @@ test.each(Object.entries(breaks))(
     app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
     await app.restart()
     await breakNext()
-    await expect(sync().syncAll()).rejects.toBeUndefined()
+    await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
     await app.restart()
     await sync().syncAll()
     expect(await namesOnSite()).toEqual(['a.essay', 'b.essay'])
@@ -103,14 +103,15 @@ test('an unreadable folder keeps the record; a lost file does so only when all a
   expect(await namesOnSite()).toEqual(['b.essay'])
 })
 
-test('a file refused in the background is given up, with a warning that outlasts a restart', async () => {
+test('a file refused in the background keeps the work, and the user is told', async () => {
   await keep('a.essay')
   await practiceSite.fault({ on: 'upload.php', refuse })
-  await sync().syncAll()
-  expect(sync().invalidated).toEqual([1])
+  await expect(sync().sync(item)).rejects.toBe(refuse.message)
   await app.restart()
-  expect(await sync().essays.list()).toEqual([])
-  expect(await sync().takeSyncWarnings(1)).toEqual([expect.stringMatching(/deleted\. Too late/)])
+  expect(await waitingNames()).toEqual(['a.essay'])
+  expect(await sync().takeSyncWarnings(1)).toEqual([
+    expect.stringMatching(/one of its files.*Too late/),
+  ])
 })
 
 test('the periodic task sends the work of every account while nobody is signed in', async () => {
@@ -166,14 +167,4 @@ test('the periodic task clears no files while it cannot tell whether work waits'
   vi.spyOn(sync().essays, 'list').mockResolvedValueOnce([]).mockRejectedValue(undefined)
   await sync().syncAll()
   await expect(files.getFile(path)).resolves.toBeDefined()
-})
-
-test('the note of an attempt that nobody repeats is forgotten after a day', async () => {
-  const write = { key: 'post', send: () => Promise.reject('No answer'), findSent: async () => {} }
-  await expect(sync().sendOnce(write)).rejects.toBe('No answer')
-  await sync().syncAll()
-  expect(await sync().isUnconfirmed('post')).toBe(true)
-  vi.spyOn(app.qx.$qxClock, 'now').mockReturnValue(Date.now() + 25 * 3_600_000)
-  await sync().syncAll()
-  expect(await sync().isUnconfirmed('post')).toBe(false)
 })

@@ -3,10 +3,14 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
-import { allPromises } from '@/core/util/promises'
+import { completeAll } from '@/core/util/promises'
 import { sendOrKeep, type Save, type SaveResult } from './save'
 import { OnceOnlySender, type OnceOnly } from './send-once'
+import { SentVersions } from './sent-versions'
 import { WaitingFiles } from './waiting-files'
+
+/** Milliseconds for which a form that has shown a failure may still be sent again. */
+const retryTime = 86_400_000
 
 /** What is synchronised as one: an activity, or a part of it such as one discussion. */
 export interface SyncItem {
@@ -22,7 +26,7 @@ export interface SyncRequest {
   ignoreBlock?: boolean
 }
 
-/** A run that sent or gave up something. After a failure it has only the reported `Extra`. */
+/** The result of a run that sent or gave up something. If it then failed, `Extra` is what it had reported. */
 export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: string }
 
 /**
@@ -33,7 +37,6 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** The folder, below the site's, that holds the files of all waiting work and nothing else. */
   protected readonly filesFolder?: string
   readonly #listeners = new Set<(change: { item: Item; synced: Synced<Extra> }) => void>()
-  #sender?: OnceOnlySender
 
   abstract idOf(item: Item): SyncItemId
 
@@ -41,8 +44,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   protected abstract waitingItems(siteId: string): Promise<Item[]>
 
   /**
-   * Sends an item's work, usually with `run.send`. It runs also when nothing waits. What it passes to
-   * `report` reaches the listeners even if it then fails.
+   * Sends an item's work, usually with `run.send`. It is called even if nothing waits. The listeners
+   * get what it resolves with or, after a failure, what it last passed to `report`.
    */
   protected abstract work(
     item: Item,
@@ -57,12 +60,12 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** Triggers the activity's own event for a scheduled synchronisation. */
   protected abstract announce(item: Item, synced: Synced<Extra>): void
 
-  /** The same for a synchronisation that a screen started. Screens need neither event. */
+  /** Triggers the event for a synchronisation that a screen started. Our own screens use `onSynced`. */
   protected announceManual?(item: Item, synced: Synced<Extra>): void
 
   /**
-   * Where an item's warnings are stored until a screen shows them. An item that can vanish from the
-   * site, and then has no screen any more, names the id of its activity.
+   * The id under which an item's warnings are stored until a screen shows them. For an item that can be
+   * deleted on the site, such as a discussion, use one whose screen remains.
    */
   warningsIdOf(item: Item): SyncItemId {
     return this.idOf(item)
@@ -76,16 +79,16 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** The periodic task: every item that is due, on one site or on all. */
   syncAll(onlySiteId?: string, { ignoreInterval = false } = {}): Promise<void> {
     return this.onEachSite(onlySiteId, async (siteId) => {
-      const syncIfDue = async (item: Item) => {
-        const isDue = ignoreInterval || (await this.isSyncNeeded(this.idOf(item), siteId))
-        if (isDue) await this.syncScheduled(item, siteId)
+      const syncIfDue = (item: Item) => {
+        const sync = () => this.syncScheduled(item, siteId)
+        return this.ifNeeded(this.idOf(item), siteId, sync, ignoreInterval)
       }
-      await allPromises((await this.listWaiting(siteId)).map(syncIfDue))
+      await completeAll((await this.listWaiting(siteId)).map(syncIfDue))
       await this.#clearLeftovers(siteId).catch(ignore('clear the leftovers of sent work'))
     })
   }
 
-  /** One item's share of `syncAll`. */
+  /** Called by `syncAll` for each item that is due. */
   protected async syncScheduled(item: Item, siteId: string): Promise<void> {
     await this.#sync(item, { siteId }, true)
   }
@@ -96,7 +99,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return [...new Map(items.map((item) => [this.idOf(item), item])).values()]
   }
 
-  /** Listens to every run that sent or gave up something. Returns the way to stop. */
+  /** Listens to every run that sent or gave up something. Returns a function that stops listening. */
   onSynced(listener: (change: { item: Item; synced: Synced<Extra> }) => void): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
@@ -106,13 +109,15 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
    * Saves the user's work: sends it, or keeps it on the device when the site cannot be reached. It
    * takes turns with the item's synchronisation. A refusal rejects with the site's message.
    */
-  sendOrKeep<R extends object, A>(
+  async sendOrKeep<R extends object, A>(
     item: Item,
     save: Save<R, A>,
     siteId = this.#currentSiteId,
   ): Promise<SaveResult<A>> {
-    const context = { qx: this.qx, siteId, files: this.files(siteId) }
-    const run = () => this.#thenForget(sendOrKeep(context, this.#onceOnly.track(save, siteId)))
+    const { qx } = this
+    const context = { qx, siteId, files: this.files(siteId), onceOnly: this.#onceOnly }
+    const mustWait = await this.#mustFollow(item, save, siteId)
+    const run = () => sendOrKeep(context, mustWait ? { ...save, waits: 'always' } : save)
     return this.inTurn(this.idOf(item), siteId, () =>
       navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run),
     )
@@ -122,7 +127,10 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
    * Wraps a write that must not arrive twice, in `sendOrKeep` and in `work` alike. After an attempt
    * whose outcome is unknown it first looks whether the site has the work already.
    */
-  sendOnce<A, V = undefined>(write: OnceOnly<A, V>, siteId = this.#currentSiteId): Promise<A> {
+  sendOnce<A extends NonNullable<unknown>, V, P = void, M = unknown>(
+    write: OnceOnly<A, V, P, M>,
+    siteId = this.#currentSiteId,
+  ): Promise<A> {
     return this.#onceOnly.send(write, siteId)
   }
 
@@ -144,12 +152,17 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return new WaitingFiles(this.qx, this.component, siteId)
   }
 
+  /** What this device has sent of things that others can change too. */
+  async sentVersions(siteId = this.#currentSiteId): Promise<SentVersions> {
+    return new SentVersions(await this.qx.$qxSitesManager.getSiteDb(siteId), this.component)
+  }
+
   async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {
     const { siteId = this.#currentSiteId, mayAsk = false, ignoreBlock } = request
     let extra: Partial<Extra> = {}
     const report = (reported: Extra) => void (extra = reported)
     const work = async (run: SyncRun) =>
-      (extra = (await this.#thenForget(this.work(item, run, mayAsk, report))) ?? extra)
+      (extra = (await this.work(item, run, mayAsk, report)) ?? extra)
     const onUpdated = async (result: SyncResult) => {
       await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
       const synced = { ...extra, ...result, siteId }
@@ -162,14 +175,32 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return result as SyncResult & Partial<Extra>
   }
 
+  /** Sends the waiting work that this follows. Tells whether some of it still waits. */
+  async #mustFollow<R extends object>(
+    item: Item,
+    { store, follows }: Save<R, unknown>,
+    siteId: string,
+  ): Promise<boolean> {
+    if (!follows) return false
+    const isWaiting = async () => {
+      const records = await store.list({}, siteId)
+      return (await Promise.all(records.map(follows))).includes(true)
+    }
+    if (!(await isWaiting())) return false
+    await this.sync(item, { siteId, ignoreBlock: true }).catch(ignore('send the earlier work'))
+    return isWaiting()
+  }
+
   /**
-   * A crash can leave files without a record, and abandoned work leaves its `sendOnce` note. Both go
-   * once nothing waits. A running save holds the lock, because its files come before its record.
+   * Deletes files without a record, which a crash can leave, and old notes of sent work. It runs only
+   * when nothing waits and no save is under way: a save stores its files before its record.
    */
   async #clearLeftovers(siteId: string): Promise<void> {
     await navigator.locks.request(this.#savesLock(siteId), { ifAvailable: true }, async (lock) => {
       if (!lock || (await this.waitingItems(siteId)).length) return
-      await this.#onceOnly.forgetAbandoned(siteId)
+      const oldest = this.qx.$qxClock.now() - retryTime
+      await this.#onceOnly.forgetOlderThan(oldest, siteId)
+      await (await this.sentVersions(siteId)).removeOlderThan(oldest)
       if (this.filesFolder) await this.files(siteId).removeAll(this.filesFolder)
     })
   }
@@ -178,14 +209,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return `saves ${siteId}#${this.component}`
   }
 
-  /** `sending` has removed the records of what arrived, so their `sendOnce` notes can go. */
-  #thenForget<T>(sending: Promise<T>): Promise<T> {
-    return sending.finally(() => this.#onceOnly.forgetSettled())
-  }
-
-  /** Made on first use, because a subclass sets `component` after this class is constructed. */
   get #onceOnly(): OnceOnlySender {
-    return (this.#sender ??= new OnceOnlySender(this.qx, this.component))
+    return new OnceOnlySender(this.qx, this.component)
   }
 
   get #currentSiteId(): string {

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { ignoreMissing } from '@/core/files/errors'
-import { failWrite } from '@/core/util/failures'
+import { toWriteFailure } from '@/core/util/failures'
 
 /**
  * The attachments of one activity type on one site. A `folder` is relative to the site's folder, as
@@ -19,7 +19,7 @@ export class WaitingFiles {
   upload(files: Attachment[], componentId?: ComponentId): Promise<number> {
     return this.qx.$qxFileUploader
       .uploadOrReuploadFiles(files, this.component, componentId, this.siteId)
-      .catch(failWrite)
+      .catch((failure) => Promise.reject({ ...toWriteFailure(failure), isFile: true }))
   }
 
   /**

@@ -1,0 +1,97 @@
+import type { DBHandle } from '@/core/database'
+import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
+import { copy, isSameJson } from '@/core/util/records'
+import type { Attempt } from './attempts'
+
+/** How many ids are remembered as belonging to finished work. */
+const maxClaims = 50
+
+/** The attempts to send one piece of work. */
+export interface Note<A, V, M> {
+  /** Of the first, in milliseconds. */
+  time: number
+  /** What the site had before the first. */
+  mark?: M
+  attempts: Attempt<A, V>[]
+}
+
+/** The format before notes had a mark. */
+interface OldNote<V> {
+  time: number
+  /** Absent for work that could not be edited while it waited. */
+  versions?: V[]
+  /** Those of `versions` that an editor had sent. */
+  newer?: V[]
+}
+
+interface Claims {
+  answers: { key: string; answer: unknown }[]
+}
+
+const claimsId = 'confirmed'
+const prefix = 'unconfirmed#'
+
+/** Stores the notes of one component in a site's database. */
+export class AttemptNotes {
+  constructor(
+    private readonly database: DBHandle,
+    private readonly component: string,
+  ) {}
+
+  /** `version` stands in where an old note names none. */
+  async find<A, V, M>(key: string, version?: V): Promise<Note<A, V, M> | undefined> {
+    const note = await this.#read<Note<A, V, M> | OldNote<V>>(prefix + key)
+    return note && ('attempts' in note ? note : upgrade(note, version))
+  }
+
+  async save<A, V, M>(key: string, { time, mark, attempts }: Note<A, V, M>): Promise<void> {
+    const note = copy({ time, mark, attempts })
+    await this.database.insert(store, { component: this.component, id: prefix + key, ...note })
+  }
+
+  async remove(key: string): Promise<void> {
+    await this.database.remove(store, [this.component, prefix + key])
+  }
+
+  /** Removes the notes whose first attempt was before `time`. */
+  async removeOlderThan(time: number): Promise<void> {
+    const records = await this.database.getAll<{ component: string; id: unknown; time: number }>(
+      store,
+    )
+    for (const record of records) {
+      const isOwnNote = record.component === this.component && String(record.id).startsWith(prefix)
+      if (isOwnNote && record.time < time) {
+        await this.database.remove(store, [record.component, record.id])
+      }
+    }
+  }
+
+  /** Remembers to which work an id on the site belongs, so that other work is never taken for it. */
+  async claim(key: string, answer: number): Promise<void> {
+    const { component } = this
+    await this.database.modify<Claims>(store, [component, claimsId], (stored) => {
+      const answers = [...(stored?.answers ?? []), { key, answer }].slice(-maxClaims)
+      return { component, id: claimsId, time: Date.now(), answers }
+    })
+  }
+
+  /** The ids that belong to other work than that of `key`. */
+  async listClaimedByOthers(key: string): Promise<unknown[]> {
+    const { answers = [] } = (await this.#read<Claims>(claimsId)) ?? {}
+    return answers.filter((claim) => claim.key !== key).map(({ answer }) => answer)
+  }
+
+  #read<T>(id: string): Promise<T | undefined> {
+    return this.database.find<T>(store, [this.component, id])
+  }
+}
+
+function upgrade<A, V, M>(note: OldNote<V>, version?: V): Note<A, V, M> {
+  const { time, versions = version === undefined ? [] : [version], newer = [] } = note
+  const isNewer = (each: V) => newer.some((other) => isSameJson(other, each))
+  const toAttempt = (each: V): Attempt<A, V> => ({
+    version: each,
+    origin: isNewer(each) ? 'form' : 'record',
+  })
+  return { time, attempts: versions.map(toAttempt) }
+}

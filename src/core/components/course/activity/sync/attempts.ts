@@ -1,0 +1,42 @@
+import { isSameJson } from '@/core/util/records'
+
+/** What sends a version of the work: the editor that holds it, or its record on the device. */
+export type Origin = 'form' | 'record'
+
+export interface Attempt<A, V> {
+  version: V
+  /** "form" until the waiting record is written again, because only then is that the newer one. */
+  origin: Origin
+  /** The site's answer, once one is known. */
+  answer?: A
+}
+
+export type Step<A> = { do: 'send' } | { do: 'amend'; earlier: A } | { do: 'done'; answer: A }
+
+interface Due<V> {
+  version: V
+  origin: Origin
+  /** Whether the site can change what it has. */
+  canAmend: boolean
+}
+
+/**
+ * What is left to do for a version of the work. The attempts are those made before, each with an
+ * answer if it has arrived.
+ */
+export function decide<A, V>(due: Due<V>, attempts: Attempt<A, V>[]): Step<A> {
+  // A version that an editor has sent since replaces the waiting one.
+  const isEnough = ({ version, origin }: Attempt<A, V>) =>
+    isSameJson(version, due.version) || (due.origin === 'record' && origin === 'form')
+  const answersOf = (list: Attempt<A, V>[]) =>
+    list.flatMap(({ answer }) => (answer === undefined ? [] : [answer]))
+
+  const others = answersOf(attempts.filter((attempt) => !isEnough(attempt)))
+  // Versions that differ only in markup or in a file's content look the same on the site. In doubt
+  // it has the other one.
+  const isOther = (answer: A) => others.some((other) => isSameJson(other, answer))
+  const answer = answersOf(attempts.filter(isEnough)).findLast((each) => !isOther(each))
+  if (answer !== undefined) return { do: 'done', answer }
+  const earlier = others.at(-1)
+  return due.canAmend && earlier !== undefined ? { do: 'amend', earlier } : { do: 'send' }
+}

@@ -1,0 +1,41 @@
+import { toPlainText } from '@/core/text/markup'
+
+/* How a search recognises work that may have reached the site although its answer never came. */
+
+/** How far a list on the site went, by the site's own clock. */
+export interface Mark {
+  /** Seconds; of the latest change. */
+  time: number
+  /** The items that were created in that second. */
+  ids: number[]
+}
+
+interface Item {
+  id: number
+  created: number
+  modified?: number
+}
+
+/** Takes a list's latest items, so that a later search can tell which are new. */
+export function markOf(latest: Item[]): Mark {
+  const time = Math.max(0, ...latest.flatMap(({ created, modified = 0 }) => [created, modified]))
+  return { time, ids: latest.filter(({ created }) => created >= time).map(({ id }) => id) }
+}
+
+/** Whether an item was created after the mark was taken. */
+export function isSince({ time, ids }: Mark, { id, created }: Item): boolean {
+  return created >= time && !ids.includes(id)
+}
+
+/** The site cleans and filters markup, so only the words can be compared. */
+export function isSameText(a: string, b: string): boolean {
+  const wordsOf = (html: string) => toPlainText(html).replace(/\s+/g, '')
+  return wordsOf(a) === wordsOf(b)
+}
+
+/** Whether two lists have files of the same names. The site removes some characters from these. */
+export function hasSameFiles(a: { filename: string }[] = [], b: { filename: string }[] = []) {
+  const namesOf = (files: { filename: string }[]) =>
+    files.map(({ filename }) => filename.replace(/[^\p{L}\p{N}.]+/gu, '')).sort()
+  return namesOf(a).join('/') === namesOf(b).join('/')
+}

@@ -1,0 +1,116 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { siteVerdict } from '@/core/util/failures'
+import { setUpActivityTests } from '@/testing/activity'
+import { essay, type EssaySync } from '../testing'
+import type { Origin } from './attempts'
+import { isSince, markOf, type Mark } from './look-alikes'
+
+const app = setUpActivityTests([essay])
+const sync = () => app.qx.$qxInjector.get('$qxaModEssaySync') as EssaySync
+
+/** A site with posts; its clock is wrong, and counts the posts. */
+let posts: { id: number; created: number; text: string }[]
+/** The works that have a waiting record. */
+let waiting: Set<string>
+
+beforeEach(() => {
+  posts = []
+  waiting = new Set()
+})
+
+function arrive(text: string) {
+  posts.push({ id: posts.length + 1, created: posts.length, text })
+  return posts.length
+}
+
+type Fate = 'arrives' | 'is cut' | 'loses its answer' | 'is refused' | 'has a file cut'
+
+function post(key: string, text: string, fate: Fate = 'arrives', origin: Origin = 'form') {
+  return sync().sendOnce({
+    key,
+    version: text,
+    origin,
+    readMark: async () => markOf(posts),
+    async prepare() {
+      if (fate === 'has a file cut') throw 'No connection'
+    },
+    async send() {
+      if (fate === 'is cut') throw 'No connection'
+      if (fate === 'is refused') throw siteVerdict('Closed')
+      const id = arrive(text)
+      return fate === 'arrives' ? id : Promise.reject('No connection')
+    },
+    findSent: async (version: string, mark?: Mark) =>
+      posts
+        .filter((each) => mark && isSince(mark, each) && each.text === version)
+        .map(({ id }) => id),
+    isWaiting: async () => waiting.has(key),
+  })
+}
+
+const texts = () => posts.map(({ text }) => text)
+
+test.each<[Fate, string[]]>([
+  ['arrives', ['Hi', 'Hi', 'Hi']],
+  ['is cut', ['Hi', 'Hi']],
+  ['loses its answer', ['Hi', 'Hi']],
+  ['has a file cut', ['Hi', 'Hi']],
+  ['is refused', ['Hi', 'Hi']],
+])('a post after one of the same words, when its first attempt %s', async (fate, expected) => {
+  await post('reply', 'Hi')
+  await post('reply', 'Hi', fate).catch(() => {})
+  expect(await post('reply', 'Hi')).toBe(expected.length)
+  expect(texts()).toEqual(expected)
+})
+
+test.each([-1, 1])(
+  'a clock that is off by %i days neither doubles nor drops a post',
+  async (days) => {
+    arrive('Hi')
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + days * 86_400_000)
+    await expect(post('a', 'Hi', 'loses its answer')).rejects.toBeDefined()
+    expect(await post('a', 'Hi')).toBe(2)
+    await expect(post('b', 'Hi', 'is cut')).rejects.toBeDefined()
+    expect(await post('b', 'Hi')).toBe(3)
+  },
+)
+
+test('of two posts of the same words one cannot pass for the other, even at the same time', async () => {
+  await expect(post('a', 'Hi', 'is cut')).rejects.toBeDefined()
+  await expect(post('b', 'Hi', 'loses its answer')).rejects.toBeDefined()
+  const ids = await Promise.all([post('a', 'Hi'), post('b', 'Hi'), post('c', 'Hi')])
+  expect(ids.toSorted()).toEqual([1, 2, 3])
+})
+
+test('a waiting post is not repeated after a crash, but later ones of the same key are sent', async () => {
+  waiting.add('a')
+  await post('a', 'Hi', 'arrives', 'record')
+  // The application ended before it removed the record.
+  expect(await post('a', 'Hi', 'arrives', 'record')).toBe(1)
+  waiting.clear()
+  expect(await post('a', 'Hi')).toBe(2)
+})
+
+test('a refused edit leaves the note of an earlier attempt', async () => {
+  await expect(post('a', 'Hi', 'loses its answer')).rejects.toBeDefined()
+  await expect(post('a', 'Hello', 'is refused')).rejects.toBe('Closed')
+  expect(await post('a', 'Hi')).toBe(1)
+})
+
+test('a note of the earlier format never passes older work for its own', async () => {
+  arrive('Hi')
+  const { component } = sync()
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  const note = { component, id: 'unconfirmed#a', time: Date.now(), versions: ['Hi'], newer: ['Hi'] }
+  await database.insert('sync', note)
+  expect(await post('a', 'Hi', 'arrives', 'record')).toBe(2)
+})
+
+test('the note of an attempt that nobody repeats is forgotten after a day', async () => {
+  await expect(post('a', 'Hi', 'is cut')).rejects.toBeDefined()
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('a')).toBe(true)
+  vi.spyOn(app.qx.$qxClock, 'now').mockReturnValue(Date.now() + 25 * 3_600_000)
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('a')).toBe(false)
+})

@@ -1,0 +1,54 @@
+import type { DBHandle } from '@/core/database'
+import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
+import { isSameJson } from '@/core/util/records'
+
+/** How many versions of one thing are remembered. */
+const maxVersions = 10
+
+const prefix = 'sent#'
+
+interface Note<V> {
+  component: string
+  id: string
+  /** Of the last write, in milliseconds. */
+  time: number
+  versions: V[]
+}
+
+/**
+ * For the conflict check of things that can also be changed elsewhere, such as the entries of a
+ * database: the versions that this device has sent lately. If the site's copy is neither what the
+ * user changed nor one of these, somebody else has written it. The device need not know whether its
+ * writes arrived, and no clock is involved.
+ */
+export class SentVersions {
+  constructor(
+    private readonly database: DBHandle,
+    private readonly component: string,
+  ) {}
+
+  async list<V>(key: string): Promise<V[]> {
+    const note = await this.database.find<Note<V>>(store, [this.component, prefix + key])
+    return note?.versions ?? []
+  }
+
+  /** Call it before the write: that may arrive although its answer does not. */
+  async add<V>(key: string, version: V): Promise<void> {
+    const { component } = this
+    const id = prefix + key
+    await this.database.modify<Note<V>>(store, [component, id], (note) => {
+      const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))
+      const versions = [...others, version].slice(-maxVersions)
+      return { component, id, time: Date.now(), versions }
+    })
+  }
+
+  async removeOlderThan(time: number): Promise<void> {
+    for (const note of await this.database.getAll<Note<unknown>>(store)) {
+      const isOld = note.time < time && note.component === this.component
+      if (isOld && String(note.id).startsWith(prefix)) {
+        await this.database.remove(store, [note.component, note.id])
+      }
+    }
+  }
+}
