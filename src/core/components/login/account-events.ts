@@ -87,8 +87,9 @@ export class AccountEvents {
     if (login.isSSOLoginNeeded(check.code)) return this.#offerBrowser(site, check, expiry)
     const infos = site.getInfo()
     const current = navigation.current?.name
-    if (!infos?.username || current === 'qx_login.reconnect') return
     const { statename, stateparams } = expiry
+    // A link that is followed from the reconnect screen replaces the screen to open afterwards.
+    if (!infos?.username || (current === 'qx_login.reconnect' && !statename)) return
     const params = {
       siteurl: check.siteurl,
       username: infos.username,

@@ -1,6 +1,7 @@
 import { md5 } from 'js-md5'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventInAppBrowserLoadStart } from '@/core/util-service/opening'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite, type PracticeSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
@@ -15,12 +16,16 @@ beforeEach(async () => {
 afterEach(() => forgetSites(qx))
 
 /** Starts an SSO login and delivers the site's callback for a user. */
-async function signInByBrowser(username: string, site: PracticeSite = practiceSite) {
+async function signInByBrowser(
+  username: string,
+  site: PracticeSite = practiceSite,
+  deliver = qx.$qxURLDelegate.notify.bind(qx.$qxURLDelegate),
+) {
   const launched = new URL(qx.$qxLoginHelper.prepareForSSOLogin(site.url))
   const { token, privatetoken } = await site.signIn(username)
   const signature = md5(site.url + launched.searchParams.get('passport'))
   const answer = btoa([signature, token, privatetoken].join(':::'))
-  qx.$qxURLDelegate.notify(`${launched.searchParams.get('urlscheme')}://token=${answer}/#/`)
+  deliver(`${launched.searchParams.get('urlscheme')}://token=${answer}/#/`)
   await qx.$qxApp.waitForSSOAuthentication()
   return token
 }
@@ -38,6 +43,13 @@ test('an SSO callback signs the user in, and a later one renews the token', asyn
   expect(renewed).not.toBe(token)
   expect(current()?.getToken()).toBe(renewed)
   expect(await qx.$qxSitesManager.getSitesIds()).toHaveLength(1)
+})
+
+test('the in-app browser may put "http://" before the callback', async () => {
+  const token = await signInByBrowser('student', practiceSite, (url) =>
+    qx.$qxEvents.trigger(qxCoreEventInAppBrowserLoadStart, { url: `http://${url}` }),
+  )
+  expect(current()?.getToken()).toBe(token)
 })
 
 test('the token of another person is never stored in the signed-in account', async () => {

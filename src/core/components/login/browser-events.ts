@@ -84,9 +84,11 @@ export class BrowserEvents {
 
   #onLoadStart(url: string) {
     const { $qxApp: app, $qxUtil: util } = this.qx
-    if (this.#handleCallback(url)) return util.closeInAppBrowser()
+    // Some in-app browsers put "http://" before a custom scheme.
+    const address = url.replace(/^https?:\/\//, '')
+    if (this.#handleCallback(address)) return util.closeInAppBrowser()
     if (!app.isDevice() || !navigator.userAgent.includes('Android')) return
-    const scheme = getUrlProtocol(url.replace(/^https?:\/\//, ''))
+    const scheme = getUrlProtocol(address)
     if (!scheme || localSchemes.includes(scheme)) {
       this.#lastUrl = url
       return

@@ -73,7 +73,9 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
       const answer = await sites.getUserToken(siteurl, username, password)
       siteId = await sites.newSite(answer.siteurl, answer.token, answer.privatetoken)
       state.password = ''
-      if (!(await openLink())) await login.goToSiteInitialPage()
+      await openLink()
+      // The link's page may be missing, or have opened in a browser.
+      if (view.isOnTop()) await login.goToSiteInitialPage()
     } catch (error) {
       login.treatUserTokenError(siteurl, error)
     } finally {
@@ -81,17 +83,14 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
     }
   }
 
-  async function openLink(): Promise<boolean> {
-    if (!urltoopen) return false
+  async function openLink(): Promise<void> {
     const { $qxContentLinksDelegate: links, $qxContentLinksHelper: helper } = qx
     try {
       const actions = await links.getActionsFor(urltoopen, undefined, state.username)
       const action = helper.getFirstValidAction(actions)
       await action?.action(action.sites[0])
-      return !!action
     } catch (error) {
       ignore('open the link after the login')(error)
-      return false
     }
   }
 

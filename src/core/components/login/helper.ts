@@ -76,11 +76,8 @@ export class LoginHelper {
     stateParams?: Params,
   ) {
     const url = this.prepareForSSOLogin(siteUrl, service, launchUrl, stateName, stateParams)
-    if (!this.isSSOEmbeddedBrowser(typeOfLogin)) return this.#openBrowserAndClose(url)
-    this.qx.$qxUtil.openInApp(url, {
-      clearsessioncache: 'yes',
-      closebuttoncaption: this.qx.$qxLang.instant('qx.login.cancel'),
-    })
+    if (this.isSSOEmbeddedBrowser(typeOfLogin)) this.#openEmbeddedBrowser(url)
+    else this.#openBrowserAndClose(url)
   }
 
   async confirmAndOpenBrowserForSSOLogin(
@@ -109,7 +106,7 @@ export class LoginHelper {
     const service = this.qx.$qxSitesManager.determineService(siteUrl)
     const launch = this.prepareForSSOLogin(siteUrl, service, launchPage, stateName, stateParams)
     const url = `${launch}&oauthsso=${id}`
-    if (this.#needsEmbeddedBrowser()) this.qx.$qxUtil.openInApp(url)
+    if (this.#needsEmbeddedBrowser()) this.#openEmbeddedBrowser(url)
     else this.#openBrowserAndClose(url)
     return true
   }
@@ -191,9 +188,9 @@ export class LoginHelper {
    * Opens a state of the current site, clearing the history. The initial page stands in when none is
    * named or the state is unknown, such as that of a removed remote add-on.
    */
-  openState(state: string, params: Params = {}): Promise<boolean> {
+  openState(state: string, params: Params = {}, options: GoOptions = {}): Promise<boolean> {
     if (!this.qx.$qxNavigation.states.get(state)?.screen) return this.goToSiteInitialPage()
-    return this.qx.$qxNavigation.go(state, params, { root: true })
+    return this.qx.$qxNavigation.go(state, params, { root: true, ...options })
   }
 
   /**
@@ -261,7 +258,7 @@ export class LoginHelper {
   async returnToSite(stateName?: string, stateParams?: Params): Promise<boolean> {
     const { $qxNavigation: navigation } = this.qx
     const { current } = navigation
-    if (stateName) return navigation.go(stateName, stateParams, { root: true, force: true })
+    if (stateName) return this.openState(stateName, stateParams, { force: true })
     if (current?.name.startsWith('site.')) return true
     const [below] = current ? navigation.behind(current) : []
     if (below?.name.startsWith('site.')) return navigation.back(1, { force: true })
@@ -339,6 +336,14 @@ export class LoginHelper {
   /** On Linux the system browser cannot redirect back to the desktop application. */
   #needsEmbeddedBrowser(): boolean {
     return this.qx.$qxApp.isDesktop() && this.qx.$qxEmulatorHelper.isLinux()
+  }
+
+  /** Without its old session, so that the site does not sign in the last user again. */
+  #openEmbeddedBrowser(url: string) {
+    this.qx.$qxUtil.openInApp(url, {
+      clearsessioncache: 'yes',
+      closebuttoncaption: this.qx.$qxLang.instant('qx.login.cancel'),
+    })
   }
 
   /** On a phone the application exits, and the SSO callback launches it again. */

@@ -150,6 +150,33 @@ test('with two accounts on a site, a link asks whose it is, and one can go witho
   expect(qx.$qxSite.getInfo()?.username).toBe('teacher')
 })
 
+test('a link to an account that is logged out leads to its sign-in first', async () => {
+  await practiceSite.change({ settings: { config: { tool_mobile_forcelogout: '1' } } })
+  await signIn('student')
+  await openScreen('site.myoverview')
+  await qx.$qxLoginHelper.logoutToSites()
+  for (const path of ['/essay?first', '/course/view.php?id=2', '/essay?last']) {
+    const { current } = qx.$qxNavigation
+    qx.$qxURLDelegate.notify(`variruzududa://link=${practiceSite.url}${path}`)
+    await vi.waitFor(() => expect(qx.$qxNavigation.current).not.toBe(current))
+    await openScreen('qx_login.reconnect')
+  }
+  await userEvent.keyboard('practice{Enter}')
+  await openScreen('site.essay')
+})
+
+test('a sign-in for a link that cannot be opened ends on the first screen', async () => {
+  const { $qxNavigation: navigation } = qx
+  await vi.waitFor(() => expect(navigation.current?.name).toBe('qx_login.site'))
+  const urltoopen = `${practiceSite.url}/mod/forum/view.php?id=99999`
+  await navigation.go('qx_login.credentials', { siteurl: practiceSite.url, urltoopen })
+  await page.getByLabelText('Username').fill('student')
+  await page.getByLabelText('Password').fill('practice')
+  await userEvent.keyboard('{Enter}')
+  await openScreen('site.myoverview')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+})
+
 test('the question before an account is deleted mentions work that has not been sent', async () => {
   const { $qxSitesManager: sites } = qx
   for (const username of ['student', 'teacher']) {
