@@ -39,6 +39,11 @@ export class MessageLists {
   /** The unread messages of one direction, filled up to the limit with read ones. */
   async getRecentMessages(direction: Direction, fromUnread = 0, fromRead = 0): Promise<Message[]> {
     const unread = await this.getMessages({ ...direction, read: 0, limitfrom: fromUnread })
+    return this.fillUp(unread, direction, fromRead)
+  }
+
+  /** Adds read messages up to the limit. */
+  async fillUp(unread: Message[], direction: Direction, fromRead = 0): Promise<Message[]> {
     const limitnum = direction.limitnum - unread.length
     if (limitnum <= 0) return unread
     const read = await this.getMessages({

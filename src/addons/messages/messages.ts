@@ -101,14 +101,14 @@ export class Messages {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
     const lists = new MessageLists(this.qx, site, { cacheKey: cacheKeys.discussions })
-    const received = await lists.getRecentMessages({
-      useridto: ownId,
-      useridfrom: 0,
-      limitnum: limit,
-    })
+    const incoming = { useridto: ownId, useridfrom: 0, limitnum: limit }
+    const unread = await lists.getMessages({ ...incoming, read: 0, limitfrom: 0 })
     // Sent messages get what the unread ones left of the limit, or all of it when nothing is left.
-    const limitnum = limit - received.filter(({ read }) => !read).length || limit
-    const sent = await lists.getRecentMessages({ useridto: 0, useridfrom: ownId, limitnum })
+    const limitnum = limit - unread.length || limit
+    const [received, sent] = await Promise.all([
+      lists.fillUp(unread, incoming),
+      lists.getRecentMessages({ useridto: 0, useridfrom: ownId, limitnum }),
+    ])
     const queued = await this.qx.$qxaMessagesOffline.getAllMessages(siteId)
     const discussions = collectDiscussions([...received, ...sent, ...queued.map(toPending)], ownId)
     await this.getDiscussionsUserImg(discussions, siteId)

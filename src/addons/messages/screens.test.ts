@@ -137,6 +137,8 @@ describe('a conversation', () => {
       document.querySelector<HTMLElement>('.previous button')!.click()
     }
     await expect.poll(texts).toEqual(Array.from({ length: 1000 }, (_, at) => `Message ${at + 1}`))
+    const asked = await practiceSite.requests('core_message_get_messages')
+    expect(asked.length / 20).toBeLessThanOrEqual(12)
     await twoFrames()
 
     const changes: MutationRecord[] = []
@@ -155,6 +157,20 @@ describe('a conversation', () => {
     await pollFor(texts).not.toContain('Message 500')
     await app.qx.$qxaMessages.sendMessage(oliver, 'News')
     await pollFor(() => texts().at(-1)).toBe('News')
+  })
+
+  test('misses no message when one before it goes while older ones load', async () => {
+    await seedMessages(alternating(200))
+    await openConversation(oliver)
+    const loadMore = async (count: number) => {
+      await button('Load previous messages').click()
+      await expect.poll(() => bubbles().length).toBe(count)
+    }
+    await loadMore(100)
+    await practiceSite.change({ messages: { 120: null } })
+    await loadMore(150)
+    const left = Array.from({ length: 151 }, (_, at) => `Message ${at + 50}`)
+    await pollFor(texts).toEqual(left.filter((text) => text !== 'Message 120'))
   })
 
   test('shows queued messages once, deletes one, and sends the rest at a poll', async () => {

@@ -9,6 +9,8 @@ const messages: SoakKind<{ to: number; text: string }> = {
   writes: ['core_message_send_instant_messages'],
   stores: [qxaMessagesOfflineMessagesStore],
 
+  arrange: (_state, random) => ({ settings: { refusesEmoji: random.chance(0.5) } }),
+
   async act({ qx, random, mark: newMark, save, discard, pieces }) {
     const { $qxaMessages: messages, $qxaMessagesOffline: offline } = qx
     const to = random.pick(recipients)
@@ -23,7 +25,7 @@ const messages: SoakKind<{ to: number; text: string }> = {
     // The conversation does not wait for one message before it takes the next.
     const sendings = Array.from({ length: random.int(1, 3) }, () => {
       const mark = newMark()
-      const text = random.chance(0.3) ? 'OK' : mark
+      const text = random.pick(['OK', '👍', mark, mark, mark, mark])
       const warnsAt = { component: qxaMessagesComponent, id: to }
       const isUnmarked = text !== mark
       const work = { mark, isUnmarked, slot: mark, data: { to, text }, words: `${to} ${text}` }

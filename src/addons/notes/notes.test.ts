@@ -80,23 +80,20 @@ describe('the services', () => {
   })
 
   test.each([
-    ['arrived', { lose: true }],
-    ['never arrived', { status: 502 }],
-  ])(
-    'a repeated text that %s without an answer ends up there once for each time',
-    async (_, how) => {
-      const now = Date.now
-      vi.spyOn(Date, 'now').mockImplementation(() => now() + 86_400_000)
-      const add = () => qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
-      await add()
-      await practiceSite.fault({ on: create, times: 1, ...fault })
-      expect(await add()).toBe(false)
-      await add()
-      await qx.$qxaNotesSync.syncNotes(biology)
-      expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(3)
-      expect(await waiting()).toEqual([])
-    },
-  )
+    { how: 'arrived without an answer', fault: { lose: true }, clockError: 86_400_000 },
+    { how: 'never arrived', fault: { status: 502 }, clockError: 0 },
+  ])('a repeated text that $how is there once for each time', async ({ fault, clockError }) => {
+    const now = Date.now
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + clockError)
+    const add = () => qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    await add()
+    await practiceSite.fault({ on: create, times: 1, ...fault })
+    expect(await add()).toBe(false)
+    await add()
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(3)
+    expect(await waiting()).toEqual([])
+  })
 
   test("a gateway's page is no receipt", async () => {
     await practiceSite.fault({ on: create, status: 200, body: { message: 'Timed out' } })

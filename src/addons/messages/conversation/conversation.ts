@@ -60,7 +60,7 @@ export class Conversation {
     if (this.#isPolling) return
     this.#isPolling = true
     if (this.rows.value.some(({ record }) => record?.pending)) await this.#sendQueued()
-    await this.#fetchMessages({ isPoll: true }).catch(ignore('poll the conversation'))
+    await this.#fetchMessages('poll').catch(ignore('poll the conversation'))
     this.#isPolling = false
   }
 
@@ -73,9 +73,7 @@ export class Conversation {
   async loadPrevious(): Promise<void> {
     if (this.isLoadingPrevious.value) return
     this.isLoadingPrevious.value = true
-    await this.#fetchMessages({ morePages: 1 }).catch((error) =>
-      this.#showError(error, readFailure),
-    )
+    await this.#fetchMessages('readPrevious').catch((error) => this.#showError(error, readFailure))
     this.isLoadingPrevious.value = false
   }
 
@@ -125,11 +123,12 @@ export class Conversation {
   }
 
   /**
-   * Reads the pages again, one fetch at a time. While a message is being sent nothing is merged,
+   * Reads pages and shows them, one fetch at a time. While a message is being sent nothing is merged,
    * since the site may or may not list it yet; the send fetches afterwards.
    */
-  #fetchMessages({ morePages = 0, isPoll = false } = {}): Promise<void> {
+  #fetchMessages(how: 'read' | 'readPrevious' | 'poll' = 'read'): Promise<void> {
     const { $qxaMessages: messages, $qxaMessagesSync: sync } = this.qx
+    const morePages = how === 'readPrevious' ? 1 : 0
     return this.#inTurn(async () => {
       this.#pages += morePages
       if (this.#sending) return
@@ -139,9 +138,7 @@ export class Conversation {
         await messages
           .invalidateDiscussionCache(this.userId, this.siteId)
           .catch(ignore('invalidate the conversation'))
-        const loaded = await (isPoll
-          ? this.#reader.poll(this.#pages)
-          : this.#reader.read(this.#pages))
+        const loaded = await this.#reader[how](this.#pages)
         if (!isCurrent()) return
         this.rows.value = mergeRows(this.rows.value, toRows(loaded.messages, this.#ownId))
         this.canLoadMore.value = loaded.canLoadMore

@@ -1,16 +1,24 @@
 import type { Messages } from '../messages'
 import type { ListedMessage } from '../records'
+import { identify } from './rows'
 
 /** How many messages come before a page: received unread, received read, sent unread, sent read. */
 type Offsets = readonly [number, number, number, number]
+
+/** A page as the site gave it, in JSON, since the loaded messages are marked read in place. */
+interface Answer {
+  offsets: Offsets
+  json: string
+}
 
 interface Loaded {
   /** How many pages were asked for. */
   pages: number
   messages: ListedMessage[]
   canLoadMore: boolean
-  /** Each page as the site gave it, in JSON, since `messages` are marked read in place. */
-  answers: { offsets: Offsets; json: string }[]
+  answers: Answer[]
+  /** The site's lists have shifted between two pages, so messages may be missing there. */
+  isShifted?: boolean
 }
 
 /** Reads a conversation's newest pages; queued messages come with the first. */
@@ -43,11 +51,34 @@ export class PageReader {
    */
   async poll(pages: number): Promise<Loaded> {
     const last = this.#last
-    if (last?.pages !== pages || last.answers.length <= 2) return this.read(pages)
-    for (const { offsets, json } of [last.answers[0], ...last.answers.slice(-1)]) {
-      if (JSON.stringify(await this.#readPage(offsets)) !== json) return this.read(pages)
+    if (last?.pages !== pages || last.isShifted || last.answers.length <= 2) {
+      return this.read(pages)
     }
-    return last
+    const isSame =
+      (await this.#isSame(last.answers[0])) && (await this.#isSame(last.answers.at(-1)))
+    return isSame ? last : this.read(pages)
+  }
+
+  /** Adds one page to those that were read last. What has changed in these waits for the next poll. */
+  async readPrevious(pages: number): Promise<Loaded> {
+    const last = this.#last
+    if (last?.pages !== pages - 1) return this.read(pages)
+    const isShifted = last.isShifted || !(await this.#isSame(last.answers.at(-1)))
+    const offsets = this.#offsetsAfter(last.messages)
+    const page = await this.#readPage(offsets)
+    const known = new Set(last.messages.map(identify))
+    const previous = page.messages.filter((message) => !known.has(identify(message)))
+    return (this.#last = {
+      pages,
+      messages: [...last.messages, ...previous],
+      canLoadMore: page.canLoadMore,
+      answers: [...last.answers, { offsets, json: JSON.stringify(page) }],
+      isShifted,
+    })
+  }
+
+  async #isSame(answer?: Answer): Promise<boolean> {
+    return !!answer && JSON.stringify(await this.#readPage(answer.offsets)) === answer.json
   }
 
   #readPage(offsets: Offsets) {

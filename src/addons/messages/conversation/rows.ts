@@ -15,10 +15,15 @@ export interface Row {
   record?: ListedMessage
 }
 
+/** The site counts the ids of read and unread messages apart. */
+export function identify({ id, timecreated }: ListedMessage): string {
+  return `${id}#${timecreated}`
+}
+
 /** Sorted rows. Equal texts within one second are told apart by their position. */
 export function toRows(loaded: ListedMessage[], ownId: number): Row[] {
   // A message is listed twice when it is read, or a newer one arrives, between two requests.
-  const distinct = new Map(loaded.map((one) => [`${one.id}#${one.timecreated}`, one]))
+  const distinct = new Map(loaded.map((one) => [identify(one), one]))
   const occurrences = new Map<string, number>()
   return sortMessages([...distinct.values()]).map((record) => {
     const { text, smallmessage, timecreated, useridfrom, pending = false } = record

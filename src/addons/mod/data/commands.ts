@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { userConfirms } from '@/core/components/course/activity/confirm'
+import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks } from '@/core/util/promises'
 import { approveEntry, deleteEntry, type Target } from './sync/writes'
 

@@ -1,4 +1,6 @@
+import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { confirmWrite } from '@/core/util/failures'
 import { qxaModDataComponent, qxaModDataPerPage } from './constants'
 import type { ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
 
@@ -71,6 +73,18 @@ export class Data extends ActivityService<DatabaseRecord> {
     return (await this.read('mod_data_get_entry', { entryid, returncontents: 1 }, key, how)).entry
   }
 
+  /** The latest version that the device has read, by itself or in a list. */
+  async getKnownEntry(dataId: number, entryid: number, siteId?: string): Promise<EntryRecord> {
+    const how = { siteId, cache: 'any-age' } as const
+    const [single, list] = await Promise.all([
+      this.getEntry(dataId, entryid, how).catch(ignore('find the entry')),
+      this.getEntries(dataId, {}, how).catch(ignore('find the list of entries')),
+    ])
+    const listed = list?.entries.find(({ id }) => id === entryid)
+    const isListNewer = listed && listed.timemodified > (single?.timemodified ?? 0)
+    return (isListNewer ? listed : single) ?? Promise.reject()
+  }
+
   /** Always asks the site. An earlier answer serves only when that fails. */
   async searchEntries(dataId: number, listing: Listing, search: Search, siteId?: string) {
     const params = { ...toParams(dataId, listing), ...search }
@@ -90,12 +104,13 @@ export class Data extends ActivityService<DatabaseRecord> {
     return this.write('mod_data_update_entry', { entryid, data }, siteId)
   }
 
-  deleteEntryOnline(entryid: number, siteId?: string) {
-    return this.write('mod_data_delete_entry', { entryid }, siteId)
+  async deleteEntryOnline(entryid: number, siteId?: string) {
+    await confirmWrite(await this.write('mod_data_delete_entry', { entryid }, siteId), 'status')
   }
 
-  approveEntryOnline(entryid: number, approve: boolean, siteId?: string) {
-    return this.write('mod_data_approve_entry', { entryid, approve: Number(approve) }, siteId)
+  async approveEntryOnline(entryid: number, approve: boolean, siteId?: string) {
+    const data = { entryid, approve: Number(approve) }
+    await confirmWrite(await this.write('mod_data_approve_entry', data, siteId), 'status')
   }
 
   invalidateDatabaseData(courseId: number, siteId?: string) {

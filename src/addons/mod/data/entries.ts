@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { isRefusal } from '@/core/util/failures'
 import { applyValues, restoreValues } from './contents'
 import type { Contents } from './fields/types'
 import type { WaitingAction } from './sync/offline'
@@ -50,22 +51,40 @@ export async function applyOfflineActions(
   return entry
 }
 
-/** One entry, from the site or from the device. Rejects when there is none. */
+/**
+ * One entry, from the site or from the device. Rejects when there is none. An editor needs the latest
+ * version, or saving would undo what others have changed since.
+ */
 export async function readEntry(
   qx: Services,
   database: DatabaseRecord,
   fields: Field[],
   entryid: number,
+  { isEditing = false } = {},
 ) {
   const actions = await qx.$qxaModDataOffline.getEntryActions({ dataid: database.id, entryid })
   const add = actions.find(({ action }) => action === 'add')
   const record =
     entryid > 0
-      ? await qx.$qxaModData.getEntry(database.id, entryid)
+      ? await readRecord(qx, database.id, entryid, isEditing)
       : add && toLocalRecord(qx, database, add)
   if (!record) return Promise.reject()
   const entry = await applyOfflineActions(qx, record, actions, fields)
   return { entry, hasWaiting: actions.length > 0 }
+}
+
+async function readRecord(
+  { $qxaModData: databases }: Services,
+  dataid: number,
+  entryid: number,
+  isEditing: boolean,
+): Promise<EntryRecord> {
+  if (!isEditing) return databases.getEntry(dataid, entryid)
+  return databases
+    .getEntry(dataid, entryid, { cache: 'never' })
+    .catch((failure) =>
+      isRefusal(failure) ? Promise.reject(failure) : databases.getKnownEntry(dataid, entryid),
+    )
 }
 
 /** The ids of a group's entries, in the order in which the entry screen pages through them. */

@@ -8,19 +8,27 @@ import { qxaModDataEntriesStore } from './sync/offline'
 import { readFields } from './screens/read'
 import { addEntry, approveEntry, deleteEntry, editEntry } from './sync/writes'
 
+/** An entry as the application or the site has it. */
+interface Named {
+  id: number
+  contents: Record<number, { content?: string | null } | undefined>
+}
+
 const [courseid, moduleId, dataid] = [2, 132, 1]
 const fieldIds = { species: 101, notes: 110, sheet: 111 }
 const warnsAt = { component, id: dataid }
 
-/** An entry is known by its species, which no edit changes. */
 interface Change {
-  species: string
+  /** From `nameOf`. */
+  entry: string
   action: 'write' | 'delete' | 'approve' | 'disapprove'
   /** For a deletion, which concerns only one of two copies that a lost answer has made. */
   entryid?: number
 }
 
-const speciesOf = ({ contents }: Entry) => contents[fieldIds.species]?.content ?? ''
+/** Two entries may read alike, so an entry is known by a mark that all versions of its notes keep. */
+const nameOf = ({ id, contents }: Named) =>
+  contents[fieldIds.notes]?.content?.match(/title="(\w+) /)?.[1] ?? `entry${id}`
 const targetOf = ({ siteId }: User<Change>, entryid: number) => ({
   dataid,
   entryid,
@@ -48,10 +56,14 @@ async function listOwn({ qx, userid }: User<Change>): Promise<Entry[]> {
 async function write(user: User<Change>, entryid?: number) {
   const { qx } = user
   const { database, fields } = await open(qx)
-  const edited = entryid ? (await readEntry(qx, database, fields, entryid)).entry : undefined
+  const edited = entryid
+    ? (await readEntry(qx, database, fields, entryid, { isEditing: true })).entry
+    : undefined
   const mark = user.mark()
-  const species = edited ? speciesOf(edited) : `Newt ${user.mark()}`
-  const notes = reviseText(user, mark, edited?.contents[fieldIds.notes]?.content ?? '')
+  const name = edited ? nameOf(edited) : user.mark()
+  const species = edited?.contents[fieldIds.species]?.content ?? user.words()
+  const before = edited?.contents[fieldIds.notes]?.content ?? ''
+  const notes = reviseText(user, `${name} ${mark}`, before)
   const files = await reviseFiles(user, edited?.contents[fieldIds.sheet]?.files ?? [], 1)
   const values = [
     { fieldid: fieldIds.species, value: species },
@@ -60,7 +72,7 @@ async function write(user: User<Change>, entryid?: number) {
   ]
   const target = targetOf(user, entryid ?? -Date.now())
   await user.save(
-    { mark, files, data: { species, action: 'write' }, slot: species, warnsAt },
+    { mark, files, data: { entry: name, action: 'write' }, slot: name, warnsAt },
     () =>
       edited
         ? editEntry(qx, target, { fields, values })
@@ -69,23 +81,33 @@ async function write(user: User<Change>, entryid?: number) {
 }
 
 async function remove(user: User<Change>, entry: Entry) {
-  const species = speciesOf(entry)
+  const name = nameOf(entry)
   let deleting: Promise<void> | undefined
   const run = () => (deleting ??= deleteEntry(user.qx, targetOf(user, entry.id)))
-  const data: Change = { species, action: 'delete', entryid: entry.id }
+  const data: Change = { entry: name, action: 'delete', entryid: entry.id }
   await Promise.all([
-    user.discard(species, run),
-    user.discard(`approval of ${species}`, run),
+    user.discard(name, run),
+    user.discard(`approval of ${name}`, run),
     entry.id > 0 &&
-      user.save({ mark: user.mark(), isUnmarked: true, data, slot: `${entry.id}`, warnsAt }, run),
+      user.save(
+        { mark: user.mark(), isUnmarked: true, data, slot: `${entry.id}`, scope: name, warnsAt },
+        run,
+      ),
   ])
 }
 
 async function toggleApproval(user: User<Change>, entry: Entry) {
-  const species = speciesOf(entry)
-  const data: Change = { species, action: entry.approved ? 'disapprove' : 'approve' }
+  const name = nameOf(entry)
+  const data: Change = { entry: name, action: entry.approved ? 'disapprove' : 'approve' }
   await user.save(
-    { mark: user.mark(), isUnmarked: true, data, slot: `approval of ${species}`, warnsAt },
+    {
+      mark: user.mark(),
+      isUnmarked: true,
+      data,
+      slot: `approval of ${name}`,
+      scope: name,
+      warnsAt,
+    },
     () => approveEntry(user.qx, targetOf(user, entry.id), !entry.approved),
   )
 }
@@ -118,10 +140,29 @@ const entries: SoakKind<Change> = {
     }
   },
 
-  find({ mark, data: { species, action, entryid } }, state) {
-    const named = state.dataEntries.filter(
-      ({ contents }) => contents[fieldIds.species]?.content === species,
+  async elsewhere({ random, mark, pieces, signIn, write }, state) {
+    const names = pieces.map(({ data }) => data.entry)
+    const [entry] = random.some(
+      state.dataEntries.filter((each) => names.includes(nameOf(each))),
+      1,
     )
+    if (!entry) return
+    const owner = state.users.find(({ id }) => id === entry.userid)
+    const writer = await signIn(owner?.username ?? '')
+    const [name, word] = [nameOf(entry), mark()]
+    // The application recognises its own versions by their words, so these have to be new.
+    const notes = `<p title="${name} ${word}">Change ${word.slice(1, -1)} from elsewhere</p>`
+    const data: Change = { entry: name, action: 'write' }
+    await write(writer, { mark: word, data, slot: name, warnsAt }, () =>
+      writer.call('mod_data_update_entry', {
+        entryid: entry.id,
+        data: [{ fieldid: fieldIds.notes, subfield: '', value: JSON.stringify(notes) }],
+      }),
+    )
+  },
+
+  find({ mark, data: { entry, action, entryid } }, state) {
+    const named = state.dataEntries.filter((each) => nameOf(each) === entry)
     if (action === 'delete')
       return named.some(({ id }) => id === entryid) ? [] : [{ id: 'deleted' }]
     if (action !== 'write')

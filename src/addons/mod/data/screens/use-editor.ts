@@ -1,10 +1,10 @@
 import { nextTick, reactive, ref, type Ref } from 'vue'
 import { useServices } from '@/kernel/vue'
-import { userConfirms } from '@/core/components/course/activity/confirm'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreDontShowError } from '@/core/constants'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
+import { userConfirms } from '@/core/util-service/confirm'
 import { qxaModDataEventAutomSynced, type DataParams } from '../constants'
 import { readEntry } from '../entries'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
@@ -39,7 +39,9 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const access = await databases.getDatabaseAccessInformation(database.id)
     const groups = entryId ? await readGroups(qx, database, access, group.value) : undefined
     const fields = await readFields(qx, database.id)
-    const edited = entryId ? await readEntry(qx, database, fields, entryId) : undefined
+    const edited = entryId
+      ? await readEntry(qx, database, fields, entryId, { isEditing: true })
+      : undefined
     group.value = groups?.groupid ?? group.value
     qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })

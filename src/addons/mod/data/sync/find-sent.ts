@@ -1,24 +1,27 @@
+import { md5 } from 'js-md5'
 import type { Services } from '@/kernel/services'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
-import { isSameText } from '@/core/components/course/activity/sync/send-once'
+import {
+  isSameText,
+  isSince,
+  markOf,
+  type Mark,
+} from '@/core/components/course/activity/sync/look-alikes'
 import { isRefusal } from '@/core/util/failures'
 import { qxaModDataPerPage } from '../constants'
 import { applyValues, decodeValue, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import type { EntryKey } from './offline'
-import type { ContentItem, EntryRecord } from '../wire'
+import type { ContentItem, ContentRecord, EntryRecord } from '../wire'
 
-/** An entry that may have reached the site although its answer never came. */
-interface Search {
+/** Where an entry was added. */
+interface Place {
   dataid: number
   groupid?: number
-  values: EditValue[]
-  /** Seconds. */
-  since: number
   siteId: string
 }
 
-/** The values as the `version` of `sendOnce`. */
+/** The values as plain data: the `version` of `sendOnce` and of `SentVersions`. */
 export function toVersion(values: EditValue[]): Promise<ContentItem[]> {
   return encodeValues(
     values,
@@ -26,7 +29,7 @@ export function toVersion(values: EditValue[]): Promise<ContentItem[]> {
   )
 }
 
-/** Of the files only the names come back, which is all that a search compares. */
+/** The inverse of `toVersion`, but files have only their names: comparisons need no more. */
 export function fromVersion(version: ContentItem[]): EditValue[] {
   return version.map((item) => {
     const { fieldid, subfield } = item
@@ -47,21 +50,58 @@ export async function isGone(qx: Services, { dataid, entryid }: EntryKey, siteId
   return !!listed && listed.every(({ id }) => id !== entryid)
 }
 
-/** The id of the entry on the site, if it is there. */
-export async function findSentEntry(qx: Services, search: Search): Promise<number | undefined> {
-  const { dataid, groupid, values, since, siteId } = search
-  const userid = (await qx.$qxSitesManager.getSite(siteId)).getUserId()
-  const hasNoOthers = ({ contents }: EntryRecord) =>
-    contents.every(({ fieldid, content }) => !content || values.some((v) => v.fieldid === fieldid))
-  for (let page = 0; ; page++) {
+/** How `sendOnce` finds an added entry on the site. */
+export function searchEntry(qx: Services, { dataid, groupid, siteId }: Place) {
+  async function readPage(page: number) {
     const how = { siteId, cache: 'never' } as const
+    // The newest come first.
     const { entries } = await qx.$qxaModData.getEntries(dataid, { groupid, page }, how)
-    const recent = entries.filter(({ timecreated }) => timecreated >= since)
-    for (const entry of recent.filter((each) => each.userid === userid && hasNoOthers(each))) {
-      if (await hasValues(qx, entry, values, siteId)) return entry.id
-    }
-    if (recent.length < qxaModDataPerPage) return undefined
+    return entries.map((entry) => ({
+      entry,
+      id: entry.id,
+      created: entry.timecreated,
+      modified: entry.timemodified,
+    }))
   }
+  return {
+    readMark: async () => markOf(await readPage(0)),
+    async findSent(version: ContentItem[], mark?: Mark): Promise<number[]> {
+      const sent: number[] = []
+      if (!mark) return sent
+      const userid = (await qx.$qxSitesManager.getSite(siteId)).getUserId()
+      const values = fromVersion(version)
+      for (let page = 0; ; page++) {
+        const found = await readPage(page)
+        for (const item of found.filter((each) => isSince(mark, each))) {
+          const { entry } = item
+          const isOwn = entry.userid === userid && hasNoOtherValues(entry, values)
+          if (isOwn && (await hasValues(qx, entry, values, siteId))) sent.push(entry.id)
+        }
+        const isPast = found.some(({ created }) => created < mark.time)
+        if (isPast || found.length < qxaModDataPerPage) return sent
+      }
+    },
+  }
+}
+
+function hasNoOtherValues({ contents }: EntryRecord, values: EditValue[]): boolean {
+  return contents.every(
+    ({ fieldid, content }) => !content || values.some((value) => value.fieldid === fieldid),
+  )
+}
+
+/**
+ * Identifies what an entry says, to tell later whether it has been edited. Its `timemodified` would
+ * not do: an approval may change that too.
+ */
+export function digestOf({ contents }: EntryRecord): string {
+  const describe = ({ fieldid, content, content1, files = [] }: ContentRecord) => [
+    fieldid,
+    content || '',
+    content1 || '',
+    ...files.map(({ filename, filesize, timemodified }) => [filename, filesize, timemodified]),
+  ]
+  return md5(JSON.stringify(contents.toSorted((a, b) => a.fieldid - b.fieldid).map(describe)))
 }
 
 /** Whether an entry on the site says what these values say. */

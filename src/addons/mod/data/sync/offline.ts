@@ -33,9 +33,15 @@ export interface WaitingAction extends EntryKey {
   fields: ContentItem[] | false
   /** Milliseconds. */
   timemodified: number
-  /** The user's own add or edit has reached the site since, so a newer entry there is no conflict. */
-  followsOwnChange?: true
+  /**
+   * The `digestOf` the site's entry that the user saw. Without one, because that is not known, no
+   * change on the site is a conflict.
+   */
+  basedOn?: string
 }
+
+/** Names an entry for `sendOnce` and `SentVersions`. */
+export const sendKeyOf = ({ dataid, entryid }: EntryKey) => `${dataid}#${entryid}`
 
 const getDatabaseFolder = ({ dataid }: EntryKey) => `${filesFolder}/${dataid}`
 

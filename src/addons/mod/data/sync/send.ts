@@ -1,9 +1,10 @@
 import type { Services } from '@/kernel/services'
-import { failWrite } from '@/core/util/failures'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
+import { confirmWrite, type WriteFailure } from '@/core/util/failures'
 import { encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import { findSentEntry, fromVersion, toVersion } from './find-sent'
-import type { EntryKey } from './offline'
+import { searchEntry, toVersion } from './find-sent'
+import { sendKeyOf, type EntryKey } from './offline'
 import type { ContentItem, FieldNotification, Notifications } from '../wire'
 
 /* Sending an entry's values: the same from the editor and from a synchronisation. */
@@ -12,7 +13,7 @@ export interface SiteEntry extends EntryKey {
   siteId: string
 }
 
-/** The site, or the check before an entry waits, has found fault with its values. */
+/** Why an entry's values are not accepted: by the site, or by the check before it is stored here. */
 export class Objection {
   readonly fieldnotifications: FieldNotification[]
   readonly message: string
@@ -24,9 +25,6 @@ export class Objection {
   }
 }
 
-/** Names an entry for `sendOnce`. */
-export const sendKeyOf = ({ dataid, entryid }: EntryKey) => `${dataid}#${entryid}`
-
 /**
  * Adds an entry, once only, and resolves with its id on the site. If an earlier version has arrived,
  * it edits that.
@@ -35,34 +33,45 @@ export async function sendAdd(
   qx: Services,
   entry: SiteEntry,
   values: EditValue[],
+  origin: Origin,
   groupid?: number,
 ) {
   const { dataid, entryid, siteId } = entry
-  async function send() {
-    const contents = await upload(qx, values, siteId)
-    const answer = await qx.$qxaModData.addEntryOnline(dataid, contents, groupid, siteId)
-    return answer.newentryid || refuse(answer)
-  }
+  const version = await toVersion(values)
   const write = {
     key: sendKeyOf(entry),
-    version: await toVersion(values),
-    send,
-    findSent: (since: number, version: ContentItem[]) =>
-      findSentEntry(qx, { dataid, groupid, values: fromVersion(version), since, siteId }),
-    amend: (id: number) => sendEdit(qx, { ...entry, entryid: id }, values),
+    version,
+    origin,
+    ...searchEntry(qx, { dataid, groupid, siteId }),
+    prepare: () => upload(qx, values, siteId),
+    async send(contents: ContentItem[]) {
+      const answer = await qx.$qxaModData.addEntryOnline(dataid, contents, groupid, siteId)
+      return confirmEntry(answer, 'newentryid')
+    },
+    amend: (id: number, contents: ContentItem[]) =>
+      update(qx, { ...entry, entryid: id }, version, contents),
     isWaiting: () => qx.$qxaModDataOffline.actions.has({ dataid, entryid, action: 'add' }, siteId),
   }
   const id = await qx.$qxaModDataSync.sendOnce(write, siteId)
-  await carryOverActions(qx, entry, id)
+  await moveActions(qx, entry, id)
   return id
 }
 
 export async function sendEdit(qx: Services, entry: SiteEntry, values: EditValue[]) {
+  const contents = await upload(qx, values, entry.siteId)
+  return update(qx, entry, await toVersion(values), contents)
+}
+
+async function update(
+  qx: Services,
+  entry: SiteEntry,
+  version: ContentItem[],
+  contents: ContentItem[],
+) {
   const { entryid, siteId } = entry
-  const contents = await upload(qx, values, siteId)
+  await (await qx.$qxaModDataSync.sentVersions(siteId)).add(sendKeyOf(entry), version)
   const answer = await qx.$qxaModData.editEntryOnline(entryid, contents, siteId)
-  if (!answer.updated) return refuse(answer)
-  await carryOverActions(qx, entry, entryid)
+  await confirmEntry(answer, 'updated')
   return entryid
 }
 
@@ -71,16 +80,21 @@ function upload(qx: Services, values: EditValue[], siteId: string) {
   return encodeValues(values, (files) => (files.length ? waiting.upload(files, 0) : 0))
 }
 
-function refuse(answer: Notifications): Promise<never> {
-  return failWrite({ error: new Objection(answer), wserror: true })
+/** Like `confirmWrite`, but a refusal has the site's objections. */
+function confirmEntry<Name extends string, T extends Notifications & { [N in Name]?: unknown }>(
+  answer: T,
+  name: Name,
+) {
+  return confirmWrite(answer, name).catch((failure: WriteFailure) =>
+    Promise.reject(failure.wserror ? { error: new Objection(answer), wserror: true } : failure),
+  )
 }
 
-/** An approval that still waits now concerns the entry as the site has just taken it. */
-async function carryOverActions(qx: Services, entry: SiteEntry, entryid: number) {
+/** An approval that waits for an added entry now concerns the entry on the site. */
+async function moveActions(qx: Services, entry: SiteEntry, entryid: number) {
   const { $qxaModDataOffline: offline } = qx
   for (const action of await offline.getEntryActions(entry, entry.siteId)) {
     if (action.fields) continue
-    const moved = { ...action, entryid, followsOwnChange: true as const }
-    await offline.actions.put(moved, entry.siteId, [action])
+    await offline.actions.put({ ...action, entryid }, entry.siteId, [action])
   }
 }

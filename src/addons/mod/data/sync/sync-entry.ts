@@ -5,10 +5,10 @@ import { isRefusal } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import { hasValues, isGone } from './find-sent'
-import type { EntryKey, WaitingAction } from './offline'
+import { digestOf, fromVersion, hasValues, isGone } from './find-sent'
+import { sendKeyOf, type EntryKey, type WaitingAction } from './offline'
 import { sendAdd, sendEdit } from './send'
-import type { EntryRecord } from '../wire'
+import type { ContentItem, EntryRecord } from '../wire'
 
 interface Replay {
   qx: Services
@@ -26,7 +26,7 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
   try {
     if (entryid) deleted = await sendChanges(replay, { ...key, entryid })
   } catch (failure) {
-    // An entry that was added has its new id even so.
+    // The screens have to learn the id of an added entry, even if its other actions failed.
     if (isLocal) await announce()
     throw failure
   }
@@ -53,7 +53,7 @@ async function sendLocalEntry({ qx, run, warning }: Replay, key: EntryKey) {
   await run.send(offline.actions, await offline.actions.list({ ...key, action: 'add' }, siteId), {
     async send(add) {
       const values = await restoreValues(qx, add, siteId)
-      newId = await sendAdd(qx, { ...key, siteId }, values, add.groupid)
+      newId = await sendAdd(qx, { ...key, siteId }, values, 'record', add.groupid)
     },
     warning: (_add, error) => warning((reason = error)),
   })
@@ -71,7 +71,7 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
   const { siteId } = run
   const actions = await offline.getEntryActions(key, siteId)
   actions.sort((a, b) => a.timemodified - b.timemodified)
-  // Usually by this very deletion, whose answer was lost.
+  // The entry is usually gone because of this deletion, whose answer was lost.
   if (actions.some(({ action }) => action === 'delete') && (await isGone(qx, key, siteId))) {
     for (const action of actions) await run.sent(offline.actions, action)
     return true
@@ -97,11 +97,11 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
   return isDeleted
 }
 
-/** Whether somebody has changed or removed the entry since the oldest of its sorted actions. */
+/** Whether somebody else has edited or removed the entry since the oldest of its sorted actions. */
 async function hasChangedOnSite({ qx, run }: Replay, actions: WaitingAction[]): Promise<boolean> {
-  const { siteId } = run
-  const oldest = actions.find(({ followsOwnChange }) => !followsOwnChange)
+  const [oldest] = actions
   if (!oldest) return false
+  const { siteId } = run
   const entry = await qx.$qxaModData
     .getEntry(oldest.dataid, oldest.entryid, { siteId, cache: 'never' })
     .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
@@ -110,12 +110,21 @@ async function hasChangedOnSite({ qx, run }: Replay, actions: WaitingAction[]): 
   const edit = actions.find(({ action }) => action === 'edit')
   const values = edit && (await restoreValues(qx, edit, siteId))
   if (values?.some((value) => keepsRemovedFile(value, entry))) return true
-  if (entry.timemodified < oldest.timemodified / 1000) return false
-  // The change may be the waiting edit itself, whose answer was lost.
-  return !values || !(await hasValues(qx, entry, values, siteId))
+  const basedOn = actions.find((action) => action.basedOn)?.basedOn
+  return !!basedOn && digestOf(entry) !== basedOn && !(await isOwnVersion(qx, entry, siteId))
 }
 
-/** An edit of a stale copy can name a file that the site no longer has, and could never be sent. */
+/** Whether this device has written what the entry says now. */
+async function isOwnVersion(qx: Services, entry: EntryRecord, siteId: string): Promise<boolean> {
+  const { dataid, id: entryid } = entry
+  const sent = await qx.$qxaModDataSync.sentVersions(siteId)
+  for (const version of await sent.list<ContentItem[]>(sendKeyOf({ dataid, entryid }))) {
+    if (await hasValues(qx, entry, fromVersion(version), siteId)) return true
+  }
+  return false
+}
+
+/** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */
 function keepsRemovedFile({ fieldid, files = [] }: EditValue, entry: EntryRecord): boolean {
   const onSite = entry.contents.find((content) => content.fieldid === fieldid)?.files ?? []
   return files

@@ -115,6 +115,27 @@ test.each([
   ])
 })
 
+test.each([
+  ['at once', {}],
+  ['later, when the site could not be searched', { on: 'mod_data_get_entries', status: 502 }],
+])(
+  "what waits for an entry never overrides a change to the site's copy, sent %s",
+  async (_, fault) => {
+    await becomeTeacher()
+    await loseAnswer('mod_data_add_entry')
+    await add('Eel')
+    await approveEntry(app.qx, target(), false)
+    const [{ id }] = await entriesOnSite('Eel')
+    if ('on' in fault) await practiceSite.fault(fault)
+    await edit(id, 'Conger')
+    await approveEntry(app.qx, target(id), true)
+    await practiceSite.clearFaults()
+    expect((await sync()).warnings).toEqual([])
+    expect(await entriesOnSite('Eel')).toEqual([])
+    expect(await entriesOnSite('Conger')).toMatchObject([{ id, approved: true }])
+  },
+)
+
 test('a waiting entry that a crash has left does not overwrite its edit on the site', async () => {
   await offline(() => add('Eel'))
   vi.spyOn(app.qx.$qxaModDataOffline.actions, 'remove').mockRejectedValue('Crash')
@@ -182,12 +203,49 @@ test('an entry whose values the site objects to is given up with one warning', a
   expect(await waiting()).toEqual([])
 })
 
-test('an edit gives way to a later change on the site, whatever the cache says', async () => {
+/** As if the teacher had written a note on the entry. */
+async function writeElsewhere(text: string) {
+  const contents = { [fieldIds.notes]: { content: text } }
+  await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
+}
+
+test.each([
+  ['reached the site', () => {}],
+  ['reached it without an answer', () => loseAnswer('mod_data_update_entry')],
+  ['was lost on its way', () => practiceSite.fault({ on: 'update_entry', cut: true })],
+])(
+  'an edit is edited again offline after it %s, although the clock is behind',
+  async (_, breakNext) => {
+    const now = Date.now
+    vi.spyOn(Date, 'now').mockImplementation(() => now() - 30_000)
+    await app.qx.$qxaModData.getEntry(1, tadpole)
+    await breakNext()
+    await edit(tadpole, 'Eel')
+    await practiceSite.clearFaults()
+    await offline(() => edit(tadpole, 'Elver'))
+    expect((await sync()).warnings).toEqual([])
+    expect(await entriesOnSite('Elver')).toHaveLength(1)
+  },
+)
+
+test.each([
+  ['while it waits', () => writeElsewhere('Look again')],
+  [
+    'after its answer was lost',
+    async () => {
+      await loseAnswer('mod_data_update_entry')
+      await expect(sync()).rejects.toBeDefined()
+      await writeElsewhere('Look again')
+      await offline(() => edit(tadpole, 'Elver', notes('Thin')))
+    },
+  ],
+])('an edit gives way to one that somebody else makes %s', async (_, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
-  await offline(() => edit(tadpole, 'Eel'))
-  await practiceSite.change({ dataEntries: { [tadpole]: { timemodified: Date.now() } } })
+  await offline(() => edit(tadpole, 'Eel', notes('Thin')))
+  await change()
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
-  expect(await entriesOnSite('Eel')).toEqual([])
+  const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
+  expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })
 
 test('a refused read of the entry is no conflict, but an entry that is gone is one', async () => {

@@ -4,8 +4,9 @@ import {
   type Synced,
   type SyncItem,
 } from '@/core/components/course/activity/sync/sync'
+import { completeAll } from '@/core/util/promises'
 import { qxaModDataComponent, qxaModDataEventAutomSynced, qxaModDataSyncTime } from '../constants'
-import { filesFolder } from './offline'
+import { filesFolder, sendKeyOf, type WaitingAction } from './offline'
 
 /** Sends a database's waiting actions: the entries side by side, each entry's actions in order. */
 export class DataSync extends ActivitySync<SyncItem> {
@@ -32,11 +33,22 @@ export class DataSync extends ActivitySync<SyncItem> {
     const { name } = await databases.getDatabaseById(actions[0].courseid, dataid, { siteId })
     const { syncEntry } = await import('./sync-entry')
     const replay = { qx: this.qx, run, warning: (why: string) => this.deletedWarning(name, why) }
-    const entryIds = new Set(actions.map(({ entryid }) => entryid))
-    const replays = [...entryIds].map((entryid) => syncEntry(replay, { dataid, entryid }))
-    // All of them end before the run does, which then fails with the first reason.
-    await Promise.allSettled(replays)
-    await Promise.all(replays)
+    const send = (waiting: WaitingAction[]) => {
+      const entryIds = [...new Set(waiting.map(({ entryid }) => entryid))]
+      // All of them end before the run does, which then fails with the first reason.
+      return completeAll(entryIds.map((entryid) => syncEntry(replay, { dataid, entryid })))
+    }
+    // New entries first: their approvals move to the id on the site, where more actions may wait.
+    const [added] = await Promise.allSettled([send(actions.filter(({ entryid }) => entryid < 0))])
+    const left = await offline.actions.list({ dataid }, siteId)
+    const mayBeSent = await Promise.all(left.map((action) => this.mayBeSent(action, siteId)))
+    if (!mayBeSent.includes(true)) await send(left.filter(({ entryid }) => entryid > 0))
+    if (added.status === 'rejected') throw added.reason
+  }
+
+  /** Whether this is an addition without an answer, so that the site may list the entry already. */
+  async mayBeSent(action: WaitingAction, siteId: string): Promise<boolean> {
+    return action.action === 'add' && this.isUnconfirmed(sendKeyOf(action), siteId)
   }
 
   protected invalidate({ instance }: SyncItem, siteId: string) {

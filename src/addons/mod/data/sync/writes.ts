@@ -4,8 +4,9 @@ import type { KeepFiles } from '@/core/components/course/activity/sync/save'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import { getEntryFieldFolder, type WaitingAction } from './offline'
-import { Objection, sendAdd, sendEdit, sendKeyOf, type SiteEntry } from './send'
+import { digestOf } from './find-sent'
+import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
+import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
 import type { Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
@@ -13,6 +14,8 @@ import type { Field } from '../wire'
 export interface Target extends SiteEntry {
   courseid: number
 }
+
+type Change = Pick<WaitingAction, 'action' | 'groupid'> & Partial<Pick<WaitingAction, 'fields'>>
 
 export interface FilledForm {
   fields: Field[]
@@ -24,8 +27,8 @@ export interface FilledForm {
  * with an `Objection` when a value is wrong or missing.
  */
 export function addEntry(qx: Services, target: Target, form: FilledForm, groupid?: number) {
-  const send = () => sendAdd(qx, target, form.values, groupid)
-  return saveValues(qx, target, form, send, { ...recordOf(target, 'add'), groupid })
+  const send = () => sendAdd(qx, target, form.values, 'form', groupid)
+  return saveValues(qx, target, form, send, { action: 'add', groupid })
 }
 
 /** Settles like `addEntry`. An entry that exists only on the device is still to be added. */
@@ -33,7 +36,7 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
   const send = () => sendEdit(qx, target, form.values)
-  return saveValues(qx, target, form, send, recordOf(target, 'edit'))
+  return saveValues(qx, target, form, send, { action: 'edit' })
 }
 
 export async function deleteEntry(qx: Services, target: Target): Promise<void> {
@@ -46,17 +49,25 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
     const save = {
       store: qx.$qxaModDataOffline.actions,
       replaces: { dataid, entryid },
+      follows: followedBy(qx, target),
       send: () => qx.$qxaModData.deleteEntryOnline(entryid, siteId),
-      keep: () => recordOf(target, 'delete'),
+      keep: () => makeRecord(qx, target, { action: 'delete' }),
     }
     await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
   }
-  await announceChange(qx, target, { deleted: true })
+  await invalidate(qx, target)
+  // Without a connection the old list would still offer the entry.
+  if (entryid > 0) {
+    await qx.$qxaModData.getEntries(dataid, {}, { siteId }).catch(ignore('read the entries back'))
+  }
+  announceChange(qx, target, { deleted: true })
 }
 
 /** Takes back a deletion that still waits. */
 export async function restoreEntry(qx: Services, target: Target): Promise<void> {
-  if (await takeBack(qx, target, 'delete')) await announceChange(qx, target)
+  if (!(await takeBack(qx, target, 'delete'))) return
+  await invalidate(qx, target)
+  announceChange(qx, target)
 }
 
 /**
@@ -66,19 +77,24 @@ export async function restoreEntry(qx: Services, target: Target): Promise<void> 
 export async function approveEntry(qx: Services, target: Target, approve: boolean): Promise<void> {
   const { dataid, entryid, siteId } = target
   const action: WaitingAction['action'] = approve ? 'approve' : 'disapprove'
-  const opposite = await findAction(qx, target, approve ? 'disapprove' : 'approve')
   const save = {
     store: qx.$qxaModDataOffline.actions,
-    replaces: { dataid, entryid, action: opposite?.action ?? action },
+    replaces: (['approve', 'disapprove'] as const).map((each) => ({
+      dataid,
+      entryid,
+      action: each,
+    })),
+    follows: followedBy(qx, target),
     waits: entryid < 0 ? ('always' as const) : undefined,
     send: () => qx.$qxaModData.approveEntryOnline(entryid, approve, siteId),
     async keep() {
       const exists = entryid > 0 || (await findAction(qx, target, 'add'))
-      return exists ? recordOf(target, action) : rejectStaleId(qx)
+      return exists ? makeRecord(qx, target, { action }) : rejectStaleId(qx)
     },
   }
   await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
-  await announceChange(qx, target)
+  await invalidate(qx, target)
+  announceChange(qx, target)
 }
 
 async function saveValues(
@@ -86,7 +102,7 @@ async function saveValues(
   target: Target,
   { fields, values }: FilledForm,
   send: () => Promise<number>,
-  record: WaitingAction,
+  change: Change,
 ): Promise<number> {
   const { dataid, entryid, siteId } = target
   async function keep(keepFiles: KeepFiles): Promise<WaitingAction> {
@@ -95,12 +111,13 @@ async function saveValues(
     const contents = await encodeValues(values, (files, fieldId) =>
       files.length ? keepFiles(getEntryFieldFolder(target, fieldId), files) : 0,
     )
-    return { ...record, fields: contents }
+    return makeRecord(qx, target, { ...change, fields: contents })
   }
-  const replaces = { dataid, entryid, action: record.action }
+  const replaces = { dataid, entryid, action: change.action }
   const save = {
     store: qx.$qxaModDataOffline.actions,
     replaces,
+    follows: followedBy(qx, target),
     key: sendKeyOf(target),
     send,
     keep,
@@ -108,15 +125,37 @@ async function saveValues(
   const result = await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
   const savedId = result.sent ? result.answer : entryid
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }
-  await announceChange(qx, { ...target, entryid: savedId }, moved)
+  const saved = { ...target, entryid: savedId }
+  await invalidate(qx, saved)
+  // A later edit without a connection starts from what the device knows of the entry.
+  if (result.sent) {
+    await qx.$qxaModData.getEntry(dataid, savedId, { siteId }).catch(ignore('read the entry back'))
+  }
+  announceChange(qx, saved, moved)
   return savedId
 }
 
-function recordOf(
-  { dataid, entryid, courseid }: Target,
-  action: WaitingAction['action'],
-): WaitingAction {
-  return { dataid, entryid, courseid, action, fields: false, timemodified: Date.now() }
+/** A change on top of waiting ones is based on the same version of the entry as they are. */
+async function makeRecord(qx: Services, target: Target, change: Change): Promise<WaitingAction> {
+  const { dataid, entryid, courseid, siteId } = target
+  const [earlier] = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
+  const basedOn = earlier ? earlier.basedOn : await digestSeenEntry(qx, target)
+  const timemodified = Date.now()
+  return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
+}
+
+async function digestSeenEntry(qx: Services, { dataid, entryid, siteId }: Target) {
+  if (entryid < 0) return undefined
+  const seen = await qx.$qxaModData
+    .getKnownEntry(dataid, entryid, siteId)
+    .catch(ignore('read the entry that was changed'))
+  return seen && digestOf(seen)
+}
+
+/** An entry on the site may be one whose addition still waits, because its answer was lost. */
+function followedBy(qx: Services, { dataid, entryid, siteId }: Target) {
+  return async (action: WaitingAction) =>
+    entryid > 0 && action.dataid === dataid && qx.$qxaModDataSync.mayBeSent(action, siteId)
 }
 
 /** A synchronisation has sent the entry since the screen showed it, so its offline id names nothing. */
@@ -140,16 +179,19 @@ function takeBack(qx: Services, target: Target, action?: WaitingAction['action']
   })
 }
 
-async function announceChange(
-  qx: Services,
-  { dataid, entryid, siteId }: Target,
-  details: { deleted?: true; offlineEntryId?: number } = {},
-) {
-  const { $qxaModData: databases } = qx
+async function invalidate({ $qxaModData: databases }: Services, target: Target): Promise<void> {
+  const { dataid, entryid, siteId } = target
   await Promise.all([
     databases.invalidateEntryData(dataid, entryid, siteId),
     databases.invalidateEntriesData(dataid, siteId),
   ]).catch(ignore('invalidate the entry'))
+}
+
+function announceChange(
+  qx: Services,
+  { dataid, entryid, siteId }: Target,
+  details: { deleted?: true; offlineEntryId?: number } = {},
+) {
   const change = { dataId: dataid, entryId: entryid, siteId, ...details }
   qx.$qxEvents.trigger(qxaModDataEventEntryChanged, change)
 }

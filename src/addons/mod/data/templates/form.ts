@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { settleAll } from '@/core/util/promises'
 import { checkedOf, inputName, textOf } from '../fields/inputs'
 import type { Contents, EditValue, Inputs } from '../fields/types'
 import type { FormStore } from './render'
@@ -63,7 +64,7 @@ export async function hasEditDataChanged(
   const tests = inForm(fields, inputs).map(async (field) =>
     handlerOf(qx, field)?.hasFieldDataChanged?.(field, inputs, contents[field.id]),
   )
-  const outcomes = await Promise.allSettled(tests)
+  const outcomes = await settleAll(tests)
   return outcomes.some((outcome) => outcome.status === 'rejected' || outcome.value)
 }
 

@@ -3,6 +3,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import type { Responses } from '../pages'
+import type { CurrentValue } from '../wire'
 
 export const qxaModFeedbackResponsesStore = 'qxa_mod_feedback_responses'
 
@@ -22,7 +23,12 @@ export interface WaitingPage {
   timemodified: number
   /** Whether the page was left forwards without errors; absent means yes. Only such a page may submit. */
   finished?: boolean
+  /** The site's answers that the user saw. Without them no answer on the site is a conflict. */
+  basedOn?: CurrentValue[]
 }
+
+/** Names a page for `sendOnce` and `SentVersions`. */
+export const pageKey = (feedbackId: number, page: number) => `${feedbackId}#${page}`
 
 export class FeedbackOffline {
   readonly pages: WaitingStore<WaitingPage>

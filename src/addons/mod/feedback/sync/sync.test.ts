@@ -41,17 +41,11 @@ async function download(moduleId = 134) {
   await app.qx.$qxaModFeedbackPrefetchHandler.prefetch(at)
 }
 
-/** The pages are an hour old, so that any later save on the site could pass for newer answers. */
 async function answerOffline(...pages: number[]) {
   await download()
   await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
-  const { $qxaModFeedbackOffline: offline, $qxaModFeedbackSync: feedbackSync } = app.qx
-  await feedbackSync.setSyncTime('sent#1', undefined, 0)
   app.goOffline()
   for (const page of pages) await leave(page)
-  for (const record of await offline.pages.list()) {
-    await offline.pages.put({ ...record, timemodified: timestamp() - 3600 })
-  }
   app.goOnline()
 }
 
@@ -166,12 +160,52 @@ test.each([
   expect(await submitted(id)).toHaveLength(1)
 })
 
-test('pages older than answers saved elsewhere are dropped', async () => {
-  await answerOffline(0)
-  const elsewhere = { values: { 2: '2' }, timemodified: timestamp() }
-  await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: elsewhere } } } })
-  expect(await sync()).toEqual({ updated: false, warnings: [] })
-  expect(await waiting()).toEqual([])
+const saveElsewhere = (values: Record<number, string>) =>
+  practiceSite.change({
+    feedbacks: { 1: { unfinished: { 3: { values, timemodified: timestamp() } } } },
+  })
+
+test('a page answered elsewhere is given up with a warning, and nothing is submitted', async () => {
+  await answerOffline(0, 1, 2)
+  await saveElsewhere({ 2: '2', 4: '7' })
+  const warnings = [expect.stringMatching(/deleted\. .*another device/)]
+  expect(await sync()).toEqual({ updated: true, warnings })
+  expect([await waiting(), await submitted()]).toEqual([[], []])
+  const { unfinished } = (await practiceSite.state()).feedbacks[0]
+  expect(unfinished[3]?.values).toMatchObject({ 2: '2', 4: '7', 9: '4' })
+})
+
+test.each([
+  ['arrived', {}],
+  ['arrived without an answer', { lose: true }],
+  ['was lost on its way', { cut: true }],
+])(
+  'a page that %s and was answered again offline is sent, although the clock is behind',
+  async (_, fault) => {
+    const now = Date.now
+    vi.spyOn(Date, 'now').mockImplementation(() => now() - 900_000)
+    await download()
+    if (Object.keys(fault).length) await practiceSite.fault({ on: process, times: 1, ...fault })
+    await leave(0)
+    app.goOffline()
+    await leave(0, { responses: { ...answers[0], numeric_4: 5 } })
+    for (const page of [1, 2]) await leave(page)
+    app.goOnline()
+    expect(await sync()).toEqual({ updated: true, warnings: [] })
+    expect(await submitted()).toEqual([{ ...values, 4: '5' }])
+  },
+)
+
+test('a page that an earlier version has stored is sent', async () => {
+  await answerOffline(0, 1, 2)
+  const { pages } = app.qx.$qxaModFeedbackOffline
+  for (const { basedOn, ...record } of await pages.list()) {
+    expect(basedOn).toBeDefined()
+    await pages.put(record)
+  }
+  await saveElsewhere({ 2: '2' })
+  await sync()
+  expect(await submitted()).toEqual([values])
 })
 
 test.each([

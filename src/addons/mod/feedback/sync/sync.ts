@@ -1,31 +1,26 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { SaveResult } from '@/core/components/course/activity/sync/save'
-import { clockTolerance } from '@/core/components/course/activity/sync/send-once'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { refuseWrite } from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
 import {
   qxaModFeedbackAutomSyncedEvent,
   qxaModFeedbackComponent,
   qxaModFeedbackSyncTime,
 } from '../constants'
-import type { WaitingPage } from './offline'
+import { pageKey, type WaitingPage } from './offline'
+import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
+import { findStalePages } from './stale'
 import type { Responses } from '../pages'
 import type { PageResult } from '../wire'
 
 export interface FeedbackSyncItem {
   instance: number
-  /** The page that the form is leaving. Only earlier ones are sent: it or a later one might submit. */
+  /** The page that the user is leaving. Only those before it are sent: the others could submit. */
   before?: number
 }
-
-/*
- * The ids under which times are stored: of this device's last page, of its last page that may have
- * submitted, and of the last such page before the one that is now being sent.
- */
-const lastSendId = (feedbackId: number) => `sent#${feedbackId}`
-const lastSubmissionId = (feedbackId: number) => `submitted#${feedbackId}`
-const earlierSubmissionId = (feedbackId: number) => `submittedbefore#${feedbackId}`
 
 /** Sends the pages of a form, in order: at once if it can, and otherwise later. */
 export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
@@ -37,7 +32,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return instance
   }
 
-  /** Sends the earlier pages that wait, then this one. It never overtakes them. */
+  /** Sends the earlier pages that wait, then this one. While one of them waits, it waits too. */
   async savePage(
     record: WaitingPage,
     goPrevious: boolean,
@@ -53,16 +48,17 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         store: this.#store,
         replaces: { feedbackid, page },
         waits: (await this.hasPagesBefore(feedbackid, page, siteId)) ? 'always' : 'if-needed',
-        send: () => this.#submitOnce(record, send, siteId),
-        keep: () => record,
+        key: pageKey(feedbackid, page),
+        send: () => this.#submitOnce(record, send, 'form', siteId),
+        keep: () => this.#withBase(record, siteId),
       },
       siteId,
     )
   }
 
   /**
-   * Has the site open an attempt for a user without saved answers, unless pages wait; tells whether it
-   * did. The empty page goes backwards: forwards it submits a form that has no further page to show.
+   * Makes the site begin an attempt, by an empty page, unless pages wait here. Resolves to whether it
+   * did. The page is sent as one left with "Previous": "Next" would submit a form of one page.
    */
   startAttempt(feedbackid: number, siteId?: string): Promise<boolean> {
     return this.inTurn(feedbackid, siteId, async () => {
@@ -90,7 +86,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     })
   }
 
-  /** For a form that ends at `page`: its final answers hide the later pages. */
+  /** Removes the waiting pages after the one that has ended the form: its answers hide them. */
   discardPagesAfter(feedbackid: number, page: number, siteId?: string): Promise<void> {
     return this.inTurn(feedbackid, siteId, async () => {
       for (const record of await this.#store.list({ feedbackid }, siteId)) {
@@ -114,16 +110,17 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const feedback = await feedbacks.getFeedbackById(pages[0].courseid, id, { siteId })
     const isTooLate =
       !feedback.multiple_submit && (await feedbacks.isCompleted(id, { siteId, cache: 'never' }))
+    const warning = (error: string) => this.deletedWarning(feedback.name, error)
     const due = isTooLate
       ? pages
-      : (await this.#dropStale(id, pages, siteId)).filter(({ page }) => page < before)
+      : (await this.#discardStale(id, pages, run, warning)).filter(({ page }) => page < before)
     const send = (record: WaitingPage) =>
       isTooLate
         ? this.#refuse('qxa.mod_feedback.this_feedback_is_already_submitted')
         : this.#sendWaiting(record, siteId)
     await run.send(this.#store, due, {
-      send: (record) => this.#submitOnce(record, () => send(record), siteId),
-      warning: (_record, error) => this.deletedWarning(feedback.name, error),
+      send: (record) => this.#submitOnce(record, () => send(record), 'record', siteId),
+      warning: (_record, error) => warning(error),
       lane: () => id,
     })
   }
@@ -137,15 +134,37 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     this.qx.$qxEvents.trigger(qxaModFeedbackAutomSyncedEvent, data)
   }
 
-  /** Deletes the pages that are older than answers saved from elsewhere; resolves with the others. */
-  async #dropStale(id: number, pages: WaitingPage[], siteId: string): Promise<WaitingPage[]> {
-    const how = { siteId, cache: 'never' } as const
-    const savedAt = await this.qx.$qxaModFeedback.getCurrentCompletedTimeModified(id, how)
-    const sentAt = (await this.getSyncTime(lastSendId(id), siteId)) / 1000
-    if (savedAt <= sentAt + clockTolerance) return pages
-    const stale = pages.filter(({ timemodified }) => timemodified < savedAt)
-    for (const record of stale) await this.#store.removeUnchanged(record, siteId)
-    return pages.filter((record) => !stale.includes(record))
+  /** Notes what the user saw, unless the page replaces one that waits: then that was seen earlier. */
+  async #withBase(record: WaitingPage, siteId?: string): Promise<WaitingPage> {
+    const { feedbackid, page } = record
+    const earlier = await this.#store.find({ feedbackid, page }, siteId)
+    const basedOn = earlier
+      ? earlier.basedOn
+      : await this.qx.$qxaModFeedback
+          .getCurrentValues(feedbackid, { siteId, cache: 'any-age' })
+          .catch(ignore('read the saved answers'))
+    return { ...record, basedOn }
+  }
+
+  /**
+   * Gives up the pages that the user has since answered elsewhere, and resolves with the others. These
+   * no longer submit the form: the user decides that once both versions have come together.
+   */
+  async #discardStale(
+    id: number,
+    pages: WaitingPage[],
+    run: SyncRun,
+    warning: (error: string) => string,
+  ): Promise<WaitingPage[]> {
+    const { siteId } = run
+    const stale = await findStalePages(this.qx, id, pages, siteId)
+    if (!stale.length) return pages
+    for (const record of pages.filter((each) => !stale.includes(each))) {
+      await this.#store.replaceUnchanged(record, { ...record, finished: false }, siteId)
+    }
+    const reason = this.qx.$qxLang.instant('qxa.mod_feedback.pageansweredelsewhere')
+    for (const record of stale) await run.discard(this.#store, record, warning(reason))
+    return this.#store.list({ feedbackid: id }, siteId)
   }
 
   async #sendWaiting(record: WaitingPage, siteId: string): Promise<PageResult> {
@@ -157,47 +176,47 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   }
 
   async #send(id: number, page: number, answers: Responses, goPrevious: boolean, siteId?: string) {
-    // Beforehand, since the page may arrive although its reply does not.
-    await this.setSyncTime(lastSendId(id), siteId)
-    if (!goPrevious) await this.setSyncTime(lastSubmissionId(id), siteId)
-    const { $qxaModFeedback: feedbacks } = this.qx
-    const result = await feedbacks.processPageOnline(id, page, answers, goPrevious, siteId)
-    if (!goPrevious && !result.completed) {
-      await this.#copyTime(earlierSubmissionId(id), lastSubmissionId(id), siteId).catch(
-        ignore('note that nothing was submitted'),
-      )
-    }
-    return result
+    await (await this.sentVersions(siteId)).add(pageKey(id, page), answers)
+    return this.qx.$qxaModFeedback.processPageOnline(id, page, answers, goPrevious, siteId)
   }
 
   /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */
-  async #submitOnce(record: WaitingPage, send: () => Promise<PageResult>, siteId?: string) {
+  async #submitOnce(
+    record: WaitingPage,
+    send: () => Promise<PageResult>,
+    origin: Origin,
+    siteId?: string,
+  ) {
     const { feedbackid: id, page, responses: version, finished = true } = record
     if (!finished) return send()
-    const key = `${id}#${page}`
-    if (!(await this.isUnconfirmed(key, siteId))) {
-      await this.#copyTime(lastSubmissionId(id), earlierSubmissionId(id), siteId)
+    const key = pageKey(id, page)
+    const attempts = await this.sentVersions(siteId)
+    let before: Progress | undefined
+    const write = {
+      key,
+      version,
+      origin,
+      readMark: async () => (before = await readProgress(this.qx, id, siteId)),
+      send: async () => {
+        await attempts.add<Attempt>(`submission#${key}`, { version, before })
+        return send()
+      },
+      findSent: async (sought: Responses): Promise<PageResult[]> => {
+        const now = (before = await readProgress(this.qx, id, siteId))
+        const made = await attempts.list<Attempt>(`submission#${key}`)
+        const submitted = findSubmitted(made, now)
+        return isSameJson(submitted, sought) ? [{ jumpto: page, completed: true }] : []
+      },
+      isWaiting: () => this.#store.has({ feedbackid: id, page }, siteId),
     }
-    // One object for all versions of the page: the site does not tell which of them it has.
-    const submitted: PageResult = { jumpto: page, completed: true }
-    const findSent = async (since: number) =>
-      (await this.#hasUnconfirmedSubmission(id, since, siteId)) ? submitted : undefined
-    const isWaiting = () => this.#store.has({ feedbackid: id, page }, siteId)
-    return this.sendOnce({ key, version, send, findSent, isWaiting }, siteId)
-  }
-
-  async #copyTime(from: string, to: string, siteId?: string): Promise<void> {
-    await this.setSyncTime(to, siteId, await this.getSyncTime(from, siteId))
-  }
-
-  async #hasUnconfirmedSubmission(id: number, since: number, siteId?: string): Promise<boolean> {
-    const { $qxaModFeedback: feedbacks } = this.qx
-    const how = { siteId, cache: 'never' } as const
-    const earlierAt = (await this.getSyncTime(earlierSubmissionId(id), siteId)) / 1000
-    // An attempt that is still open has not been submitted.
-    if (await feedbacks.getCurrentCompletedTimeModified(id, how)) return false
-    const submittedAt = (await feedbacks.getLastCompleted(id, how))?.timemodified ?? 0
-    return submittedAt >= Math.max(since, earlierAt + clockTolerance)
+    const result = await this.sendOnce(write, siteId)
+    if (result.completed) {
+      // Without a connection the old answer would let the user begin again.
+      await this.qx.$qxaModFeedback
+        .getFeedbackAccessInformation(id, { siteId, cache: 'never' })
+        .catch(ignore('read what the user may do now'))
+    }
+    return result
   }
 
   #refuse(message: string): Promise<never> {

@@ -22,11 +22,11 @@ export class AttemptSender {
   async sendAll(lastOnline: number, isLastOnlineIncomplete: boolean): Promise<void> {
     await this.#treatCollisions(lastOnline)
     const records = await this.store.getAttempts()
-    // An unfinished attempt on the site holds back later ones, unless this device continues it.
+    // While the site's last attempt is incomplete, later ones wait, unless this device continues it.
     const isHeld = isLastOnlineIncomplete && !records.some(({ attempt }) => attempt === lastOnline)
     const due = records.filter(({ attempt }) => !isHeld || attempt <= lastOnline)
     if (due.length < records.length) await this.#warn('warningsynconlineincomplete')
-    // In order: the site counts its attempts, and a gap would shift their numbers.
+    // One after the other: the site numbers attempts in the order of their arrival.
     for (const record of due.sort((a, b) => a.attempt - b.attempt)) {
       if (isWithinMaximum(this.scorm, record.attempt)) await this.#syncAttempt(record)
     }
@@ -50,8 +50,8 @@ export class AttemptSender {
       if (collision === 'sent') await this.store.tryToDelete(attempt)
     }
     for (const number of dropped) {
-      await this.store.deleteAttempt(number)
       await this.#warn('warningofflinedatadeleted', { number })
+      await this.store.deleteAttempt(number)
     }
     await this.#renumber(moves)
   }
@@ -66,7 +66,7 @@ export class AttemptSender {
     return snapshotEquals(snapshot ?? {}, onSite, unconfirmed) ? 'same' : 'diverged'
   }
 
-  /** After a failure the attempts that were moved go back. */
+  /** Makes the moves in order. If one fails, it undoes those before it. */
   async #renumber([move, ...rest]: Move[]): Promise<void> {
     if (!move) return
     const [from, to] = move
@@ -79,7 +79,8 @@ export class AttemptSender {
 
   async #syncAttempt({ attempt, snapshot, unconfirmed = [] }: AttemptRecord) {
     const unsent = (await this.store.getScormStoredData(attempt)).filter(isUnsent)
-    // Noted first, so that the next run knows these values on the site even if no answer comes.
+    // Stored before the calls: if an answer is lost, the next run has to recognise these values on
+    // the site as its own.
     const sending = unsent.map(({ scoid, element, value }) => ({ scoid, element, value }))
     await this.store.setSiteCopy(attempt, {
       unconfirmed: distinctTracks([...unconfirmed, ...sending]),
@@ -94,7 +95,8 @@ export class AttemptSender {
     const all = allPromises(sends)
     if (await promiseWorks(all)) {
       this.run.changed()
-      // The attempt stays until the cache has it too: play offline would otherwise begin it again.
+      // Delete the attempt only when the response cache has it too: without either, the player would
+      // begin it anew offline.
       const how = { siteId: this.run.siteId, cache: 'never' } as const
       await Promise.all([
         this.#readFresh(attempt),
@@ -103,7 +105,9 @@ export class AttemptSender {
       return this.store.tryToDelete(attempt)
     }
     if (sent.length) {
-      const onSite = await this.#readFresh(attempt).catch(() => withTracks(snapshot ?? {}, sent))
+      const onSite = await this.#readFresh(attempt).catch(
+        ignore('read the sent attempt', () => withTracks(snapshot ?? {}, sent)),
+      )
       await this.store.setSiteCopy(attempt, { snapshot: withTracks(onSite) })
     }
     return all

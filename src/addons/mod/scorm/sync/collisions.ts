@@ -3,15 +3,18 @@ export interface OfflineAttempt {
   attempt: number
   timecreated: number
   /**
-   * For a number that the site has too. "same": it goes into the site's attempt. "created": it began on
-   * the device. "diverged": both went on from a common start. "sent": nothing of it is left to send.
+   * Only for an attempt whose number the site has too:
+   * - "same": it continues the site's attempt
+   * - "created": it is another attempt, which began on this device
+   * - "diverged": it continues the site's attempt, which has also been continued elsewhere
+   * - "sent": all of it has been sent
    */
   collision?: 'same' | 'created' | 'diverged' | 'sent'
 }
 
 export type Move = [from: number, to: number]
 
-/** Which attempts are given up, and how the others are renumbered. In this order each target is free. */
+/** Which attempts are given up, and how the others are renumbered. Made in order, no move overwrites another. */
 export function planCollisions(
   attempts: OfflineAttempt[],
   lastOnline: number,

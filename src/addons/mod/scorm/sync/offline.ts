@@ -34,7 +34,7 @@ interface Owner {
   userid: number
 }
 
-/** What tells later whether somebody else has continued the attempt on the site. */
+/** What the site should have of an attempt. If it has something else, it was continued elsewhere. */
 export interface SiteCopy {
   /** The site's data when the attempt was taken offline, or partly sent. */
   snapshot?: UserData
@@ -79,8 +79,8 @@ export class ScormOffline {
 /**
  * One user's offline attempts at one package. An attempt's record and its tracks come, move and go in
  * one transaction, so no crash leaves orphans. `createNewAttempt`, `saveTracks` and
- * `deleteWithTracks` start theirs in the calling task, so that they keep their order and also work
- * while the window closes.
+ * `deleteWithTracks` open their transaction synchronously: this keeps the order of the calls, and
+ * works even in a window that is closing.
  */
 export class AttemptStore {
   constructor(
@@ -129,7 +129,7 @@ export class AttemptStore {
     await this.database.change(attemptsStore, this.#key(attempt), change)
   }
 
-  /** The new number must be free. The whole attempt will be sent again. */
+  /** The new number must be free. All tracks count as unsent again. */
   async changeAttemptNumber(from: number, attempt: number): Promise<void> {
     const { courseid, timecreated } = await this.database.get<AttemptRecord>(
       attemptsStore,
@@ -158,7 +158,7 @@ export class AttemptStore {
   /** For an attempt whose data is safe elsewhere: tries twice and never fails. */
   tryToDelete(attempt: number): Promise<void> {
     return this.deleteAttempt(attempt)
-      .catch(() => this.deleteAttempt(attempt))
+      .catch(ignore('delete an attempt at once', () => this.deleteAttempt(attempt)))
       .catch(ignore(`delete attempt ${attempt} in SCORM ${this.owner.scormid}`))
   }
 

@@ -1,0 +1,64 @@
+import type { Services } from '@/kernel/services'
+import { isSameText } from '@/core/components/course/activity/sync/look-alikes'
+import { isRefusal } from '@/core/util/failures'
+import { fillValues, type AnsweredItem, type Responses } from '../pages'
+import type { CurrentValue, FeedbackItem } from '../wire'
+import { pageKey, type WaitingPage } from './offline'
+
+type Answer = AnsweredItem['rawValue']
+
+/** The waiting pages that the user has since answered elsewhere. */
+export async function findStalePages(
+  qx: Services,
+  id: number,
+  pages: WaitingPage[],
+  siteId: string,
+): Promise<WaitingPage[]> {
+  const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = qx
+  const form = await feedbacks.getItems(id, { siteId })
+  const onSite = await feedbacks
+    .getCurrentValues(id, { siteId, cache: 'never' })
+    // Only the refusal of a write may give the answers up.
+    .catch((failure) => (isRefusal(failure) ? [] : Promise.reject(failure)))
+  const versions = await sync.sentVersions(siteId)
+  const stale: WaitingPage[] = []
+  for (const record of pages) {
+    const sent = await versions.list<Responses>(pageKey(id, record.page))
+    if (isAnsweredElsewhere(form, record, onSite, sent)) stale.push(record)
+  }
+  return stale
+}
+
+/**
+ * Whether the site has an answer to one of the page's questions that the user had not seen and that
+ * none of the versions `sent` by this device has.
+ */
+function isAnsweredElsewhere(
+  form: FeedbackItem[],
+  { responses, basedOn }: WaitingPage,
+  onSite: CurrentValue[],
+  sent: Responses[],
+): boolean {
+  if (!basedOn) return false
+  const own = fillValues(form, [], [responses])
+  const known = [
+    own,
+    fillValues(form, basedOn, []),
+    ...sent.map((version) => fillValues(form, [], [version])),
+  ]
+  return fillValues(form, onSite, []).some(
+    ({ typ, rawValue }, index) =>
+      own[index].rawValue !== undefined &&
+      // The site itself answers the items of this type.
+      typ !== 'info' &&
+      !isBlank(rawValue) &&
+      !known.some((items) => isSameAnswer(items[index].rawValue, rawValue)),
+  )
+}
+
+/** A choice of 0 is none. */
+const isBlank = (answer: Answer) => !answer || answer === '0'
+
+function isSameAnswer(a: Answer = '', b: Answer = ''): boolean {
+  return isSameText(String(a), String(b)) || Number(a) === Number(b)
+}
