@@ -3,6 +3,7 @@ import type {
   GradingSummary,
   LastAttempt,
   Plugin,
+  SiteFile,
   Submission,
   SubmissionStatus,
 } from '../../../src/addons/mod/assign/wire.ts'
@@ -39,28 +40,38 @@ function describePlugin(call: Call, type: string, area: string, stored?: string)
 function describeAttempt(call: Call, assign: Assign, attempt: Attempt): Submission {
   const { text, ...fields } = attempt
   const plugins = enabledPlugins(assign, 'assignsubmission').map((type) => {
-    if (type === 'file') return describePlugin(call, type, fileAreas.file(assign, attempt))
+    if (type === 'file') {
+      const plugin = describePlugin(call, type, fileAreas.file(assign, attempt))
+      return assign.hidesFileTimes ? withoutFileTimes(plugin) : plugin
+    }
     if (type !== 'onlinetext') return { type, name: type }
     return describePlugin(call, type, fileAreas.onlinetext(assign, attempt), text)
   })
   return { ...fields, plugins }
 }
 
+function withoutFileTimes({ fileareas = [], ...plugin }: Plugin): Plugin {
+  const withoutTime = (file: SiteFile) => ({ ...file, timemodified: undefined })
+  return {
+    ...plugin,
+    fileareas: fileareas.map(({ files }) => ({ files: files?.map(withoutTime) })),
+  }
+}
+
 function describeLastAttempt(call: Call, work: Work): LastAttempt {
   const { assign, latest, team, isOpen } = work
   const isOwn = work.userid === call.user.id
   const field = assign.settings.teamsubmission ? 'teamsubmission' : 'submission'
-  const isSubmitted = latest?.status === 'submitted'
   return {
     [field]: latest && describeAttempt(call, assign, latest),
     submissiongroup: team?.id,
-    submissiongroupmemberswhoneedtosubmit: team && !isSubmitted ? team.members : [],
+    submissiongroupmemberswhoneedtosubmit: work.missingMembers,
     usergroups: work.groups.map(({ id }) => id),
     submissionsenabled: takesSubmissions(assign),
     locked: false,
     canedit: isOwn && isOpen,
     caneditowner: isOpen,
-    cansubmit: isOwn && isOpen && latest?.status === 'draft',
+    cansubmit: isOwn && isOpen && latest?.status === 'draft' && !work.hasSubmitted,
     extensionduedate: assign.extensions[work.userid] ?? null,
     gradingstatus: work.gradingStatus,
   }

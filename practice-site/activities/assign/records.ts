@@ -29,6 +29,13 @@ export interface Assign {
   id: number
   cmid: number
   settings: AssignSettings
+  /**
+   * Set when a team's draft counts as submitted only once every member has submitted it: those who
+   * have, by attempt id.
+   */
+  submittedBy?: Record<number, number[]>
+  /** Files of submissions are listed without their `timemodified`, as on older sites. */
+  hidesFileTimes?: boolean
   /** Oldest first. */
   submissions: Attempt[]
   /** These two by user id. */
@@ -128,6 +135,20 @@ export class Work {
     const { latest, grade } = this
     if (latest?.status !== 'submitted') return false
     return !this.isGraded || (grade?.time ?? 0) < latest.timemodified
+  }
+
+  /** The members who have yet to submit. */
+  get missingMembers(): number[] {
+    const { team, latest, assign } = this
+    if (!team || latest?.status === 'submitted') return []
+    const done = assign.submittedBy?.[latest?.id ?? 0] ?? []
+    return team.members.filter((id) => !done.includes(id))
+  }
+
+  /** Whether the student has submitted, although others of the team may still have to. */
+  get hasSubmitted(): boolean {
+    const isMissing = this.missingMembers.includes(this.userid)
+    return this.latest?.status === 'submitted' || (!!this.team && !isMissing)
   }
 
   get isOpen(): boolean {

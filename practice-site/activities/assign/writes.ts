@@ -18,8 +18,10 @@ const warn = (warningcode: string, message: string) => [{ warningcode, message }
 const closed = () => warn('submissionsclosed', 'This assignment is not accepting submissions.')
 
 /** Clients tell changes by the time, so two changes within a second must differ in it. */
+const timeAfter = (earlier = 0) => Math.max(now(), earlier + 1)
+
 function touch(attempt: Attempt, status: string) {
-  Object.assign(attempt, { status, timemodified: Math.max(now(), attempt.timemodified + 1) })
+  Object.assign(attempt, { status, timemodified: timeAfter(attempt.timemodified) })
 }
 
 function saveSubmission(call: Call, { assignmentid, plugindata }: Values<typeof saveShape>) {
@@ -77,10 +79,11 @@ function saveGrade(call: Call, assignmentid: number, userid: number, form: Gradi
 function give({ state, user }: Call, work: Work, grade: number | null, form: GradingForm) {
   const { assign, userid } = work
   const { workflowstate, comment = work.grade?.comment ?? '' } = form
-  assign.grades[userid] = { grade, comment, grader: user.id, time: now(), workflowstate }
+  const time = timeAfter(work.grade?.time)
+  assign.grades[userid] = { grade, comment, grader: user.id, time, workflowstate }
   if (assign.settings.markingworkflow && workflowstate !== 'released') return
   const outcomes = { ...gradeOf(state, assign.cmid, userid)?.outcomes, ...form.outcomes }
-  setGrade(state, assign.cmid, userid, { grade, feedback: comment, outcomes })
+  setGrade(state, assign.cmid, userid, { grade, feedback: comment, outcomes, time })
 }
 
 /** The form arrives as a query string inside a JSON string. */
@@ -108,12 +111,15 @@ export const writeFunctions: Functions = {
     { assignmentid: int, acceptsubmissionstatement: flag },
     (call, asked) => {
       const { module, assign, workOf } = openAssign(call, asked.assignmentid)
-      const { isOpen, latest } = workOf(call.user.id)
-      if (!isOpen || latest?.status !== 'draft') return closed()
+      const work = workOf(call.user.id)
+      const { isOpen, latest } = work
+      if (!isOpen || latest?.status !== 'draft' || work.hasSubmitted) return closed()
       if (assign.settings.requiresubmissionstatement && !asked.acceptsubmissionstatement) {
         return warn('couldnotsubmitforgrading', 'The submission statement was not accepted.')
       }
-      touch(latest, 'submitted')
+      const { submittedBy } = assign
+      if (submittedBy) submittedBy[latest.id] = [...(submittedBy[latest.id] ?? []), call.user.id]
+      touch(latest, submittedBy && work.missingMembers.length ? 'draft' : 'submitted')
       complete(module, call.user.id)
       return []
     },

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { failWrite, refuseWrite } from '@/core/util/failures'
 import { param } from '@/core/util/form'
@@ -39,7 +40,7 @@ export class Assign extends ActivityService<Assignment> {
 
   isSaveAndSubmitSupported(siteId?: string): Promise<boolean> {
     const needs = [statusFunction, 'mod_assign_save_submission', 'mod_assign_submit_for_grading']
-    return this.offers(needs, siteId).catch(() => false)
+    return this.offers(needs, siteId).catch(ignore('look up what the site offers', () => false))
   }
 
   async isGradingEnabled(siteId?: string): Promise<boolean> {
@@ -206,7 +207,8 @@ export class Assign extends ActivityService<Assignment> {
 }
 
 async function checkWarnings(warnings?: { message?: string }[]): Promise<void> {
-  if (warnings?.length) await refuseWrite(warnings[0].message)
+  if (!Array.isArray(warnings)) return failWrite(undefined)
+  if (warnings.length) await refuseWrite(warnings[0].message)
 }
 
 function gradeFields({

@@ -1,7 +1,9 @@
 import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
-import type { WaitingGrade } from './sync/offline'
+import { commentsField } from './feedback/comments'
+import { getSubmissionPluginText, wordsOf, type EditorData } from './plugins/plugins'
+import type { GradingValues, SentGrade, WaitingGrade } from './sync/offline'
 import type { AssignSettings, Feedback } from './wire'
 
 /** An outcome that has a grade item. */
@@ -32,6 +34,10 @@ export interface SiteGrade {
   feedback?: Feedback
 }
 
+/** Whether the site has changed a grade since the form of the waiting one was opened. */
+const isNewerThan = ({ onlinetimemodified = Infinity }: WaitingGrade, time?: number | null) =>
+  (time ?? 0) > onlinetimemodified
+
 export function scaleItems(scale: string): string[] {
   return scale.split(',').map((item) => item.trim())
 }
@@ -47,9 +53,43 @@ export function parsePoints(text: unknown): number | undefined {
   return /^(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined
 }
 
-/** Whether the feedback has this grade; an empty text and -1 both mean none. */
-export function hasGrade(feedback: Feedback | undefined, grade: number | ''): boolean {
-  return (parsePoints(feedback?.grade?.grade) ?? -1) === (grade === '' ? -1 : grade)
+/** When the grade was given, in seconds by the site's clock; 0 without one. */
+function gradedAt(feedback?: Feedback): number {
+  return feedback?.gradeddate || feedback?.grade?.timemodified || 0
+}
+
+/** The latest time in the assignment and in the gradebook. */
+function latestTimeOf({ feedback, items }: Omit<SiteGrade, 'info'>): number {
+  return Math.max(gradedAt(feedback), ...items.map(({ gradedategraded }) => gradedategraded ?? 0))
+}
+
+/** What is remembered of a grade that is sent, in case the answer is lost. */
+export function toSentGrade({ grade, plugindata }: GradingValues, grader: number): SentGrade {
+  const editor = plugindata[commentsField] as EditorData | undefined
+  return { grader, grade, comment: editor?.text }
+}
+
+/** Whether the site's grade is one that was sent. */
+export function isOnSite({ grader, grade, comment }: SentGrade, feedback?: Feedback): boolean {
+  const { grade: given, plugins = [] } = feedback ?? {}
+  // An empty text and -1 both mean no grade.
+  const isSameGrade = (parsePoints(given?.grade) ?? -1) === (grade === '' ? -1 : grade)
+  if (given?.grader !== grader || !isSameGrade) return false
+  const shown = plugins.find(({ type }) => type === 'comments') ?? { type: 'comments' }
+  return comment === undefined || wordsOf(comment) === wordsOf(getSubmissionPluginText(shown))
+}
+
+/**
+ * Compares a waiting grade with the site's. Resolves a newer grade that this device has sent, whose time
+ * then counts as seen. Returns nothing when somebody else has graded since the form was opened.
+ */
+export function reconcile(
+  waiting: WaitingGrade,
+  site: Omit<SiteGrade, 'info'>,
+): WaitingGrade | undefined {
+  if (!isNewerThan(waiting, gradedAt(site.feedback))) return waiting
+  const isOwn = waiting.unconfirmed?.some((sent) => isOnSite(sent, site.feedback))
+  return isOwn ? { ...waiting, onlinetimemodified: latestTimeOf(site) } : undefined
 }
 
 export function canSaveGrades({ advancedgrading }: GradeInfo): boolean {
@@ -71,9 +111,6 @@ export function allowsAnotherAttempt(
 
 const ownItemOf = (items: GradeItem[]) =>
   items.find(({ outcomeid, scaleid }) => !outcomeid && !scaleid)
-/** A tie goes to the waiting grade, which is no conflict and so would give way without a warning. */
-const isNewerThan = (waiting: WaitingGrade, item?: GradeItem) =>
-  (item?.gradedategraded ?? 0) <= waiting.timemodified
 
 /** The gradebook has display text, so the feedback's own number stands in where that is not plain. */
 function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
@@ -82,16 +119,16 @@ function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
   return parsePoints(item?.gradeformatted) ?? parsePoints(feedback?.grade?.grade)
 }
 
-/** The form as it opens: the site's values, and over them those of a newer grade that waits. */
+/** The form as it opens: the site's values, and over them those of a grade that waits. */
 export function openGradingForm(
   assign: AssignSettings,
   site: SiteGrade,
   editsOutcomes: boolean,
   stored?: WaitingGrade,
 ) {
-  const { info, items, feedback } = site
-  const waiting = stored && (feedback?.gradeddate ?? 0) <= stored.timemodified ? stored : undefined
-  const isWaiting = !!waiting && isNewerThan(waiting, ownItemOf(items))
+  const { info, items } = site
+  const waiting = stored && reconcile(stored, site)
+  const isWaiting = !!waiting && !isNewerThan(waiting, ownItemOf(items)?.gradedategraded)
   const grade = isWaiting ? waiting.grade : (readGrade(site) ?? '')
   const form: GradingForm = {
     grade: info.scale ? Math.max(0, Number(grade)) : grade,
@@ -105,18 +142,20 @@ export function openGradingForm(
     const outcome = { id, name, selected: String(item.gradeformatted ?? '') }
     const { itemnumber: itemNumber } = item
     if (!editsOutcomes || !scale || !itemNumber) return [outcome]
-    const chosen = waiting && isNewerThan(waiting, item) ? waiting.outcomes[itemNumber] : undefined
+    const isChosen = waiting && !isNewerThan(waiting, item.gradedategraded)
+    const chosen = isChosen ? waiting.outcomes[itemNumber] : undefined
     form.outcomes[itemNumber] = chosen ?? scalePosition(scale, outcome.selected)
     return [{ ...outcome, options: scaleItems(scale), itemNumber }]
   })
-  return { form, outcomes, isWaiting }
+  return { form, outcomes, isWaiting, onlinetimemodified: latestTimeOf(site) }
 }
 
 /** The values of a waiting grade to send: what was changed in the gradebook since then is kept. */
 export function withNewerGradebook(waiting: WaitingGrade, site: SiteGrade): WaitingGrade {
   const merged = { ...waiting, outcomes: { ...waiting.outcomes } }
-  if (!isNewerThan(waiting, ownItemOf(site.items))) merged.grade = readGrade(site) ?? waiting.grade
-  for (const item of site.items.filter((item) => !isNewerThan(waiting, item))) {
+  const newer = site.items.filter((item) => isNewerThan(waiting, item.gradedategraded))
+  if (ownItemOf(newer)) merged.grade = readGrade(site) ?? waiting.grade
+  for (const item of newer) {
     const scale = (site.info.outcomes || []).find(
       ({ id }) => Number(id) === Number(item.outcomeid),
     )?.scale

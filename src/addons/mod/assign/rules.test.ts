@@ -79,7 +79,8 @@ const waiting: WaitingGrade = {
   applytoall: true,
   outcomes: { 5: 2 },
   plugindata: { editor: { text: 'a&b', format: 1, itemid: null } },
-  timemodified: now,
+  timemodified: 0,
+  onlinetimemodified: now,
 }
 
 test.each([

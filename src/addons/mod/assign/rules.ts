@@ -13,6 +13,17 @@ export function isSubmitted(submission?: { status?: string }): boolean {
   return submission?.status === qxaModAssignSubmissionStatusSubmitted
 }
 
+/**
+ * Whether a student has submitted for grading. In a team in which every member must, the submission
+ * stays a draft until the last one has.
+ */
+export function hasUserSubmitted(userId: number, attempt: Partial<LastAttempt> = {}): boolean {
+  const { submission, teamsubmission } = attempt
+  const missing = attempt.submissiongroupmemberswhoneedtosubmit ?? []
+  const isTeamWaitingForOthers = missing.length > 0 && !missing.includes(userId)
+  return isSubmitted(submission) || isSubmitted(teamsubmission) || isTeamWaitingForOthers
+}
+
 export function countsAsGraded(gradingStatus?: string): boolean {
   return [qxaModAssignGradingStatusGraded, qxaModMarkingWorkflowStateReleased].includes(
     gradingStatus ?? '',

@@ -12,8 +12,8 @@ import { FileHandler, filesField } from './submission/file'
 import { OnlineTextHandler, textField } from './submission/onlinetext'
 import { itemOf, type OwnWork } from './sync/sync'
 
-/** With a draft on the site; reopened; without drafts; not begun. */
-const toHandIn = [115, 171, 173, 221]
+/** With a draft on the site; reopened; without drafts; not begun; in teams. */
+const toHandIn = [115, 171, 173, 221, 172]
 /** With points; with a scale and teams. */
 const toGrade = [115, 172]
 const students = [5, 8]
@@ -25,6 +25,16 @@ async function open(qx: Services, moduleId: number) {
 
 const assignOn = ({ assignments }: SiteState, id: number) =>
   assignments.find((each) => each.id === id)
+
+/** A student's attempts, or those of the team. */
+function attemptsOn(state: SiteState, assignid: number, userid: number) {
+  const { settings, submissions = [] } = assignOn(state, assignid) ?? {}
+  const isOfTeam = (id: number) =>
+    state.groups.some((group) => group.id === id && group.members.includes(userid))
+  return submissions.filter((each) =>
+    settings?.teamsubmission ? isOfTeam(each.groupid) : each.userid === userid,
+  )
+}
 
 interface HandedIn {
   assignid: number
@@ -57,7 +67,7 @@ async function write(user: User<HandedIn>, work: OwnWork) {
 async function submit({ qx, mark, save }: User<HandedIn>, work: OwnWork) {
   const { id } = work.assign
   const piece = { mark: mark(), data: { assignid: id, isSubmitStep: true }, slot: `submit ${id}` }
-  await save({ ...piece, isUnmarked: true, warnsAt: { component, id } }, () =>
+  await save({ ...piece, scope: `${id}`, isUnmarked: true, warnsAt: { component, id } }, () =>
     qx.$qxaModAssignSync.submitForGrading(work, true),
   )
 }
@@ -68,6 +78,20 @@ const submissions: SoakKind<HandedIn> = {
   writes: ['mod_assign_save_submission', 'mod_assign_submit_for_grading'],
   stores: [qxaModAssignSubmissionsStore],
   conflicts: ['qxa.mod_assign.warningsubmissionmodified'],
+
+  /** The teams write a text too, which has room for a mark. */
+  arrange({ assignments }, random) {
+    const hidesFileTimes = random.chance(0.3)
+    const usual = assignments.find(({ cmid }) => cmid === 171)
+    const ofTeams = {
+      settings: { configs: usual?.settings.configs ?? [] },
+      submittedBy: random.chance(0.5) ? {} : undefined,
+    }
+    const changes = assignments
+      .filter(({ cmid }) => toHandIn.includes(cmid))
+      .map(({ id, cmid }) => [id, { hidesFileTimes, ...(cmid === 172 && ofTeams) }])
+    return { assignments: Object.fromEntries(changes) }
+  },
 
   async prepare({ qx }) {
     for (const moduleId of toHandIn) await readSubmission(qx, await open(qx, moduleId))
@@ -91,13 +115,31 @@ const submissions: SoakKind<HandedIn> = {
     await qx.$qxaModAssign.invalidateAssignment(place.courseId, place.assign)
   },
 
+  async elsewhere({ random, mark, signIn, write }, state) {
+    const cmid = random.pick(toHandIn)
+    const assign = state.assignments.find((each) => each.cmid === cmid)
+    if (!assign) return
+    const isTeam = !!assign.settings.teamsubmission
+    const writer = await signIn(isTeam ? random.pick(['student', 'oliver']) : 'student')
+    const word = mark()
+    // Nobody can tell apart what reads alike, so it has words of its own.
+    const text = `<p>From somewhere else: ${word}</p>`
+    const work = { mark: word, data: { assignid: assign.id }, slot: `${assign.id}` }
+    await write(writer, { ...work, warnsAt: { component, id: assign.id } }, async () => {
+      const plugindata = { onlinetext_editor: { text, format: 1, itemid: 0 } }
+      const sent = { assignmentid: assign.id, plugindata }
+      const [refusal] = await writer.call('mod_assign_save_submission', sent)
+      if (refusal) throw refusal.message
+    })
+  },
+
   find({ userid, mark, data }, state) {
-    const attempt = assignOn(state, data.assignid)?.submissions.findLast(
-      (each) => each.userid === userid,
-    )
+    const attempt = attemptsOn(state, data.assignid, userid).at(-1)
     if (!attempt) return []
     const { id, status, text } = attempt
-    if (data.isSubmitStep) return status === 'submitted' ? [{ id }] : []
+    const { submittedBy } = assignOn(state, data.assignid) ?? {}
+    const isSubmitted = status === 'submitted' || submittedBy?.[id]?.includes(userid)
+    if (data.isSubmitStep) return isSubmitted ? [{ id }] : []
     return text.includes(mark) ? [{ id, files: filesAt(state, `/submission_files/${id}`) }] : []
   },
 }
@@ -145,10 +187,33 @@ const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
       }
       const piece = { mark, data: { assignid, userid, grade }, slot: `${assignid} ${userid}` }
       await user.save({ ...piece, warnsAt: { component, id: assignid } }, () =>
-        sync.submitGradingForm(values, place.courseId),
+        sync.submitGradingForm(values, place.courseId, grading.onlinetimemodified),
       )
     })
     await qx.$qxaModAssign.invalidateAssignment(place.courseId, place.assign)
+  },
+
+  async elsewhere({ random, mark, signIn, write }, state) {
+    const [cmid, userid] = [random.pick(toGrade), random.pick(students)]
+    const assign = state.assignments.find((each) => each.cmid === cmid)
+    if (!assign) return
+    const { id: assignid, settings } = assign
+    const writer = await signIn('teacher')
+    const [word, grade] = [mark(), random.int(1, 4)]
+    const text = `<p title="${word}">Graded elsewhere</p>`
+    const work = { mark: word, data: { assignid, userid, grade }, slot: `${assignid} ${userid}` }
+    await write(writer, { ...work, warnsAt: { component, id: assignid } }, () =>
+      writer.call('mod_assign_save_grade', {
+        assignmentid: assignid,
+        userid,
+        grade,
+        attemptnumber: -1,
+        addattempt: 0,
+        workflowstate: settings.markingworkflow ? 'released' : '',
+        applytoall: 0,
+        plugindata: { [commentsField]: { text, format: 1 } },
+      }),
+    )
   },
 
   find({ mark, data: { assignid, userid, grade } }, state) {

@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import type { HandlerSource } from '@/kernel/resolve'
 import type { ContentFile } from '@/core/filepool'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
+import { completeAll, settleAll } from '@/core/util/promises'
 import type { Assignment, Plugin, PluginSubtype, Submission } from '../wire'
 
 export type Awaitable<T> = T | Promise<T>
@@ -100,7 +101,7 @@ export async function hasAnyChanged(
   plugins: Plugin[],
   test: (plugin: Plugin) => Awaitable<boolean | undefined>,
 ): Promise<boolean> {
-  const outcomes = await Promise.allSettled(plugins.map(async (plugin) => test(plugin)))
+  const outcomes = await settleAll(plugins.map(async (plugin) => test(plugin)))
   return outcomes.some((outcome) => outcome.status === 'rejected' || outcome.value)
 }
 
@@ -111,7 +112,6 @@ export async function collectData(
 ): Promise<Record<string, unknown>> {
   const pluginData = {}
   const adding = plugins.map(async (plugin) => add(plugin, pluginData))
-  await Promise.allSettled(adding)
-  await Promise.all(adding)
+  await completeAll(adding)
   return pluginData
 }

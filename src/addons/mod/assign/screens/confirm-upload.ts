@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 
 /** Asks before an upload, whose size counts as unknown when it cannot be had. Resolves to whether to go on. */
@@ -8,7 +9,7 @@ export async function confirmUpload(
 ): Promise<boolean> {
   const { $qxUtil: util } = qx
   const loading = util.showModalLoading()
-  const bytes = await size.catch(() => -1)
+  const bytes = await size.catch(ignore('measure the upload', () => -1))
   loading.dismiss()
   try {
     await qx.$qxFileUploaderHelper.confirmUploadFile(bytes, true, allowOffline)

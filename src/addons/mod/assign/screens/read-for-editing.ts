@@ -11,24 +11,25 @@ export async function readForEditing(
   courseId: number,
 ): Promise<OwnWork> {
   await qx.$qxaModAssignSubmissionDelegate.ready()
-  const status = await readStatus(qx, assign)
+  const { status, isCached } = await readStatus(qx, assign)
   if (!status.lastattempt?.canedit) {
     const action = qx.$qxLang.instant('qxa.mod_assign.editsubmission')
     return qx.$qxLang.translateAndReject('qx.core.nopermissions', { $a: action })
   }
-  return { assign, courseId, submission: submissionOf(assign, status) }
+  return { assign, courseId, submission: submissionOf(assign, status), isCached }
 }
 
 /** The cached status has filtered texts, and so does only for submissions that have none to edit. */
-async function readStatus(qx: Services, assign: Assignment): Promise<SubmissionStatus> {
+async function readStatus(qx: Services, assign: Assignment) {
   const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = qx
   const userId = qx.$qxSite.getUserId()
   try {
-    return await assigns.getSubmissionStatus(assign.id, userId, { filter: false, cache: 'never' })
+    const how = { filter: false, cache: 'never' } as const
+    return { status: await assigns.getSubmissionStatus(assign.id, userId, how), isCached: false }
   } catch (failure) {
-    const cached = await assigns.getSubmissionStatus(assign.id, userId)
-    if (plugins.canEditSubmissionOffline(assign, submissionOf(assign, cached))) return cached
-    throw failure
+    const status = await assigns.getSubmissionStatus(assign.id, userId)
+    if (!plugins.canEditSubmissionOffline(assign, submissionOf(assign, status))) throw failure
+    return { status, isCached: true }
   }
 }
 

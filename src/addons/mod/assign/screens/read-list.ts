@@ -32,8 +32,7 @@ export async function readList(
   const rows = entries
     .filter((_, index) => matches[index])
     .map((entry) => {
-      const waiting = waitingGrades?.find(({ userid }) => userid === entry.submitid)
-      const isGradeWaiting = !!waiting && (entry.timemodified ?? 0) < waiting.timemodified
+      const isGradeWaiting = !!waitingGrades?.some(({ userid }) => userid === entry.submitid)
       return {
         ...entry,
         name: entry.userfullname ?? blindName(qx, entry.blindid),

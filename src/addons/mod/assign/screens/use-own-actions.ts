@@ -1,6 +1,6 @@
 import { useServices } from '@/kernel/vue'
-import { userConfirms } from '@/core/components/course/activity/confirm'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { userConfirms } from '@/core/util-service/confirm'
 import { textOfFailure } from '@/core/util/failures'
 import { confirmUpload } from './confirm-upload'
 import { editState, qxaModAssignSubmittedForGradingEvent } from '../constants'

@@ -86,7 +86,7 @@ export function useReview() {
         outcomes,
         plugindata: await feedback.prepareFeedbackPluginData(assign.id, submitId, grading.plugins),
       }
-      await sync.submitGradingForm(values, courseId)
+      await sync.submitGradingForm(values, courseId, grading.onlinetimemodified)
     }
     if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) return
     await discardDrafts()

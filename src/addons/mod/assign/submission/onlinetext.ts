@@ -1,11 +1,12 @@
 import type { Services } from '@/kernel/services'
-import { formatHtmlLines, toPlainText } from '@/core/text/markup'
+import { formatHtmlLines } from '@/core/text/markup'
 import type { WaitingSubmission } from '../sync/offline'
 import {
   getSubmissionPluginAttachments,
   getSubmissionPluginText,
   isSameText,
   withPlaceholders,
+  wordsOf,
   type EditorData,
   type InputData,
   type PluginData,
@@ -92,12 +93,8 @@ export class OnlineTextHandler implements SubmissionHandler {
     if (editor) pluginData.onlinetext_editor = editor
   }
 
-  /** Only the characters: the site's filters change the markup. */
   getFingerprint(plugin: Plugin, waiting?: PluginData): string {
-    return toPlainText(editorOf(waiting)?.text ?? getSubmissionPluginText(plugin)).replace(
-      /\s/g,
-      '',
-    )
+    return wordsOf(editorOf(waiting)?.text ?? getSubmissionPluginText(plugin))
   }
 
   async getSizeForCopy(_assign: Assignment, plugin: Plugin): Promise<number> {

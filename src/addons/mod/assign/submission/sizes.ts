@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { attachmentKey, isOnlineAttachment, type Attachment } from '@/core/files/attachments'
 import { sumSizes } from './delegate'
@@ -15,6 +16,10 @@ async function getSize(qx: Services, file: Attachment): Promise<number> {
   const size = await pool
     .getFilePathByUrl(site.getId() ?? '', url)
     .then((path) => files.getFileSize(path))
-    .catch(() => qx.$qxWS.getRemoteFileSize(site.fixPluginfileURL(url) ?? url))
+    .catch(
+      ignore('measure the downloaded file', () =>
+        qx.$qxWS.getRemoteFileSize(site.fixPluginfileURL(url) ?? url),
+      ),
+    )
   return size < 0 ? Promise.reject() : size
 }

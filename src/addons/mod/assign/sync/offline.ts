@@ -10,7 +10,7 @@ export const qxaModAssignSubmissionsGradeStore = 'qxa_mod_assign_submissions_gra
 
 const keyPath = ['assignmentid', 'userid']
 
-/** Below the site's folder. */
+/** Relative to the site's folder. */
 export const filesFolder = 'offlineassign'
 
 export const submissionsSchema: StoreSchema = {
@@ -43,11 +43,11 @@ export interface WaitingSubmission extends Key {
   timemodified: number
   /** The `timemodified` of the site's submission that this one is based on. */
   onlinetimemodified: number
-  /** Fingerprints of saves whose answer never came. One of them on the site is our change, not a conflict. */
+  /** Fingerprints of saves whose answer was lost. If the site has one of them, that is no conflict. */
   unconfirmed?: string[]
   /**
-   * The site has accepted `plugindata`, but its new status could not be read. Until it can, the record
-   * stands in for the stale cache, so that the next edit starts from this work.
+   * The site has accepted `plugindata`, but the new status could not be read, so the cached one is stale.
+   * The record stays until the status is read, and the next edit starts from it.
    */
   isSaved?: boolean
   /** The same for the submit step. */
@@ -55,7 +55,7 @@ export interface WaitingSubmission extends Key {
 }
 
 export interface GradingValues extends Key {
-  /** Points, a position on the scale or -1 for none of it, or an empty text. */
+  /** Points, or an empty text for none; with a scale, the position on it, or -1 for none. */
   grade: number | ''
   /** -1 without a submission. */
   attemptnumber: number
@@ -67,13 +67,30 @@ export interface GradingValues extends Key {
   plugindata: PluginData
 }
 
+/** A grade that was sent but not confirmed: the site may have it. */
+export interface SentGrade {
+  grader: number
+  grade: number | ''
+  /** Absent when only the grade was changed. */
+  comment?: string
+}
+
 export interface WaitingGrade extends GradingValues {
   courseid: number
   /** Seconds. */
   timemodified: number
+  /**
+   * The latest time in the site's grades when the form was opened, by the site's clock: any later grade
+   * is a conflict. Records of earlier versions have none, and are sent without that check.
+   */
+  onlinetimemodified?: number
+  /** If the site has one of these, that is no conflict. */
+  unconfirmed?: SentGrade[]
+  /** The site has accepted the grade, but its new time could not be read. See `WaitingSubmission`. */
+  isSaved?: boolean
 }
 
-/** Below the site's folder. Each plug-in keeps its files in a subfolder. */
+/** Relative to the site's folder. Each plug-in keeps its files in a subfolder. */
 export function getSubmissionFolder({ assignmentid, userid }: Key): string {
   return `${filesFolder}/${assignmentid}/${userid}`
 }
@@ -95,12 +112,12 @@ export class AssignOffline {
     this.grades = new WaitingStore<WaitingGrade>(qx, gradesSchema)
   }
 
-  /** A team's submission has the user 0, and waits under the signed-in user. */
+  /** A team's submission is stored under the signed-in user, although the site gives it the user id 0. */
   getSubmission(assignmentid: number, userId?: number): Promise<WaitingSubmission | undefined> {
     return this.submissions.find({ assignmentid, userid: userId || this.qx.$qxSite.getUserId() })
   }
 
-  /** For display, where a failed read counts as none. */
+  /** For display only: a failed read resolves with nothing. */
   getSubmissionGrade(assignmentid: number, userid: number, siteId?: string) {
     return this.grades.find({ assignmentid, userid }, siteId).catch(ignore('read the stored grade'))
   }

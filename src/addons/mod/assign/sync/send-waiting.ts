@@ -1,18 +1,51 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { GradeItem } from '@/core/components/grades/wire'
 import { refuseWrite } from '@/core/util/failures'
-import { uniqueArray } from '@/core/util/records'
-import { hasGrade, withNewerGradebook } from '../grades'
+import { isSameJson, uniqueArray } from '@/core/util/records'
+import { isOnSite, reconcile, toSentGrade, withNewerGradebook } from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
 import { withPlugins, type ShownSubmission } from '../plugins/plugins'
-import { getSubmissionObjectFromAttempt, isSubmitted } from '../rules'
-import type { Assignment, Feedback } from '../wire'
+import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
+import type { Assignment } from '../wire'
 
-type SaveProgress = (changes: Partial<WaitingSubmission>) => Promise<void>
+type SaveProgress<R> = (changes: Partial<R>) => Promise<void>
 
-/** Sends the waiting records of one assignment. A conflict fails like a refusal, which gives the record up. */
+type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
+
+/** Reads a participant's grade from the site, and so refreshes the cache for the next grading form. */
+export async function readNewGrade(
+  qx: Services,
+  assign: Assignment,
+  graded: Graded,
+  siteId?: string,
+) {
+  const how = { siteId, cache: 'never', isBlind: isMarkedBlind(assign) } as const
+  const [{ feedback }, items] = await Promise.all([
+    qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
+    readGradeItems(qx, assign, graded, siteId, true),
+  ])
+  return { feedback, items }
+}
+
+/** The participant's gradebook items of the assignment, which may have none. */
+export function readGradeItems(
+  { $qxGrades: grades }: Services,
+  { cmid }: Assignment,
+  { userid, courseid }: Graded,
+  siteId?: string,
+  ignoreCache = false,
+): Promise<GradeItem[]> {
+  return grades
+    .getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
+    .catch((failure) => (failure ? Promise.reject(failure) : []))
+}
+
+/**
+ * Sends the stored records of one assignment. A conflict rejects like a refusal by the site, upon which
+ * the caller deletes the record with a warning.
+ */
 export class WaitingSender {
-  /** The site's submission for each record that was looked at, by user id. */
+  /** The site's submissions that were read so far, by user id. */
   readonly submissions = new Map<number, ShownSubmission>()
 
   constructor(
@@ -21,14 +54,17 @@ export class WaitingSender {
     private readonly siteId: string,
   ) {}
 
-  async sendSubmission(waiting: WaitingSubmission, saveProgress: SaveProgress): Promise<void> {
+  async sendSubmission(
+    waiting: WaitingSubmission,
+    saveProgress: SaveProgress<WaitingSubmission>,
+  ): Promise<void> {
     const { assign, siteId } = this
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    const current = await this.#readSubmission(waiting.userid)
+    const { submission: current, hasSubmitted } = await this.#readSubmission(waiting.userid)
     const saves = hasPluginData(waiting) && !waiting.isSaved
     const submits = !!assign.submissiondrafts && waiting.submitted && !waiting.isSubmitted
-    // The site has it all: only an answer was lost.
-    if (!saves && (!submits || isSubmitted(current))) return
+    // The site has everything already: only its answer was lost.
+    if (!saves && (!submits || hasSubmitted)) return
 
     const { onlinetimemodified, unconfirmed = [] } = waiting
     const isModified = (current.timemodified ?? 0) !== onlinetimemodified
@@ -43,64 +79,42 @@ export class WaitingSender {
       await assigns.saveSubmissionOnline(assign.id, data, siteId)
       await saveProgress({ isSaved: true })
       if (submits) {
-        const { timemodified = 0 } = await this.#readSubmission(waiting.userid)
-        await saveProgress({ plugindata: {}, unconfirmed: [], onlinetimemodified: timemodified })
+        const { submission } = await this.#readSubmission(waiting.userid)
+        const onlinetimemodified = submission.timemodified ?? 0
+        await saveProgress({ plugindata: {}, unconfirmed: [], onlinetimemodified })
       }
     }
     if (submits)
       await assigns.submitForGradingOnline(assign.id, !!waiting.submissionstatement, siteId)
-    // A failure keeps the record: an edit based on the stale cache would count as a conflict.
+    // If this fails, the record has to stay: an edit based on the stale cache would count as a conflict.
     await this.#readStatus(waiting.userid)
   }
 
-  async sendGrade(waiting: WaitingGrade): Promise<void> {
-    const { assign, siteId } = this
-    const { userid, timemodified } = waiting
-    const { feedback } = await this.#readStatus(userid)
-    const isModified = (feedback?.gradeddate || feedback?.grade?.timemodified || 0) > timemodified
-    const graderId = (await this.qx.$qxSitesManager.getSite(siteId)).getUserId()
-    const isOurs = feedback?.grade?.grader === graderId && hasGrade(feedback, waiting.grade)
-    const write = {
-      key: `grade#${assign.id}#${userid}#${timemodified}`,
-      send: () =>
-        isModified
-          ? this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
-          : this.#writeGrade(waiting, feedback),
-      // After a lost answer the newer grade on the site is this one, and no conflict.
-      findSent: async () => (isModified && isOurs) || undefined,
-      isWaiting: () =>
-        this.qx.$qxaModAssignOffline.grades.has({ assignmentid: assign.id, userid }, siteId),
+  async sendGrade(waiting: WaitingGrade, saveProgress: SaveProgress<WaitingGrade>): Promise<void> {
+    const { qx, assign, siteId } = this
+    if (!waiting.isSaved) {
+      const [site, info] = await Promise.all([
+        readNewGrade(qx, assign, waiting, siteId),
+        qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId),
+      ])
+      const reconciled = reconcile(waiting, site)
+      if (!reconciled) return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
+      const { unconfirmed = [] } = waiting
+      const sent = toSentGrade(waiting, (await qx.$qxSitesManager.getSite(siteId)).getUserId())
+      const isRepeated = unconfirmed.some((earlier) => isSameJson(earlier, sent))
+      if (!isRepeated || !isOnSite(sent, site.feedback)) {
+        await saveProgress({ unconfirmed: [...unconfirmed, sent] })
+        const values = info ? withNewerGradebook(reconciled, { ...site, info }) : waiting
+        await qx.$qxaModAssign.submitGradingFormOnline(values, siteId)
+      }
+      await saveProgress({ isSaved: true })
     }
-    await this.qx.$qxaModAssignSync.sendOnce(write, siteId)
-    await this.#refreshCache(userid)
-  }
-
-  async #writeGrade(waiting: WaitingGrade, feedback?: Feedback): Promise<true> {
-    const { assign, siteId } = this
-    const { $qxaModAssign: assigns, $qxCourse: course, $qxGrades: grades } = this.qx
-    const [items, info] = await Promise.all([
-      grades.getGradeModuleItems(
-        waiting.courseid,
-        assign.cmid,
-        waiting.userid,
-        undefined,
-        siteId,
-        true,
-      ),
-      course.getModuleBasicGradeInfo(assign.cmid, siteId),
-    ])
-    const values = info ? withNewerGradebook(waiting, { info, items, feedback }) : waiting
-    await assigns.submitGradingFormOnline(values, siteId)
-    return true
+    // If this fails, the record has to stay, for the same reason as above.
+    await readNewGrade(qx, assign, waiting, siteId)
   }
 
   #conflict(reason: string): Promise<never> {
     return refuseWrite(this.qx.$qxLang.instant(reason))
-  }
-
-  /** So that the new status can be read when the connection is gone again. */
-  #refreshCache(userId: number) {
-    return this.#readStatus(userId).catch(ignore('read the new status'))
   }
 
   #readStatus(userId: number) {
@@ -110,13 +124,13 @@ export class WaitingSender {
     })
   }
 
-  async #readSubmission(userId: number): Promise<ShownSubmission> {
+  async #readSubmission(userId: number) {
     const { lastattempt } = await this.#readStatus(userId)
     const submission = withPlugins(
       this.assign,
       getSubmissionObjectFromAttempt(this.assign, lastattempt),
     )
     this.submissions.set(userId, submission)
-    return submission
+    return { submission, hasSubmitted: hasUserSubmitted(userId, lastattempt) }
   }
 }

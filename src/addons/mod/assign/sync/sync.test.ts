@@ -2,36 +2,55 @@ import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
-import { signIn } from '@/testing/signed-in'
-import { timestamp } from '@/core/util/times'
+import type { Attachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import { statusBadge } from '../labels'
-import { getSubmissionPluginAttachments } from '../plugins/plugins'
 import { readSubmission } from '../screens/read-submission'
-import type { OwnWork } from './sync'
-import { assignOnSite, attemptOnSite, drawing, listWaiting, maps, oliver, report } from '../testing'
+import type { WaitingSubmission } from './offline'
+import { itemOf, type OwnWork } from './sync'
+import {
+  assignOnSite,
+  attemptOnSite,
+  changeAssign,
+  listWaiting,
+  maps,
+  report,
+  saveAsTeammate,
+  survey,
+} from '../testing'
 
 const app = setUpActivityTests()
 
-const [save, submit] = ['mod_assign_save_submission', 'mod_assign_submit_for_grading']
+const [saveFunction, submitFunction] = [
+  'mod_assign_save_submission',
+  'mod_assign_submit_for_grading',
+]
 const item = { instance: 3, courseid: 3 }
 const sync = () => app.qx.$qxaModAssignSync
 
-async function open(): Promise<OwnWork> {
-  const assign = await app.qx.$qxaModAssign.getAssignment(item.courseid, maps)
-  return readSubmission(app.qx, { assign, courseId: item.courseid })
+async function open(moduleId = maps, courseId = item.courseid): Promise<OwnWork> {
+  const assign = await app.qx.$qxaModAssign.getAssignment(courseId, moduleId)
+  return readSubmission(app.qx, { assign, courseId })
+}
+
+async function save(work: OwnWork, files: Attachment[], text = '') {
+  app.qx.$qxFileSession.setFiles(qxaModAssignComponent, item.instance, files)
+  const input = { files_filemanager: item.instance, onlinetext_editor_text: text }
+  return sync().saveSubmission(work, input)
 }
 
 /** Does what the edit screen does, down to deleting the picked files. */
 async function write(work: OwnWork, text = '<p>Borders</p>', names = ['a.txt', 'b.txt']) {
   const files = await Promise.all(names.map((name) => pickedFile(app.qx, name)))
-  app.qx.$qxFileSession.setFiles(qxaModAssignComponent, item.instance, files)
-  const isSent = await sync().saveSubmission(work, {
-    files_filemanager: item.instance,
-    onlinetext_editor_text: text,
-  })
+  const isSent = await save(work, files, text)
   app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
   return isSent
+}
+
+/** The files that the edit screen starts from. */
+function filesOf({ assign, submission }: OwnWork): Promise<Attachment[]> {
+  const plugin = submission.plugins.find(({ type }) => type === 'file')!
+  return app.qx.$qxaModAssignSubmissionFileHandler.listFiles(assign, submission, plugin)
 }
 
 async function writeAndSubmitOffline() {
@@ -55,17 +74,17 @@ async function expectSubmitted(text = '<p>Borders</p>') {
 
 const breaks = [
   { on: 'upload.php', cut: true },
-  { on: save, status: 502 },
-  { on: save, lose: true },
-  { on: submit, status: 502 },
-  { on: submit, lose: true },
+  { on: saveFunction, status: 502 },
+  { on: saveFunction, lose: true },
+  { on: submitFunction, status: 502 },
+  { on: submitFunction, lose: true },
 ]
 
 test.each(breaks)('work that breaks on the screen at %j ends up submitted', async (fault) => {
   let work = await open()
   await practiceSite.fault({ ...fault, times: 1 })
   const isSaved = await write(work)
-  expect(isSaved).toBe(fault.on === submit)
+  expect(isSaved).toBe(fault.on === submitFunction)
   await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
   if (isSaved) work = await open()
   expect(await sync().submitForGrading(work, true)).toBe(false)
@@ -85,7 +104,7 @@ test.each(breaks)(
 
 test('an edit after a lost answer is no conflict with the own earlier save', async () => {
   const work = await open()
-  await practiceSite.fault({ on: save, lose: true, times: 1 })
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
   await write(work, '<p>Borders</p>', ['first.txt'])
   await write(work, '<p>Better</p>')
   await sync().submitForGrading(work, true)
@@ -95,11 +114,15 @@ test('an edit after a lost answer is no conflict with the own earlier save', asy
 const status = 'mod_assign_get_submission_status'
 
 /** The connection drops as soon as the site has accepted a write. */
-function dropAfter(method: 'saveSubmissionOnline' | 'submitForGradingOnline') {
+function dropAfter(
+  method: 'saveSubmissionOnline' | 'submitForGradingOnline',
+  beforeAnswer?: () => Promise<void>,
+) {
   const { $qxaModAssign: assigns } = app.qx
   const original = assigns[method]
   vi.spyOn(assigns, method).mockImplementationOnce(async (...args: unknown[]) => {
     await Reflect.apply(original, assigns, args)
+    await beforeAnswer?.()
     await practiceSite.fault({ on: status, status: 502, times: 1 })
   })
 }
@@ -125,6 +148,21 @@ test.each(['screen', 'background'])(
     await expectSubmitted('<p>Better</p>')
   },
 )
+
+test('an edit after a save during which the application ended is no conflict', async () => {
+  const { submissions } = app.qx.$qxaModAssignOffline
+  const work = await open()
+  const stored: WaitingSubmission[] = []
+  dropAfter('saveSubmissionOnline', async () => void stored.push(...(await submissions.list())))
+  await write(work)
+  // What the save has stored before its call is all that is left.
+  await submissions.put(stored[0])
+  app.goOffline()
+  await write(work, '<p>Better</p>')
+  await sync().submitForGrading(work, true)
+  app.goOnline()
+  await expectSubmitted('<p>Better</p>')
+})
 
 test('an edit after a copy whose status was never read is no conflict', async () => {
   const assign = await app.qx.$qxaModAssign.getAssignment(2, report)
@@ -157,7 +195,7 @@ test('a submission whose status was never read shows as submitted, and takes no 
   })
   app.goOnline()
   await expectSubmitted()
-  expect(await practiceSite.requests(submit)).toHaveLength(1)
+  expect(await practiceSite.requests(submitFunction)).toHaveLength(1)
 })
 
 test('without drafts, an edit after a submit whose status was never read is no conflict', async () => {
@@ -173,7 +211,7 @@ test('an accepted save is not repeated when only its status was missed', async (
   await write(work)
   await sync().submitForGrading(work, true)
   await expectSubmitted()
-  expect(await practiceSite.requests(save)).toHaveLength(1)
+  expect(await practiceSite.requests(saveFunction)).toHaveLength(1)
 })
 
 test('a file that replaces a waiting one of the same name keeps that name', async () => {
@@ -188,7 +226,7 @@ test('a file that replaces a waiting one of the same name keeps that name', asyn
 
 test('a change on the site is reported, also after a save that never arrived', async () => {
   const work = await open()
-  await practiceSite.fault({ on: save, status: 502, times: 1 })
+  await practiceSite.fault({ on: saveFunction, status: 502, times: 1 })
   await write(work)
   const elsewhere = { text: 'From the library', format: 1, itemid: 0 }
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, { onlinetext_editor: elsewhere })
@@ -211,7 +249,7 @@ test.each(['a file is missing', 'no plug-in takes a part'])(
     } else
       await submissions.put({ ...record, plugindata: { ...record.plugindata, sketch: 'lines' } })
     await expect(sync().sync(item)).rejects.toBeUndefined()
-    expect(await practiceSite.requests(save)).toEqual([])
+    expect(await practiceSite.requests(saveFunction)).toEqual([])
     expect(await listWaiting(app.qx)).toEqual([item])
   },
 )
@@ -226,66 +264,64 @@ test('work is sent while nobody is signed in', async () => {
   })
 })
 
-const grade = {
-  assignmentid: 1,
-  courseid: 2,
-  userid: oliver,
-  grade: 70,
-  attemptnumber: 0,
-  addattempt: false,
-  workflowstate: '',
-  applytoall: false,
-  outcomes: {},
-  plugindata: {},
-}
-
-async function storeGrade() {
-  await signIn(app.qx, 'teacher')
-  await app.qx.$qxaModAssignOffline.grades.put({ ...grade, timemodified: timestamp() - 60 })
-}
-
-const syncGrades = () => sync().sync({ instance: 1, courseid: 2 })
-
-test('a grade whose answer was lost is no conflict with itself', async () => {
-  await storeGrade()
-  await practiceSite.fault({ on: 'mod_assign_submit_grading_form', lose: true, times: 1 })
-  await expect(syncGrades()).rejects.toEqual(expect.any(String))
-  expect(await syncGrades()).toEqual({ updated: true, warnings: [] })
-  expect((await assignOnSite(drawing)).grades[oliver].grade).toBe(70)
-})
-
-test('a waiting grade yields to a later one on the site, with a warning', async () => {
-  await storeGrade()
-  await app.qx.$qxaModAssign.submitGradingFormOnline({ ...grade, grade: 80 })
-  expect((await syncGrades()).warnings).toEqual([
-    expect.stringContaining('The submission grade was modified'),
-  ])
-  expect((await assignOnSite(drawing)).grades[oliver].grade).toBe(80)
-})
-
-test('a kept file is uploaded in its current version, not in an older downloaded one', async () => {
-  async function saveKeepingFiles() {
-    await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
-    const work = await open()
-    const kept = work.submission.plugins.flatMap(getSubmissionPluginAttachments)
-    app.qx.$qxFileSession.setFiles(qxaModAssignComponent, item.instance, kept)
-    app.goOffline()
-    await sync().saveSubmission(work, {
-      files_filemanager: item.instance,
-      onlinetext_editor_text: '',
+test.each([false, true])(
+  'a kept file is uploaded in its current version, also when the site hides its time: %s',
+  async (hidesFileTimes) => {
+    await changeAssign(maps, { hidesFileTimes })
+    const fileOnSite = async () => {
+      const { files } = await assignOnSite(maps)
+      return files.find(({ area, name }) => area.includes('submission_files') && name === 'a.txt')!
+    }
+    async function saveKeepingFiles() {
+      await app.qx.$qxaModAssign.invalidateAllSubmissionData(item.instance)
+      const work = await open()
+      await save(work, await filesOf(work))
+    }
+    await write(await open())
+    await saveKeepingFiles()
+    const replaced = await fileOnSite()
+    const newer = { source: { base64: btoa('new') }, timemodified: replaced.timemodified + 60 }
+    const { files } = await assignOnSite(maps)
+    await practiceSite.change({
+      files: files.map((file) =>
+        file.area === replaced.area && file.name === 'a.txt' ? { ...file, ...newer } : file,
+      ),
     })
-    app.goOnline()
-    await sync().sync(item)
-  }
-  const isSubmitted = ({ area, name }: { area: string; name: string }) =>
-    area.includes('submission_files') && name === 'a.txt'
-  await write(await open())
-  await saveKeepingFiles()
-  const newer = { source: { base64: btoa('new') }, timemodified: timestamp() + 60 }
-  const { files } = await practiceSite.state()
-  await practiceSite.change({
-    files: files.map((file) => (isSubmitted(file) ? { ...file, ...newer } : file)),
-  })
-  await saveKeepingFiles()
-  expect((await practiceSite.state()).files.find(isSubmitted)?.source).toEqual(newer.source)
+    await saveKeepingFiles()
+    expect((await fileOnSite()).source).toEqual(newer.source)
+  },
+)
+
+test('in a team, an edit on top of waiting work does not overwrite what a teammate saved', async () => {
+  const first = await open(survey, 2)
+  app.goOffline()
+  await save(first, [...(await filesOf(first)), await pickedFile(app.qx, 'b.txt')])
+  app.goOnline()
+  await saveAsTeammate(survey, 'Pond.csv', 'bo.txt')
+  await app.qx.$qxaModAssign.invalidateAllSubmissionData(first.assign.id)
+  const second = await open(survey, 2)
+  await save(second, [...(await filesOf(second)), await pickedFile(app.qx, 'c.txt')])
+  const { warnings } = await sync().sync(itemOf(second))
+  expect(warnings).toEqual([expect.stringContaining('was modified in the site')])
+  expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
 })
+
+test.each(['offline', 'on the screen'])(
+  'a team in which everybody must submit: the step is sent once, though its reply is lost %s',
+  async (where) => {
+    await changeAssign(survey, { submittedBy: {} })
+    const work = await open(survey, 2)
+    if (where === 'offline') app.goOffline()
+    else await practiceSite.fault({ on: submitFunction, lose: true, times: 1 })
+    expect(await sync().submitForGrading(work, true)).toBe(false)
+    if (where === 'offline') {
+      app.goOnline()
+      await practiceSite.fault({ on: submitFunction, lose: true, times: 1 })
+      await expect(sync().sync(itemOf(work))).rejects.toEqual(expect.any(String))
+    }
+    expect(await sync().sync(itemOf(work))).toMatchObject({ warnings: [] })
+    expect(await practiceSite.requests(submitFunction)).toHaveLength(1)
+    expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ status: 'draft' })
+    expect(await listWaiting(app.qx)).toEqual([])
+  },
+)

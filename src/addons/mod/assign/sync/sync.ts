@@ -1,6 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
+import type { WaitingStore } from '@/core/background/waiting-store'
+import type { KeepFiles } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { filenameOfLocal, isOnlineAttachment, type Attachment } from '@/core/files/attachments'
+import { isRefusal } from '@/core/util/failures'
+import { settleAll } from '@/core/util/promises'
 import { uniqueArray } from '@/core/util/records'
 import { timestamp } from '@/core/util/times'
 import {
@@ -17,8 +22,9 @@ import {
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
+import { toSentGrade } from '../grades'
 import type { InputData, ShownSubmission } from '../plugins/plugins'
-import { WaitingSender } from './send-waiting'
+import { readNewGrade, WaitingSender } from './send-waiting'
 import type { Assignment, Plugin } from '../wire'
 
 export interface AssignItem {
@@ -31,9 +37,14 @@ export interface OwnWork {
   assign: Assignment
   courseId: number
   submission: ShownSubmission
+  /** The site may have a newer submission, which a save must not overwrite. */
+  isCached?: boolean
 }
 
-/** Sends submissions and grades: at once if it can, and otherwise later. Saves resolve to whether they were sent. */
+/**
+ * Sends submissions and grades at once or, when the site cannot be reached, stores them and sends them
+ * later. The saving methods resolve to whether the work was sent.
+ */
 export class AssignSync extends ActivitySync<AssignItem> {
   override readonly component = qxaModAssignComponent
   protected override readonly moduleName = 'assign'
@@ -44,7 +55,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
     return instance
   }
 
-  /** `input` is that of the edit form. Behind waiting data it waits too. */
+  /**
+   * Saves the edit form's `input`. If the form was filled from an earlier version on the device, or from
+   * the cache, it is only stored: the next synchronisation checks it for conflicts before it sends it.
+   */
   async saveSubmission(work: OwnWork, input: InputData): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const { assign, submission } = work
@@ -52,32 +66,40 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const blank = this.#blankRecord(work)
     const key = { assignmentid: assign.id, userid: blank.userid }
     const store = this.#offline.submissions
-    const readNewStatus = () => this.#readNewStatus(key, siteId)
-    let mayHaveArrived = false
+    const prepare = (keepFiles: KeepFiles | false) =>
+      plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles)
+    const mayConflict = work.isCached || hasPluginData(await store.find(key))
+    let unconfirmed: string[] = []
     let isSaved = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
       replaces: key,
-      waits: hasPluginData(await store.find(key)) ? 'always' : 'if-needed',
-      async send() {
-        const data = await plugins.prepareSubmissionPluginData(assign, submission, input, false)
-        mayHaveArrived = true
+      waits: mayConflict ? 'always' : 'if-needed',
+      send: async () => {
+        const data = await prepare(false)
         if (!Object.keys(data).length) return
-        await assigns.saveSubmissionOnline(assign.id, data, siteId)
-        isSaved = true
-        await readNewStatus()
+        const earlier = await store.find(key, siteId)
+        const fingerprint = plugins.getFingerprint(submission, await prepare(listFiles))
+        unconfirmed = uniqueArray([...(earlier?.unconfirmed ?? []), fingerprint])
+        await whileStored(store, { ...(earlier ?? blank), unconfirmed }, siteId, async () => {
+          await assigns.saveSubmissionOnline(assign.id, data, siteId)
+          isSaved = true
+          await this.#readNewStatus(key, siteId)
+        })
       },
       async keep(keepFiles) {
-        const plugindata = await plugins.prepareSubmissionPluginData(
-          assign,
-          submission,
-          input,
-          keepFiles,
-        )
-        const earlier = (await store.find(key, siteId))?.unconfirmed ?? []
-        const own = mayHaveArrived ? [plugins.getFingerprint(submission, plugindata)] : []
-        const unconfirmed = uniqueArray([...earlier, ...own])
-        return { ...blank, plugindata, submitted: !assign.submissiondrafts, unconfirmed, isSaved }
+        const plugindata = await prepare(keepFiles)
+        const earlier = await store.find(key, siteId)
+        return {
+          ...blank,
+          // The form was filled from the stored version, so it lacks what others have saved since.
+          ...(earlier &&
+            hasPluginData(earlier) && { onlinetimemodified: earlier.onlinetimemodified }),
+          plugindata,
+          submitted: !assign.submissiondrafts,
+          unconfirmed: uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed]),
+          isSaved,
+        }
       },
     })
     return sent
@@ -94,21 +116,22 @@ export class AssignSync extends ActivitySync<AssignItem> {
     await assigns.saveSubmissionOnline(assign.id, data, siteId)
     try {
       await assigns.getSubmissionStatus(assign.id, blank.userid, { siteId, cache: 'never' })
-    } catch {
-      // The next edit starts from the stale cache, and must not conflict with this copy.
+    } catch (failure) {
+      ignore('confirm the copy')(failure)
+      // The cached status is now stale. The record keeps the next edit from conflicting with this copy.
       const unconfirmed = [plugins.getFingerprint({ plugins: previous })]
       await this.#offline.submissions.put({ ...blank, unconfirmed }, siteId)
     }
   }
 
-  /** Behind waiting data the step waits too, and goes after it. */
+  /** Submits for grading. If content is still stored on the device, this step is sent after it. */
   async submitForGrading(work: OwnWork, acceptStatement: boolean): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const siteId = this.qx.$qxSite.getId()
     const blank = this.#blankRecord(work)
     const key = { assignmentid: work.assign.id, userid: blank.userid }
     const store = this.#offline.submissions
-    // A running synchronisation may be about to send the waiting data.
+    // Otherwise a running synchronisation could send the stored content while the check below still sees it.
     await this.waitForSync(work.assign.id)
     let mayHaveArrived = false
     let isSubmitted = false
@@ -124,7 +147,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       },
       async keep() {
         const stored = (await store.find(key, siteId)) ?? blank
-        // Without drafts the work can still be edited, which must not conflict with this step.
+        // Without drafts the submission stays editable, and a later edit must not conflict with this step.
         const isEditable = !work.assign.submissiondrafts
         const own = mayHaveArrived && isEditable ? [plugins.getFingerprint(work.submission)] : []
         const unconfirmed = uniqueArray([...(stored.unconfirmed ?? []), ...own])
@@ -135,19 +158,44 @@ export class AssignSync extends ActivitySync<AssignItem> {
     return sent
   }
 
-  /** A grade waits only on sites whose gradebook can tell later whether it has changed. */
-  async submitGradingForm(values: GradingValues, courseid: number): Promise<boolean> {
+  /**
+   * Saves a grade. It is stored for later only on sites that list grade items, which tell whether the
+   * gradebook has changed. `onlinetimemodified` is explained in `WaitingGrade`.
+   */
+  async submitGradingForm(
+    values: GradingValues,
+    courseid: number,
+    onlinetimemodified: number,
+  ): Promise<boolean> {
+    const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
-    const siteId = this.qx.$qxSite.getId()
-    const mayWait = await this.qx.$qxGrades.isGradeItemsAvalaible(siteId)
+    const siteId = site.getId()
+    const store = this.#offline.grades
+    const mayWait = await grades.isGradeItemsAvalaible(siteId)
+    const earlier = await store.find({ assignmentid, userid }, siteId)
+    const record: WaitingGrade = {
+      ...values,
+      courseid,
+      timemodified: timestamp(),
+      onlinetimemodified,
+      unconfirmed: earlier?.unconfirmed ?? [],
+    }
     const { sent } = await this.sendOrKeep(
       { instance: assignmentid, courseid },
       {
-        store: this.#offline.grades,
+        store,
         replaces: { assignmentid, userid },
         waits: mayWait ? 'if-needed' : 'never',
-        send: () => this.qx.$qxaModAssign.submitGradingFormOnline(values, siteId),
-        keep: () => ({ ...values, courseid, timemodified: timestamp() }),
+        send: async () => {
+          if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
+          record.unconfirmed?.push(toSentGrade(values, site.getUserId() ?? 0))
+          await whileStored(store, record, siteId, async () => {
+            await assigns.submitGradingFormOnline(values, siteId)
+            record.isSaved = true
+            await this.#readNewGrade(record, siteId)
+          })
+        },
+        keep: () => record,
       },
     )
     return sent
@@ -172,11 +220,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
         warning,
       }),
       run.send<WaitingGrade>(this.#offline.grades, grades, {
-        send: (record) => sender.sendGrade(record),
+        send: (record, saveProgress) => sender.sendGrade(record, saveProgress),
         warning,
       }),
     ]
-    await Promise.allSettled(sending)
+    await settleAll(sending)
     for (const record of submissions) {
       const submission = sender.submissions.get(record.userid)
       if (!submission || (await this.#offline.submissions.reread(record, siteId))) continue
@@ -209,11 +257,22 @@ export class AssignSync extends ActivitySync<AssignItem> {
     })
   }
 
-  /** Rejects with nothing: even a refusal of this read is no refusal of the work before it. */
+  /** Rejects with nothing, so that a refused read is not mistaken for a refusal of the save before it. */
   #readNewStatus({ assignmentid, userid }: Key, siteId?: string) {
     return this.qx.$qxaModAssign
       .getSubmissionStatus(assignmentid, userid, { siteId, cache: 'never' })
-      .catch(() => Promise.reject())
+      .catch(ignore('read the new status', () => Promise.reject()))
+  }
+
+  /** The same for a grade. */
+  async #readNewGrade(grade: WaitingGrade, siteId?: string) {
+    const { assignmentid, courseid } = grade
+    const read = async () => {
+      const { $qxaModAssign: assigns } = this.qx
+      const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
+      await readNewGrade(this.qx, assign, grade, siteId)
+    }
+    await read().catch(() => Promise.reject())
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {
@@ -238,6 +297,35 @@ export class AssignSync extends ActivitySync<AssignItem> {
   get #offline() {
     return this.qx.$qxaModAssignOffline
   }
+}
+
+/** Describes files as `KeepFiles` does, but copies none. */
+const listFiles: KeepFiles = async (_folder, files) => {
+  const nameOf = (file: Attachment) =>
+    isOnlineAttachment(file) ? file.filename : filenameOfLocal(file)
+  return { online: files.map((file) => ({ filename: nameOf(file), fileurl: '' })), offline: 0 }
+}
+
+/**
+ * Keeps a record in its store during a call that may reach the site although the application ends before
+ * the answer comes. A refusal restores what was stored before; any other failure leaves the record.
+ */
+async function whileStored<R extends object>(
+  store: WaitingStore<R>,
+  record: R,
+  siteId: string | undefined,
+  send: () => Promise<void>,
+): Promise<void> {
+  const earlier = await store.reread(record, siteId)
+  await store.put(record, siteId)
+  try {
+    await send()
+  } catch (failure) {
+    if (isRefusal(failure))
+      await (earlier ? store.put(earlier, siteId) : store.remove(record, siteId))
+    throw failure
+  }
+  await store.remove(record, siteId)
 }
 
 export function itemOf({ assign, courseId }: Omit<OwnWork, 'submission'>): AssignItem {

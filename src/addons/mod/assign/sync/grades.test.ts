@@ -1,0 +1,103 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
+import { commentsField } from '../feedback/comments'
+import { readGrading } from '../screens/read-grading'
+import { readSubmission } from '../screens/read-submission'
+import { assignOnSite, drawing, listWaiting, oliver } from '../testing'
+
+const app = setUpActivityTests()
+
+beforeEach(() => signIn(app.qx, 'teacher'))
+
+const formFunction = 'mod_assign_submit_grading_form'
+const item = { instance: 1, courseid: 2 }
+const valuesOf = (grade: number, comment?: string) => ({
+  assignmentid: item.instance,
+  userid: oliver,
+  grade,
+  attemptnumber: 0,
+  addattempt: false,
+  workflowstate: '',
+  applytoall: false,
+  outcomes: {},
+  plugindata: comment ? { [commentsField]: { text: comment, format: 1 } } : {},
+})
+
+const sync = () => app.qx.$qxaModAssignSync
+const onSite = async () => (await assignOnSite(drawing)).grades[oliver]
+
+/** Does what the grading form does. */
+async function give(grade: number, comment?: string) {
+  const assign = await app.qx.$qxaModAssign.getAssignment(item.courseid, drawing)
+  const subject = { assign, courseId: item.courseid, submitId: oliver }
+  const grading = await readGrading(app.qx, await readSubmission(app.qx, subject))
+  if (!grading) throw new Error('The assignment is not graded.')
+  const values = valuesOf(grade, comment)
+  return sync().submitGradingForm(values, item.courseid, grading.onlinetimemodified)
+}
+
+async function giveOffline(grade: number, comment?: string) {
+  app.goOffline()
+  await give(grade, comment)
+  app.goOnline()
+}
+
+test.each([-86_400, -30, 0, 86_400])(
+  'with a device clock that is %i seconds off, only the grade of somebody else is a conflict',
+  async (seconds) => {
+    vi.spyOn(Date, 'now').mockImplementation(() => new Date().getTime() + seconds * 1000)
+    expect(await give(70)).toBe(true)
+    await giveOffline(75)
+    expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+    expect((await onSite()).grade).toBe(75)
+
+    await giveOffline(76)
+    await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
+    expect((await sync().sync(item)).warnings).toEqual([
+      expect.stringContaining('The submission grade was modified'),
+    ])
+    expect((await onSite()).grade).toBe(80)
+  },
+)
+
+test('a grade whose answer was lost is neither repeated nor a conflict with its correction', async () => {
+  await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
+  expect(await give(70, 'Good')).toBe(false)
+  expect(await sync().sync(item)).toEqual({ updated: true, warnings: [] })
+  expect(await practiceSite.requests(formFunction)).toHaveLength(1)
+
+  await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
+  await give(71)
+  await giveOffline(72)
+  expect(await sync().sync(item)).toEqual({ updated: true, warnings: [] })
+  expect((await onSite()).grade).toBe(72)
+  expect(await listWaiting(app.qx)).toEqual([])
+})
+
+test('the same grade with another comment is not taken for a grade whose answer was lost', async () => {
+  await practiceSite.fault({ on: formFunction, status: 502, times: 1 })
+  await give(70, 'Good')
+  await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(70, 'Label the nucleus'))
+  expect((await sync().sync(item)).warnings).toHaveLength(1)
+  expect((await onSite()).comment).toBe('Label the nucleus')
+})
+
+test('a correction is no conflict with a grade whose new time could not be read', async () => {
+  await give(60)
+  await practiceSite.fault({ on: 'gradereport_user_get_grade', status: 502 })
+  expect(await give(70)).toBe(false)
+  await practiceSite.clearFaults()
+  await giveOffline(75)
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).grade).toBe(75)
+})
+
+test('a grade that an earlier version has stored is sent', async () => {
+  await give(70)
+  const stored = { ...valuesOf(75), courseid: item.courseid, timemodified: 1 }
+  await app.qx.$qxaModAssignOffline.grades.put(stored)
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).grade).toBe(75)
+})
