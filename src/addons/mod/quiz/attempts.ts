@@ -42,23 +42,30 @@ export function isQuizOffline(quiz: QuizRecord): boolean {
   return !!quiz.allowofflineattempts
 }
 
+/** Seconds; infinite for none. */
+function deadlineOf({ timelimit, timeclose }: QuizRecord, { timestart }: Attempt): number {
+  return Math.min(timelimit ? timestart + timelimit : Infinity, timeclose || Infinity)
+}
+
+/** Whether the site may have finished an attempt by itself, because its time had run out. */
+export function hasRunOut(quiz: QuizRecord, attempt: Attempt): boolean {
+  return attempt.timefinish >= deadlineOf(quiz, attempt)
+}
+
 /** Milliseconds; 0 for none. */
 export function getAttemptDueDate(quiz: QuizRecord, attempt: Attempt): number {
-  const { timelimit, timeclose, graceperiod = 0 } = quiz
-  const deadline = Math.min(
-    timelimit ? attempt.timestart + timelimit : Infinity,
-    timeclose || Infinity,
-  )
+  const { graceperiod = 0 } = quiz
+  const deadline = deadlineOf(quiz, attempt)
   if (!Number.isFinite(deadline)) return 0
   if (attempt.state === ATTEMPT_IN_PROGRESS) return deadline * 1000
   return attempt.state === ATTEMPT_OVERDUE ? (deadline + graceperiod) * 1000 : 0
 }
 
-/** Whether the attempt ends before one more auto-save period does. */
-export function isAttemptTimeNearlyOver(quiz: QuizRecord, attempt: Attempt): boolean {
+/** Whether the attempt ends before one more auto-save period does. `now` is in milliseconds. */
+export function isAttemptTimeNearlyOver(quiz: QuizRecord, attempt: Attempt, now: number): boolean {
   if (attempt.state !== ATTEMPT_IN_PROGRESS) return true
   const dueDate = getAttemptDueDate(quiz, attempt)
-  return dueDate > 0 && Date.now() + (quiz.autosaveperiod ?? 0) * 1000 >= dueDate
+  return dueDate > 0 && now + (quiz.autosaveperiod ?? 0) * 1000 >= dueDate
 }
 
 function slotsByPage(layout: string): number[][] {

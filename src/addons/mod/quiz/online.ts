@@ -22,7 +22,7 @@ export function toFields(record: object, sort = false) {
   return objectToArrayOfObjects(record, 'name', 'value', sort)
 }
 
-/** Changes attempts on the site. Nothing here falls back to the device. */
+/** The calls that change attempts on the site. When one fails, nothing is stored on the device. */
 export class QuizOnline {
   constructor(private readonly qx: Services) {}
 
@@ -35,7 +35,7 @@ export class QuizOnline {
     return (await this.#write('mod_quiz_start_attempt', params, siteId)).attempt ?? Promise.reject()
   }
 
-  /** An auto-save, which moves no sequence check. */
+  /** An auto-save. Unlike `processAttempt` it does not increase the sequence checks. */
   async saveAttempt(
     attemptid: number,
     answers: Answers,

@@ -1,11 +1,12 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import type { CallParams } from '@/core/sites/types'
+import { isRefusal } from '@/core/util/failures'
 import { openPages, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import type { ReviewOptions } from './grades'
 import { toFields, type PreflightData } from './online'
-import type { Options, QuizQuestion, QuizRecord } from './wire'
+import type { AttemptReview, Options, QuizQuestion, QuizRecord } from './wire'
 
 function cacheKey(kind: string, ...ids: (number | string)[]): string {
   return [qxaModQuizComponent, kind, ...ids].join(':')
@@ -124,6 +125,13 @@ export class Quiz extends ActivityService<QuizRecord> {
   getAttemptReview(attemptid: number, page = allPages, how?: Reading) {
     const key = cacheKey('attemptReview', attemptid, page)
     return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
+  }
+
+  /** The whole attempt as the site has it now; nothing where the user may not review it. */
+  findAttemptReview(attemptId: number, siteId?: string): Promise<AttemptReview | undefined> {
+    return this.getAttemptReview(attemptId, allPages, { siteId, cache: 'never' }).catch(
+      (failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)),
+    )
   }
 
   getUnsupportedQuestions(types: string[]): string[] {

@@ -9,7 +9,7 @@ import { qxaModQuizAttemptsStore } from './sync/offline'
 import type { AttemptSession } from './player/session'
 import { openAttempt, readStart } from './player/start'
 import { Preflight } from './accessrules/preflight'
-import { ATTEMPT_FINISHED } from './wire'
+import { ATTEMPT_FINISHED, ATTEMPT_IN_PROGRESS } from './wire'
 
 /** An answer, or without `slot` the submission of the attempt. */
 interface Data {
@@ -39,7 +39,8 @@ const attempts: SoakKind<Data> = {
       navmethod: random.pick(['free', 'sequential']),
       allowofflineattempts: Number(random.chance(0.8)),
     }
-    return { quizzes: { [item.instance]: { settings, pages: [page, page, page] } } }
+    const quiz = { settings, pages: [page, page, page], forbidsReview: random.chance(0.3) }
+    return { quizzes: { [item.instance]: quiz } }
   },
 
   async prepare({ qx }) {
@@ -63,6 +64,36 @@ const attempts: SoakKind<Data> = {
     await maybeSync(user, sync, item)
   },
 
+  /** The user answers or hands in the attempt on another device. */
+  async elsewhere({ random, mark, signIn, write }, state) {
+    const writer = await signIn('student')
+    const attempt = state.quizAttempts.findLast(
+      ({ quiz, userid }) => quiz === item.instance && userid === writer.userid,
+    )
+    if (attempt?.state !== ATTEMPT_IN_PROGRESS) return
+    const attemptid = attempt.id
+    const preflightdata = [{ name: 'confirmdatasaved', value: '1' }]
+    const page = attempt.currentpage
+    const isFinished = random.chance(0.4)
+    const { questions } = await writer.call('mod_quiz_get_attempt_data', {
+      ...{ attemptid, page, preflightdata },
+    })
+    const [{ slot, html }] = questions
+    const word = mark()
+    const fields = Object.entries(getAnswersFromForm(parseInertly(html)))
+    const data = fields.map(([name, value]) => ({
+      name,
+      value: name.endsWith('_answer') ? word : value,
+    }))
+    const place = { scope: `${attemptid}`, warnsAt }
+    const answer = { mark: word, data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
+    await write(writer, { ...answer, ...place }, () =>
+      writer.call('mod_quiz_process_attempt', {
+        ...{ attemptid, preflightdata, data, finishattempt: Number(isFinished) },
+      }),
+    )
+  },
+
   find({ mark, data: { attemptid, slot } }, state) {
     const attempt = state.quizAttempts.find(({ id }) => id === attemptid)
     const isThere = slot
@@ -75,6 +106,7 @@ const attempts: SoakKind<Data> = {
 async function play(user: User<Data>, session: AttemptSession) {
   const { random, mark, save } = user
   const { id: attemptid } = session.attempt
+  const scope = `${attemptid}`
   let page = session.attempt.currentpage
   for (let moves = random.int(1, 5); moves > 0 && page !== summaryPage; moves--) {
     const { questions, nextpage } = await session.openPage(page)
@@ -83,7 +115,7 @@ async function play(user: User<Data>, session: AttemptSession) {
     const name = Object.keys(fields).find((each) => each.endsWith('_answer')) ?? ''
     const answer = (how: 'saveAttempt' | 'processAttempt') => {
       const work = { mark: mark(), data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
-      return save({ ...work, warnsAt }, () => session[how]({ ...fields, [name]: work.mark }))
+      return save({ ...work, scope, warnsAt }, () => session[how]({ ...fields, [name]: work.mark }))
     }
     if (random.chance(0.2)) await answer('saveAttempt')
     // After a failure the page stays, and the user tries once more.
@@ -94,7 +126,7 @@ async function play(user: User<Data>, session: AttemptSession) {
   if (page !== summaryPage) return void (await session.openPage(page))
   await session.openSummary()
   if (random.chance(0.2)) return
-  const submission = { mark: mark(), isUnmarked: true, data: { attemptid }, warnsAt }
+  const submission = { mark: mark(), isUnmarked: true, data: { attemptid }, scope, warnsAt }
   await save(submission, () => session.processAttempt({}, { finish: true }))
 }
 

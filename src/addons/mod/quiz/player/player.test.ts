@@ -170,17 +170,52 @@ test('a password is asked until it is right, and then kept encrypted', async () 
   expect(pages.map(({ id }) => /^[\da-f]{32}$/.test(id))).toEqual([false])
 })
 
-test('when the time runs out, the open page is submitted and reviewed', async () => {
+test('a download is renewed before it is played when another device has answered since', async () => {
+  await download(app, modules.sequential)
+  await app.openActivity(modules.sequential)
+  await see('Continue the last attempt')
+  const { usage, timemodified } = await attemptOnSite()
+  Object.assign(usage.slots[0], { sequencecheck: 2, response: { answer: '1789' } })
+  const answered = { usage, timemodified: timemodified + 1 }
+  await practiceSite.change({ quizAttempts: { 1: answered } })
+  await app.qx.$qxNavigation.back()
+  await start(modules.sequential, 'Continue the last attempt')
+  await expect.element((await card(1)).getByRole('textbox')).toHaveValue('1789')
+})
+
+test.each([
+  ['', {}],
+  [', also when the reply is lost', { on: process, lose: true, times: 1 }],
+])('when the time runs out, the open page is submitted and reviewed%s', async (_, fault) => {
   await start(modules.timed)
   await password().fill('membrane')
   await press('Send')
   await type(1, 'chlorophyll')
   const timestart = Math.floor(Date.now() / 1000) - 301
   await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  if ('on' in fault) await practiceSite.fault(fault)
   const now = Date.now
   vi.spyOn(Date, 'now').mockImplementation(() => now() + 302_000)
   await waitForState(app.qx, 'site.mod_quiz-review')
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
+})
+
+test('a device clock that is an hour ahead does not end a timed attempt', async () => {
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 3_600_000)
+  const seeTimeLeft = () =>
+    expect.element(page.getByRole('timer').visible().first()).toHaveTextContent(/4:[0-5]\d/)
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await card(1)
+  await seeTimeLeft()
+  expect(await practiceSite.requests(process)).toEqual([])
+
+  await press('Back', 'Continue the last attempt')
+  await type(1, 'chlorophyll')
+  await seeTimeLeft()
+  expect((await attemptOnSite()).state).toBe('inprogress')
 })
 
 test('a quiz with an unknown access rule is left to the browser', async () => {

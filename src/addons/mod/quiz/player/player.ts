@@ -1,10 +1,11 @@
 import { shallowReactive } from 'vue'
 import type { Services } from '@/kernel/services'
-import { userConfirms } from '@/core/components/course/activity/confirm'
 import type { Answers } from '@/core/components/question/answers'
 import { qxCoreDontShowError } from '@/core/constants'
+import { userConfirms } from '@/core/util-service/confirm'
 import { textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
+import { timestamp } from '@/core/util/times'
 import { hasOnlySummary, isAttemptTimeNearlyOver, isNavigationSequential } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
@@ -64,8 +65,11 @@ export class Player {
     this.#autoSave = new AutoSave({
       readAnswers: () => this.#readForm(),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
-      isTimeNearlyOver: () =>
-        !state.session || isAttemptTimeNearlyOver(state.session.quiz, state.session.attempt),
+      isTimeNearlyOver() {
+        const { session } = state
+        const now = Date.now() - (session?.clockLead ?? 0) * 1000
+        return !session || isAttemptTimeNearlyOver(session.quiz, session.attempt, now)
+      },
       onSaved: () => (state.autoSaveError = false),
       onFailed(failure) {
         qx.$qxLog.getInstance('qxaModQuizAutoSave').warn('Error auto-saving data.', failure)
@@ -201,10 +205,11 @@ export class Player {
   }
 
   /** Submits the page that is shown. The summary has nothing to submit but an ending. */
-  async #process(session: AttemptSession, ending?: Ending) {
-    if (!this.state.page && !ending) return
-    await session.processAttempt(await this.#prepareAnswers(), ending)
+  async #process(session: AttemptSession, ending?: Ending): Promise<boolean> {
+    if (!this.state.page && !ending) return false
+    const isEarly = await session.processAttempt(await this.#prepareAnswers(), ending)
     this.#onSubmitted()
+    return isEarly
   }
 
   #onSubmitted() {
@@ -213,14 +218,22 @@ export class Player {
   }
 
   async #end(ending: Ending) {
-    const hasEnded = await this.#send(saveFailure, async (session) => {
-      await this.#process(session, ending)
+    let isEarly = false
+    const isSent = await this.#send(saveFailure, async (session) => {
+      const { clockLead } = session
+      isEarly = await this.#process(session, ending)
+      if (isEarly) return this.#correctEndTime(session.clockLead - clockLead)
       this.dispose()
       const { quiz, attempt, offline } = session
       const data = { quizId: quiz.id, attemptId: attempt.id, synced: !offline }
       this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
     })
-    if (hasEnded) await this.screen.close()
+    if (isSent && !isEarly) await this.screen.close()
+  }
+
+  /** The new time is in the future in any case, so that the timer starts again. */
+  #correctEndTime(seconds: number) {
+    this.state.endTime = Math.max((this.state.endTime ?? 0) + seconds, timestamp() + 5)
   }
 
   /** Runs behind "Sending", unless the attempt has ended meanwhile. Resolves to whether it worked. */

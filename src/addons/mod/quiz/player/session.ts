@@ -3,22 +3,35 @@ import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { isRefusal } from '@/core/util/failures'
 import { limitTo } from '@/core/util/promises'
+import { timestamp } from '@/core/util/times'
 import {
   atStepOf,
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
   isOwnStep,
+  showsSubmission,
 } from '../sync/answers'
 import { isNavigationSequential, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
-import { ATTEMPT_FINISHED, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
+import {
+  ATTEMPT_FINISHED,
+  ATTEMPT_IN_PROGRESS,
+  ATTEMPT_OVERDUE,
+  type AttemptPage,
+  type QuizQuestion,
+  type QuizRecord,
+} from '../wire'
 
 /** Reads and saves one open attempt, which is played online or offline as a whole. */
 export class AttemptSession {
-  /** What was submitted from the page that is still shown, whose sequence checks may have moved. */
+  /** Seconds by which the device's clock is ahead of the site's; 0 while that is not known. */
+  clockLead = 0
+  /** The submissions of the page that is shown: each may have increased the sequence checks on the site. */
   #submitted: Answers[] = []
-  /** Keeps an auto-save from overtaking the finish on the device. */
+  /** A finish or time-up was sent. If it arrived without a reply, the site refuses every later submission. */
+  #mayHaveEnded = false
+  /** Serialises offline saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
   readonly #deviceQueue = limitTo(1)
 
   constructor(
@@ -62,23 +75,33 @@ export class AttemptSession {
     await this.#online.saveAttempt(this.attempt.id, current, this.preflight, this.siteId)
   }
 
-  /** Offline, a time-up only saves. */
-  async processAttempt(answers: Answers, ending: Ending = {}): Promise<void> {
-    if (this.offline) return this.#processOfflineAttempt(answers, ending.finish)
+  /** Offline, a time-up only saves. Resolves to whether a time-up came too early by the site's clock. */
+  async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
+    if (this.offline) {
+      await this.#processOfflineAttempt(answers, ending.finish)
+      return false
+    }
+    this.#mayHaveEnded ||= !!ending.finish || !!ending.timeup
     try {
-      await this.#submit(answers, ending)
+      const state = await this.#submit(answers, ending)
+      const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
+      if (isEarly) await this.#compareClocks().catch(ignore('compare the clocks'))
+      return isEarly
     } catch (failure) {
-      // The site refuses to finish an attempt twice, as after a lost reply.
-      if (!(ending.finish && isRefusal(failure) && (await this.#isFinishedOnSite()))) throw failure
+      const hasEnded =
+        this.#mayHaveEnded &&
+        (await this.#hasEndedWith(answers).catch(ignore('look whether the attempt has ended')))
+      if (!hasEnded) throw failure
+      return false
     }
   }
 
-  /** Only the site can act on a button of a behaviour. Resolves with the page as it is afterwards. */
+  /** Sends a behaviour's button, which always needs the site. Resolves with the updated page. */
   async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const { id, currentpage } = this.attempt
     if (this.offline) {
       await this.#processOfflineAttempt(answers)
-      await this.#device.noteUnconfirmed(id, answers, this.siteId)
+      await this.#device.noteUnconfirmed(id, answers, false, this.siteId)
     }
     await this.#submit({ ...answers, ...button })
     const page = await this.openPage(currentpage, false)
@@ -95,12 +118,24 @@ export class AttemptSession {
   async #submit(answers: Answers, ending?: Ending) {
     const current = await this.#withCurrentChecks(answers)
     this.#submitted.push(current)
-    await this.#online.processAttempt(this.attempt.id, current, this.preflight, ending, this.siteId)
+    const { id } = this.attempt
+    return this.#online.processAttempt(id, current, this.preflight, ending, this.siteId)
+  }
+
+  /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
+  async #compareClocks() {
+    const { timemodified = 0 } = (await this.#findOnSite()) ?? {}
+    if (timemodified > this.attempt.timemodified) this.clockLead = timestamp() - timemodified
+  }
+
+  async #findOnSite(): Promise<Attempt | undefined> {
+    const attempts = await this.#quizzes.getUserAttempts(this.quiz.id, this.#reading(false))
+    return attempts.find(({ id }) => id === this.attempt.id)
   }
 
   /**
-   * A page stays on the screen when the reply to its submission is lost, or the next page cannot be
-   * read. The site would refuse its old sequence checks, so they follow the page's own steps.
+   * The answers with current sequence checks. When the reply to a submission is lost, or the next page
+   * cannot be read, the page stays on the screen with checks that the site would refuse.
    */
   async #withCurrentChecks(answers: Answers): Promise<Answers> {
     const groups = classifyAnswersInQuestions(answers)
@@ -127,7 +162,7 @@ export class AttemptSession {
 
   async #logView(page: number) {
     const { id } = this.attempt
-    // The site would close the earlier pages of a sequential quiz before their answers are sent.
+    // In a sequential quiz this call locks the earlier pages, whose offline answers are not sent yet.
     if (!(this.offline && isNavigationSequential(this.quiz))) {
       this.#quizzes
         .logViewAttempt(id, page, this.preflight, this.siteId)
@@ -136,9 +171,13 @@ export class AttemptSession {
     if (this.offline) await this.#device.setAttemptCurrentPage(id, page, this.siteId)
   }
 
-  async #isFinishedOnSite(): Promise<boolean> {
-    const attempts = await this.#quizzes.getUserAttempts(this.quiz.id, this.#reading(false))
-    return attempts.find(({ id }) => id === this.attempt.id)?.state === ATTEMPT_FINISHED
+  /** Whether the attempt has ended on the site and has these answers. */
+  async #hasEndedWith(answers: Answers): Promise<boolean> {
+    const state = (await this.#findOnSite())?.state
+    if (state === ATTEMPT_OVERDUE) return showsSubmission(await this.#readSummary(false), answers)
+    if (state !== ATTEMPT_FINISHED) return false
+    const review = await this.#quizzes.findAttemptReview(this.attempt.id, this.siteId)
+    return !review || showsSubmission(review.questions, answers)
   }
 
   #withLocalStates({ questions }: Pick<AttemptPage, 'questions'>) {

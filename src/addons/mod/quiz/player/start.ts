@@ -40,29 +40,35 @@ async function isPlayedOffline(qx: Services, quiz: QuizRecord, siteId = ''): Pro
     return qx.$qxaModQuizOffline.isLastAttemptOfflineUnfinished(quiz.id, siteId)
   }
   if (await qx.$qxaModQuizSync.hasDataToSync(quiz.id, siteId)) return true
-  // A synchronisation that was running when the user pressed the button may have withdrawn the download.
+  // A synchronisation that ran when the user pressed the button may have withdrawn the download.
   const stored = await qx.$qxFilepool
     .getPackageData(siteId, qxaModQuizComponent, quiz.coursemodule)
     .catch(ignore('read the package status'))
   return stored?.status !== qxCoreNotDownloaded
 }
 
-/** Starts or continues the attempt. `endTime` (seconds) is there when the time left is to be shown. */
+/**
+ * Starts or continues the attempt. `endTime` is there when the time left is to be shown, in seconds by the
+ * device's clock.
+ */
 export async function openAttempt(qx: Services, start: Start, preflight: Preflight) {
   const { $qxaModQuiz: quizzes } = qx
   const { quiz, rules, offline, siteId } = start
   const attempt = await preflight.checkPreflightData(start)
-  // Offline mode reads the cached list, which would lack the new attempt.
+  // Offline mode reads the cached list, which does not have the new attempt yet.
   if (offline && !start.attempt) {
     await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
   }
   const session = new AttemptSession(qx, quiz, attempt, offline, preflight.data, siteId)
+  // The site has started the attempt just now.
+  if (!start.attempt) session.clockLead = timestamp() - attempt.timestart
   const [{ endtime }, toc] = await Promise.all([
     quizzes.getAttemptAccessInformation(quiz.id, attempt.id, readingFor(offline, siteId)),
     session.readSummary(),
   ])
-  const showsTime = !!endtime && shouldShowTimeLeft(qx, rules, attempt, endtime)
-  return { session, toc, endTime: showsTime ? endtime : undefined }
+  const endTime = endtime && endtime + session.clockLead
+  const showsTime = !!endTime && shouldShowTimeLeft(qx, rules, attempt, endTime)
+  return { session, toc, endTime: showsTime ? endTime : undefined }
 }
 
 function shouldShowTimeLeft(qx: Services, rules: string[], attempt: Attempt, endTime: number) {

@@ -41,15 +41,15 @@ export function extractAnswersFromQuestions(groups: AnswerGroups): Answers {
   )
 }
 
-/** The group as an answer to the question's present step. */
+/** A copy of the group with the question's current sequence check, which the site requires. */
 export function atStepOf(question: SiteQuestion, { prefix, answers }: AnswerGroup): AnswerGroup {
   const check = question.sequencecheck ?? answers[sequenceCheck]
   return { prefix, answers: { ...answers, [sequenceCheck]: check } }
 }
 
 /**
- * Whether the question's last step on the site is one of the given submissions of this device, as
- * after a lost reply. Its answers are then not stale, although the sequence check has moved.
+ * Whether the question's sequence check has grown only because of one of these submissions, whose reply
+ * was lost. Answers with the old sequence check are then still valid.
  */
 export function isOwnStep(question: SiteQuestion, submissions: Answers[]): boolean {
   return submissions.some((submission) => {
@@ -59,17 +59,16 @@ export function isOwnStep(question: SiteQuestion, submissions: Answers[]): boole
   })
 }
 
-/** Whether the questions show this submission: some of its answers, and none that differs. */
+/** Whether the questions show every answer of a submission. Answers without a form field are not compared. */
 export function showsSubmission(questions: SiteQuestion[], submission: Answers): boolean {
   const groups = classifyAnswersInQuestions(submission)
-  const pairs = questions.flatMap((question) => {
+  return questions.every((question) => {
     const sent = groups.get(question.slot)
-    return sent ? pairFields(question, sent) : []
+    return !sent || pairFields(question, sent).every(([given, shown]) => given === shown)
   })
-  return pairs.some(([sent]) => sent) && pairs.every(([sent, shown]) => sent === shown)
 }
 
-/** What was sent and what the site shows, for each field that its markup has. */
+/** For each form field in the question's markup, the value that was sent and the value that it shows. */
 function pairFields({ html }: SiteQuestion, { prefix, answers }: AnswerGroup): string[][] {
   const shown = getAnswersFromForm(parseInertly(html))
   const fields = getAllInputNamesFromHtml(html)

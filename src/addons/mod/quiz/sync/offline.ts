@@ -22,7 +22,7 @@ export const attemptsSchema: StoreSchema = {
   ],
 }
 
-/** What the user has done in an attempt since the site last heard of it. Times are seconds. */
+/** An attempt with answers, or a finish, that the site does not have yet. Times are seconds. */
 export interface WaitingAttempt {
   /** The attempt's id on the site. */
   id: number
@@ -34,11 +34,13 @@ export interface WaitingAttempt {
   timecreated: number
   timemodified: number
   finished: boolean
-  /** Submissions that went out, and that the site may have taken although no reply came. */
+  /** Submissions that were sent but not confirmed: the site may have them. */
   unconfirmed?: Answers[]
+  /** Whether one of them was meant to finish the attempt. */
+  isFinishUnconfirmed?: boolean
 }
 
-/** Attempts that wait on the device. Their answers and states are in the question engine's stores. */
+/** Stores offline attempts. Their answers and question states are in the question engine's stores. */
 export class QuizOffline {
   readonly #attempts: WaitingStore<WaitingAttempt>
 
@@ -69,7 +71,7 @@ export class QuizOffline {
     return (await this.getQuizAttempts(quizId, siteId)).at(-1)?.finished === false
   }
 
-  /** A copy of the list with `finishedOffline` on its last attempt, the only one that can wait. */
+  /** A copy of the list with `finishedOffline` set on the last attempt, the only one played offline. */
   async loadFinishedOfflineData(attempts: Attempt[], siteId?: string): Promise<Attempt[]> {
     const last = attempts.at(-1)
     if (!last) return []
@@ -100,27 +102,33 @@ export class QuizOffline {
       this.#modify(attempt.id, siteId, (stored) => {
         return { ...(stored ?? created), timemodified: now, finished }
       })
-    // The record comes first, so that no answer is left without one; "finished" comes last.
+    // In this order a crash leaves neither answers without a record nor a finished attempt without answers.
     await mark(false)
     await this.#saveAnswers(quiz, attempt, questions, answers, siteId)
     if (finish) await mark(true)
   }
 
-  /** Changes nothing before the attempt's first save. */
+  /** Does nothing until answers have been stored for the attempt. */
   setAttemptCurrentPage(attemptId: number, currentpage: number, siteId?: string): Promise<void> {
     return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, currentpage })
   }
 
-  /** Call it before the submission goes out. */
-  noteUnconfirmed(attemptId: number, submission: Answers, siteId?: string): Promise<void> {
+  /** Notes a submission that is about to be sent, because its reply may be lost. */
+  noteUnconfirmed(
+    attemptId: number,
+    submission: Answers,
+    finish: boolean,
+    siteId?: string,
+  ): Promise<void> {
     const isOther = (earlier: Answers) => JSON.stringify(earlier) !== JSON.stringify(submission)
     return this.#modify(attemptId, siteId, (stored) => {
-      const earlier = stored?.unconfirmed?.filter(isOther) ?? []
-      return stored && { ...stored, unconfirmed: [...earlier, submission] }
+      if (!stored) return undefined
+      const unconfirmed = [...(stored.unconfirmed?.filter(isOther) ?? []), submission]
+      return { ...stored, unconfirmed, isFinishUnconfirmed: finish || stored.isFinishUnconfirmed }
     })
   }
 
-  /** The questions with the states that were worked out on the device. */
+  /** The questions, with the states that were determined offline. */
   async loadQuestionsLocalStates(attemptId: number, questions: QuizQuestion[], siteId?: string) {
     const stored = await this.qx.$qxQuestion.getAttemptQuestions(component, attemptId, siteId)
     const states = new Map(stored.map(({ slot, state }) => [slot, getState(state)]))
@@ -132,7 +140,7 @@ export class QuizOffline {
     })
   }
 
-  /** All at once: a record left without its answers would finish the attempt without them. */
+  /** In one transaction: a record left without its answers would finish the attempt without them. */
   removeAttemptAndAnswers(attemptId: number, siteId?: string): Promise<void> {
     const record = { store: qxaModQuizAttemptsStore, remove: [attemptId] }
     return this.qx.$qxQuestion.removeAttempt(component, attemptId, record, siteId)
@@ -159,7 +167,7 @@ export class QuizOffline {
       const group = groups.get(question.slot)
       return group ? [{ ...question, answers: group.answers }] : []
     })
-    // Behaviours compare with the stored answers, so the states are worked out before the save.
+    // Before the answers are saved, because behaviours compare the new answers with the stored ones.
     const behaviour = quiz.preferredbehaviour ?? ''
     const states = await Promise.all(
       answered.map((question) =>

@@ -84,6 +84,32 @@ test('an attempt that was closed on the site is given up with a warning', async 
   expect(await stored()).toEqual({})
 })
 
+test.each([
+  ['answers, and a review', given, false],
+  ['answers, but no review', given, true],
+  ['no answers', {}, false],
+])(
+  'a finish that arrived without a reply is no lost work, with %s',
+  async (_, answers, forbidsReview) => {
+    await practiceSite.change({ quizzes: { 2: { forbidsReview } } })
+    await answerOffline(true, answers)
+    await practiceSite.fault({ on: process, lose: true, times: 1 })
+    await expect(sync()).rejects.toBeDefined()
+    expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+  },
+)
+
+test('without a review, an attempt that the site finished when its time ran out is given up with a warning', async () => {
+  const timeclose = Math.floor(Date.now() / 1000)
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true, settings: { timeclose } } } })
+  await answerOffline()
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  const finished = { state: 'finished', timefinish: timeclose + 60 }
+  await practiceSite.change({ quizAttempts: { 1: finished } })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
+})
+
 test('an attempt that was only submitted offline is finished on the site', async () => {
   await answerOffline(true, {})
   expect(await sync()).toMatchObject({ attemptFinished: true })

@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { isRefusal } from '@/core/util/failures'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -13,16 +12,12 @@ import {
 } from './answers'
 import {
   getPagesFromLayoutAndQuestions,
+  hasRunOut,
   isAttemptFinished,
   isQuizOffline,
   type Attempt,
 } from '../attempts'
-import {
-  allPages,
-  qxaModQuizComponent,
-  qxaModQuizEventAutomSynced,
-  qxaModQuizSyncTime,
-} from '../constants'
+import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } from '../constants'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
 import { ATTEMPT_FINISHED, type QuizQuestion, type QuizRecord } from '../wire'
@@ -33,11 +28,11 @@ export interface QuizItem {
 }
 
 interface Outcome {
-  /** The site has now finished the attempt. */
+  /** Whether this synchronisation has finished the attempt on the site. */
   attemptFinished: boolean
 }
 
-/** One attempt as the device and the site have it. */
+/** One attempt, as stored on the device (`waiting`, `groups`) and as the site has it (`attempt`). */
 interface Sending {
   quiz: QuizRecord
   waiting: WaitingAttempt
@@ -46,8 +41,8 @@ interface Sending {
 }
 
 /**
- * Sends offline attempts. No failure, not even a refusal, deletes one: answers are given up only when
- * their attempt is closed or their question has moved on, and then with a warning.
+ * Sends offline attempts. Answers are discarded only when their attempt has been closed, or their question
+ * answered or changed, on the site, and always with a warning. A failed or refused call discards nothing.
  */
 export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   override readonly component = qxaModQuizComponent
@@ -85,7 +80,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     )
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
-    const hasArrived = !isOpen && (await this.#hasArrived(waiting, attempt, siteId))
+    const hasArrived = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
     if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished')
     const sent = sends
       ? await this.#send({ quiz, waiting, attempt, groups }, run, mayAsk)
@@ -96,7 +91,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const isMovedOn = sends || hasArrived
     const wasDownloaded = isMovedOn && (await download.withdraw(quiz, siteId))
     await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
-    // Only now: the view closes the earlier pages of a sequential quiz to a repeated run.
+    // After the removal: in a sequential quiz this call locks the earlier pages, and a run that is repeated
+    // after a crash could no longer read them.
     if (sent && !isAttemptFinished(sent.state)) {
       await quizzes
         .logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId)
@@ -110,7 +106,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return { attemptFinished: hasArrived || isAttemptFinished(sent?.state) }
   }
 
-  /** `work` invalidates the rest itself, before it downloads the quiz again. */
+  /** Only the list of attempts: `work` has invalidated the rest before it downloaded the quiz again. */
   protected invalidate({ instance }: QuizItem, siteId: string) {
     return this.qx.$qxaModQuiz.invalidateUserAttemptsForUser(instance, siteId)
   }
@@ -121,7 +117,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     this.qx.$qxEvents.trigger(qxaModQuizEventAutomSynced, data)
   }
 
-  /** Sends the answers that still fit, in one call. `state` is the attempt's new one. */
+  /** Sends the valid answers in one call, and resolves with the attempt's new state. */
   async #send({ quiz, waiting, attempt, groups }: Sending, run: SyncRun, mayAsk: boolean) {
     const { $qxaModQuiz: quizzes, $qxaModQuizOnline: online } = this.qx
     const { siteId } = run
@@ -136,7 +132,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const isWhole = kept.size === groups.size
     const finish = waiting.finished && isWhole
     const answers = extractAnswersFromQuestions(kept)
-    await this.#offline.noteUnconfirmed(attempt.id, answers, siteId)
+    await this.#offline.noteUnconfirmed(attempt.id, answers, finish, siteId)
     const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
 
     if (!isWhole) {
@@ -146,7 +142,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return { state, preflight }
   }
 
-  /** The groups that still fit their questions. Rejects when no handler can judge one. */
+  /** The groups whose sequence check is still valid. Rejects when a question's type is not supported. */
   async #validateQuestions(
     questions: Map<number, QuizQuestion>,
     groups: AnswerGroups,
@@ -169,15 +165,21 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return kept
   }
 
-  /** Whether a closed attempt was finished by an earlier run of ours, whose reply was lost. */
-  async #hasArrived(waiting: WaitingAttempt, attempt: Attempt | undefined, siteId: string) {
-    const wasSent = waiting.finished && !!waiting.unconfirmed
-    if (!wasSent || attempt?.state !== ATTEMPT_FINISHED) return false
-    const review = await this.qx.$qxaModQuiz
-      .getAttemptReview(attempt.id, allPages, { siteId, cache: 'never' })
-      .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
-    const answers = await this.#offline.getAttemptAnswers(attempt.id, siteId)
-    return !!review && showsSubmission(review.questions, answers)
+  /** Whether an earlier run has finished the attempt, although its reply was lost. */
+  async #hasArrived(
+    quiz: QuizRecord,
+    waiting: WaitingAttempt,
+    attempt: Attempt | undefined,
+    siteId: string,
+  ) {
+    if (!waiting.isFinishUnconfirmed || attempt?.state !== ATTEMPT_FINISHED) return false
+    const review = await this.qx.$qxaModQuiz.findAttemptReview(attempt.id, siteId)
+    // The answers cannot be compared, so only the site's own time limit speaks against it.
+    if (!review) return !hasRunOut(quiz, attempt)
+    return showsSubmission(
+      review.questions,
+      await this.#offline.getAttemptAnswers(attempt.id, siteId),
+    )
   }
 
   #warn(run: SyncRun, key: string): Promise<void> {
