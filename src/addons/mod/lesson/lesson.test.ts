@@ -93,6 +93,32 @@ test('a retake left offline continues where it was, and is sent on return once o
   await expect.poll(async () => (await retakesOnSite(1))[0].attempts).toHaveLength(1)
 })
 
+test.each([true, false])(
+  '"Continue" while the end of the retake is being sent only waits for that (retakes allowed: %s)',
+  async (retake) => {
+    await practiceSite.change({ lessons: { 1: { settings: { retake } } } })
+    await downloadLesson(app.qx, geneLesson.moduleId)
+    app.goOffline()
+    const { $qxaModLessonOffline: offline, $qxaModLessonSync: sync } = app.qx
+    await offline.finishRetake({ lessonid: 1, courseid: 2, retake: 0 }, {})
+    await app.openActivity(geneLesson.moduleId)
+    await see('This Lesson has offline data to be synchronized.')
+    app.goOnline()
+    await practiceSite.fault({ on: 'mod_lesson_finish_attempt', hold: true, times: 1 })
+    const sending = sync.sync({ instance: 1 })
+    await expect.poll(() => practiceSite.requests('mod_lesson_finish_attempt')).toHaveLength(1)
+    await click('Continue')
+    await waitForState(app.qx, 'site.mod_lesson-player')
+    await practiceSite.clearFaults()
+    await sending
+    await waitForState(app.qx, 'site.mod_lesson')
+    expect(page.getByRole('alertdialog').elements()).toEqual([])
+    // The download has launched the only retake.
+    expect(await practiceSite.requests('mod_lesson_launch_attempt')).toHaveLength(1)
+    expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true }])
+  },
+)
+
 test.each([
   ['action=reportoverview&group=1', 'site.mod_lesson', { action: 'report', group: 1 }],
   [

@@ -4,7 +4,6 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { Place } from '@/core/components/course/types'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { sumFileSizes } from '@/core/util/sizes'
-import { timestamp } from '@/core/util/times'
 import { LESSON_RANDOMBRANCH, qxaModLessonComponent } from './constants'
 import type { LessonCall } from './lesson'
 import { gatherLessonPassword } from './password'
@@ -85,7 +84,6 @@ export class LessonPrefetch extends ActivityPrefetch {
       this.qx.$qxCourse.getModuleBasicInfo(at.module.id, how.siteId),
       access.canviewreports && this.#fetchReports(at, lesson.id, how),
     ])
-    return { revision: 0, timemod: timestamp() }
   }
 
   /** Resolves with the access information after the launch, which names the retake to play. */

@@ -1,6 +1,12 @@
 import { timestamp } from '@/core/util/times'
 import type { SoakKind, User } from '@/testing/soak/kind'
-import { beforePlaying, maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
+import {
+  beforePlaying,
+  maybeSync,
+  placeOf,
+  waitForNextSecond,
+  whileHolding,
+} from '@/testing/soak/visit'
 import {
   LESSON_EOL,
   LESSON_NEXTPAGE,
@@ -61,9 +67,11 @@ const retakes: SoakKind<Data> = {
     const isDownloaded = isLessonOffline(entry.lesson)
     if (isDownloaded && !(await beforePlaying(qx, moduleId, entry.hasOffline))) return
     const pageid = await findStartPage(qx, entry, random.chance(0.8))
-    await whileHolding(user, sync, item, async () =>
-      play(user, await Retake.open(qx, { courseid, lessonid }), pageid),
-    ).finally(() => lessons.invalidateLesson(lessonid))
+    const continued = entry.canContinue ? entry.access.attemptscount : undefined
+    await whileHolding(user, sync, item, async () => {
+      const retake = await Retake.open(qx, { courseid, lessonid, retake: continued })
+      if (!retake.isOver) await play(user, retake, pageid)
+    }).finally(() => lessons.invalidateLesson(lessonid))
     await maybeSync(user, sync, item)
   },
 
@@ -96,7 +104,11 @@ async function play(user: User<Data>, retake: Retake, startPage?: number) {
   for (let moves = random.int(1, 6); moves > 0 && pageId !== LESSON_EOL; moves--) {
     const { page, ...data } = await retake.getPageData(pageId)
     if (!page) return
-    await waitForNextSecond(user, page.id)
+    const { attempts } = qx.$qxaModLessonOffline
+    // The device stores answers by page and second.
+    await waitForNextSecond(() =>
+      attempts.has({ lessonid, pageid: page.id, timemodified: timestamp() }),
+    )
     const word = mark()
     const answer = `${random.chance(0.75) ? 'right' : 'wrong'} ${word}`
     const submit = async () => {
@@ -109,14 +121,6 @@ async function play(user: User<Data>, retake: Retake, startPage?: number) {
   const finish = () => retake.finish(false)
   const end = { mark: mark(), isUnmarked: true, data: { retake: number }, warnsAt }
   await save(end, () => finish().catch(finish))
-}
-
-/** Waiting answers are stored by page and second, and nobody answers a page twice in one. */
-async function waitForNextSecond({ qx }: User<Data>, pageid: number) {
-  const { attempts } = qx.$qxaModLessonOffline
-  while (await attempts.has({ lessonid, pageid, timemodified: timestamp() })) {
-    await new Promise((resolve) => setTimeout(resolve, 100))
-  }
 }
 
 export default [retakes]

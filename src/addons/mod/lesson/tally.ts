@@ -1,9 +1,9 @@
 import type { Services } from '@/kernel/services'
 
 /**
- * How many attempts or views of each page the site has in a retake. The site would count a page that
- * is sent twice as two attempts, so this tells whether one whose answer was lost has arrived. It may
- * be too high, which repeats a page, but never too low, which would lose one.
+ * Counts the attempts and views of each page that the site has in a retake. A count that has grown since a
+ * page was sent tells that the page has arrived, although its reply was lost. A second call would count as
+ * another attempt.
  */
 export class Tally {
   private constructor(private readonly pageIds: number[]) {}

@@ -123,10 +123,10 @@ test('jumps lead where the site has calculated', () => {
 })
 
 const attempts = [
-  { pageid: 10, answerid: 1, correct: true, time: 2 },
-  { pageid: 10, answerid: 2, correct: false, time: 1 },
-  { pageid: 11, answerid: 1, correct: true, time: 3 },
-  { pageid: 12, answerid: 1, correct: false, time: 4 },
+  { pageid: 10, answerid: 2, correct: false },
+  { pageid: 10, answerid: 1, correct: true },
+  { pageid: 11, answerid: 1, correct: true },
+  { pageid: 12, answerid: 1, correct: false },
 ]
 
 test.each([
@@ -175,5 +175,6 @@ test('a retake continues after what was done last on the device', () => {
   expect(findLastPageSeen(question, [{ pageid: 9, timeseen: 9 }], [])).toBe(11)
   expect(findLastPageSeen(question, [], [view(4)])).toBe(11)
   expect(findLastPageSeen(question, [], [view(6)])).toBe(12)
+  expect(findLastPageSeen(undefined, [{ pageid: 9, timeseen: 9 }], [view(1)])).toBe(12)
   expect(findLastPageSeen(undefined, [], [])).toBeUndefined()
 })

@@ -14,7 +14,10 @@ export const emptyGrade: Grade = {
   manualpoints: 0,
 }
 
-/** Grades a retake. Only attempted pages count, each with its first `maxattempts` attempts. */
+/**
+ * Grades a retake from its attempts, oldest first. Only attempted pages count, each with its first
+ * `maxattempts` attempts.
+ */
 export function lessonGrade(
   { lesson, pages }: Pick<Setting, 'lesson' | 'pages'>,
   attempts: Attempt[],
@@ -22,8 +25,7 @@ export function lessonGrade(
 ): Grade {
   const grade = { ...emptyGrade }
   if (!attempts.length) return grade
-  const oldestFirst = attempts.toSorted((a, b) => a.time - b.time)
-  for (const [pageId, all] of Map.groupBy(oldestFirst, ({ pageid }) => Number(pageid))) {
+  for (const [pageId, all] of Map.groupBy(attempts, ({ pageid }) => Number(pageid))) {
     const counted = all.slice(0, lesson.maxattempts || undefined)
     const isEssay = pages[pageId]?.qtype === LESSON_PAGE_ESSAY
     const points = lesson.custom

@@ -86,17 +86,14 @@ interface Step {
   timemodified: number
 }
 
-/** Where an interrupted offline retake continues. A view on the site never beats an offline question. */
+/** Where an interrupted retake continues. What was played offline is newer than any view on the site. */
 export function findLastPageSeen(
   question: Step | undefined,
   onlineViews: PageView[],
   offlineViews: Step[],
 ): number | undefined {
-  const online = onlineViews.toSorted((a, b) => b.timeseen - a.timeseen).at(0)
-  const offline = offlineViews.toSorted((a, b) => b.timemodified - a.timemodified).at(0)
-  if (!offline || offline.timemodified <= (online?.timeseen ?? 0)) {
-    return question ? question.newpageid : online?.pageid
-  }
-  if (question && offline.timemodified <= question.timemodified) return question.newpageid
-  return offline.newpageid || offline.pageid
+  const view = offlineViews.toSorted((a, b) => b.timemodified - a.timemodified).at(0)
+  if (question && question.timemodified >= (view?.timemodified ?? 0)) return question.newpageid
+  if (view) return view.newpageid || view.pageid
+  return onlineViews.toSorted((a, b) => b.timeseen - a.timeseen).at(0)?.pageid
 }

@@ -58,8 +58,6 @@ export interface Attempt {
   pageid: number
   answerid?: number
   correct: boolean
-  /** Seconds. */
-  time: number
   useranswer?: unknown
 }
 

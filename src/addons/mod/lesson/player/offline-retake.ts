@@ -67,7 +67,7 @@ export class OfflineRetake {
     return { ...data, ...(await this.#calculateOfflineData()), messages }
   }
 
-  /** `sentAfter` is for a page that was sent to the site without an answer. */
+  /** `sentAfter` is set when the page was sent to the site first, and the reply was lost. */
   async processPage(
     { page, answers = [], displaymenu }: ShownPage,
     data: Submitted,
@@ -143,7 +143,7 @@ export class OfflineRetake {
     )
   }
 
-  /** The retake's question attempts, on the site and on the device together. */
+  /** The retake's question attempts: those on the site, then those on the device, each oldest first. */
   async #attempts(): Promise<Attempt[]> {
     const { lessonid, retake } = this.id
     const [online, offline] = await Promise.all([
@@ -156,8 +156,10 @@ export class OfflineRetake {
         isQuestionPage(type) && countOnSite(pageid) <= sentAfter,
     )
     return [
-      ...online.map((each) => ({ ...each, correct: !!each.correct, time: each.timeseen })),
-      ...waiting.map((each) => ({ ...each, useranswer: each.userAnswer, time: each.timemodified })),
+      ...online
+        .toSorted((a, b) => a.timeseen - b.timeseen)
+        .map((each) => ({ ...each, correct: !!each.correct })),
+      ...waiting.map((each) => ({ ...each, useranswer: each.userAnswer })),
     ]
   }
 }

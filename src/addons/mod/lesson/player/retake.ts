@@ -17,7 +17,7 @@ export interface PlayerParams {
   lessonid: number
   pageid?: number
   review?: boolean
-  /** The retake to review. */
+  /** The retake to review or to continue; none for a new one. */
   retake?: number
 }
 
@@ -26,7 +26,7 @@ const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data]
 /** One retake, played on the site while that can be reached, and else on the device. */
 export class Retake {
   #tally?: Tally
-  /** The last page sent, while nobody knows whether it has counted, and its count on the site before. */
+  /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
   #isEndUnconfirmed = false
 
@@ -34,6 +34,8 @@ export class Retake {
     private readonly qx: Services,
     readonly play: Play,
     private readonly connection: Connection,
+    /** The retake to continue has ended meanwhile, such as by a synchronisation. */
+    readonly isOver: boolean,
   ) {}
 
   static async open(qx: Services, { courseid, lessonid, review = false, retake }: PlayerParams) {
@@ -51,7 +53,8 @@ export class Retake {
     const password = needsOnlyPassword(access)
       ? await lessons.getStoredPassword(lessonid)
       : undefined
-    const reason = access.preventaccessreasons?.[0]
+    const isOver = !review && retake !== undefined && retake !== access.attemptscount
+    const reason = isOver ? undefined : access.preventaccessreasons?.[0]
     if (reason && password === undefined) return Promise.reject(reason.message)
     if (review && retake !== access.attemptscount - 1) {
       return qx.$qxLang.translateAndReject('qxa.mod_lesson.errorreviewretakenotlast')
@@ -65,6 +68,7 @@ export class Retake {
       qx,
       { lesson, access, courseId: courseid, siteId, password, review },
       connection,
+      isOver,
     )
   }
 
@@ -153,7 +157,7 @@ export class Retake {
     return result
   }
 
-  /** The same answer again, after one that counted without a reply, only leads to the page that is due. */
+  /** If the site has counted this answer, and only its reply was lost, resolves with the next page. */
   async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
     if (this.play.review) return undefined
     this.#tally = await this.#readTally()
@@ -176,7 +180,7 @@ export class Retake {
     return Tally.read(this.qx, lesson.id, access.attemptscount, siteId)
   }
 
-  /** A second end would finish a further, empty retake. */
+  /** Asks first whether an earlier finish has arrived: a second one would finish a new, empty retake. */
   async #finishOnline(outoftime: boolean): Promise<RetakeEnd | undefined> {
     const { $qxaModLessonOffline: offline } = this.qx
     const { lesson, access, courseId, siteId, review } = this.play

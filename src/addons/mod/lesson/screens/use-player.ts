@@ -43,6 +43,7 @@ export function usePlayer() {
     try {
       await editing.hold(qx.$qxaModLessonSync, { instance: params.lessonid })
       retake = await Retake.open(qx, params)
+      if (retake.isOver) return await leave()
       play.value = retake.play
       state.title = retake.play.lesson.name
       const { pageId, messages = [] } = await retake.launch(params.pageid)

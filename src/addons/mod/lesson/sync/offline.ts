@@ -48,8 +48,8 @@ export interface WaitingRetake extends RetakeId {
   outoftime?: boolean
   lastquestionpage?: number
   /**
-   * The end was sent, and may have arrived. The record stays until the cache names the next retake:
-   * play offline would otherwise go into this one, and be discarded.
+   * The finish was sent and may have arrived. The record stays until the cached access information has the
+   * next retake's number; otherwise offline play would be stored for this one, and discarded later.
    */
   unconfirmed?: boolean
   timemodified: number
@@ -60,12 +60,12 @@ export interface WaitingAttempt extends RetakeId, Recorded {
   pageid: number
   type: number
   data: Submitted
-  /** Set once it was sent: how many attempts of the page the site had before. More means it arrived. */
+  /** How many attempts of the page the site had before this was sent. If it has more, this arrived. */
   sentAfter?: number
   timemodified: number
 }
 
-/** A retake that a synchronisation finished, so that the user has not seen the offer to review it. */
+/** A retake that a synchronisation has finished. The index screen offers to review it. */
 export interface FinishedInSync {
   lessonid: number
   retake: number
@@ -73,7 +73,7 @@ export interface FinishedInSync {
   timefinished: number
 }
 
-/** What is played offline, until the synchronisation has sent it. */
+/** Stores offline retakes and their page attempts until they have been sent. */
 export class LessonOffline {
   readonly retakes: WaitingStore<WaitingRetake>
   readonly attempts: WaitingStore<WaitingAttempt>
@@ -86,18 +86,21 @@ export class LessonOffline {
   }
 
   async processPage(attempt: Omit<WaitingAttempt, 'timemodified'>, siteId?: string): Promise<void> {
-    await this.attempts.put({ ...attempt, timemodified: timestamp() }, siteId)
+    const earlier = await this.attempts.list({ lessonid: attempt.lessonid }, siteId)
+    // It orders the attempts and is part of their key, so it must grow even if the clock is set back.
+    const timemodified = Math.max(timestamp(), ...earlier.map((each) => each.timemodified + 1))
+    await this.attempts.put({ ...attempt, timemodified }, siteId)
     if (!isQuestionPage(attempt.type)) return
     await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
   }
 
-  /** Showing the end of a finished retake again leaves the way in which it ended as it is. */
+  /** Marks a retake as finished. One that is marked already stays as it is, such as after a restart. */
   async finishRetake(
     id: RetakeId,
     end: Pick<WaitingRetake, 'outoftime' | 'unconfirmed'>,
     siteId?: string,
   ) {
-    // Whatever its number: the site counts one more once the end has arrived.
+    // By lesson only: `id.retake` is one higher once the finish has reached the site.
     if (await this.hasFinishedRetake(id.lessonid, siteId)) return
     await this.#changeRetake(id, { finished: true, ...end }, siteId)
   }
@@ -117,7 +120,7 @@ export class LessonOffline {
 
   async getLastQuestionPageAttempt(lessonid: number, retake: number, siteId?: string) {
     const pageid = (await this.retakes.find({ lessonid, retake }, siteId))?.lastquestionpage
-    // In key order the attempts of one page are oldest first.
+    // Records are listed in key order, so those of one page are oldest first.
     return pageid
       ? (await this.attempts.list({ lessonid, retake, pageid }, siteId)).at(-1)
       : undefined
@@ -138,7 +141,7 @@ export class LessonOffline {
       await this.finishedInSync.remove(record).catch(ignore('forget the retake to review'))
   }
 
-  /** A lesson has one record, so that of another retake is replaced. */
+  /** The store has one record for each lesson, so a record of another retake is replaced. */
   async #changeRetake(
     { lessonid, courseid, retake }: RetakeId,
     changes: Partial<WaitingRetake>,

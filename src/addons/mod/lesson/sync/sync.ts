@@ -13,12 +13,12 @@ import { Tally } from '../tally'
 
 export interface LessonItem {
   instance: number
-  /** The player asks, and shows the end of the retake itself. */
+  /** Set by the player, which shows the end of the retake itself. */
   isPlaying?: boolean
 }
 
 interface Finished {
-  /** The site's report, when this run finished the retake. */
+  /** The site's report, if this run has finished the retake. */
   end?: RetakeEnd
 }
 
@@ -30,7 +30,7 @@ interface Target {
   how: { siteId: string; password?: string }
 }
 
-/** Replays what was played offline: the pages in their order, then the end of the retake. */
+/** Sends an offline retake: its page attempts in their order, then the finish. */
 export class LessonSync extends ActivitySync<LessonItem, Finished> {
   override readonly component = qxaModLessonComponent
   protected override readonly moduleName = 'lesson'
@@ -63,7 +63,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       if (retake) await retakes.removeUnchanged(retake, run.siteId)
       return {}
     }
-    // Before the access is checked: a lesson without retakes admits nobody who has finished it.
+    // Before `#findTarget`, which fails once a lesson that allows only one attempt is finished.
     if (retake.unconfirmed && (await this.#hasEnded(retake, run))) {
       await run.sent(retakes, retake)
       return {}
@@ -73,7 +73,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     return { end }
   }
 
-  /** Also refills the cache, for the next offline play. */
+  /** Also reads the answers again that offline play needs in the cache. */
   protected async invalidate({ instance }: LessonItem, siteId: string) {
     const lessons = this.qx.$qxaModLesson
     await lessons.invalidateProgress(instance, siteId).catch(ignore('invalidate the progress'))
@@ -112,7 +112,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const current = attempts.filter(({ retake }) => retake === currentRetake)
     if (!current.length) return
     const tally = await Tally.read(this.qx, current[0].lessonid, currentRetake, run.siteId)
-    // After a failure the other pages go on. The same page waits: its count must tell what arrived.
+    // Later attempts of a failed page wait: they would raise the count that tells whether it has arrived.
     const failedPages = new Set<number>()
     for (const attempt of current.sort((a, b) => a.timemodified - b.timemodified)) {
       if (failedPages.has(attempt.pageid)) continue
