@@ -1,6 +1,7 @@
 import { areaOf } from '../../areas.ts'
 import { describeFile, filesIn, pictureOf } from '../../files/files.ts'
 import type { Call } from '../../functions/define.ts'
+import { escape } from '../../html.ts'
 import { findUser, fullName } from '../../records.ts'
 import type { CourseModule } from '../../state.ts'
 import { describeInstance, ownGroups } from '../modules.ts'
@@ -34,7 +35,7 @@ export function describePost(call: Call, module: CourseModule, discussion: Discu
     userpictureurl: pictureOf(call.site, author),
     created,
     modified: created,
-    subject,
+    subject: escape(subject),
     message: call.text(message, areaOf('module', module.id, `mod_forum/post/${id}`)),
     messageformat: 1,
     attachment: Number(files.length > 0),

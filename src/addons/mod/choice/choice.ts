@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { refuseWrite } from '@/core/util/failures'
+import { confirmWrite, failWrite, hasMember } from '@/core/util/failures'
 import type { ChoiceOption, ChoiceRecord, ChoiceResult } from './wire'
 
 export const qxaModChoiceComponent = 'qxaModChoice'
@@ -46,7 +46,9 @@ export class Choice extends ActivityService<ChoiceRecord> {
 
   /** `responses` are option ids. */
   async submitResponseOnline(choiceid: number, responses: number[], siteId?: string) {
-    await this.write('mod_choice_submit_choice_response', { choiceid, responses }, siteId)
+    const data = { choiceid, responses }
+    const answer = await this.write('mod_choice_submit_choice_response', data, siteId)
+    if (!hasMember(answer, 'answers')) return failWrite(undefined)
     await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
   }
 
@@ -54,7 +56,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
   async deleteResponsesOnline(choiceid: number, responses: number[], siteId?: string) {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_delete_choice_responses', data, siteId)
-    if (!answer?.status) return refuseWrite()
+    await confirmWrite(answer, 'status')
     await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
   }
 

@@ -1,10 +1,14 @@
 import type { SyncRun } from '@/core/background/sync-run'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxaModChoiceComponent } from './choice'
 import type { WaitingResponse } from './offline'
 import { showsResponse } from './rules'
 
 export const qxaModChoiceAutomSyncedEvent = 'qxa-mod_choice_autom_synced'
+
+/** The part of a waiting response that the user can change. */
+type Response = Pick<WaitingResponse, 'responses' | 'deleting'>
 
 /** One user's response to one choice. */
 export interface ChoiceItem {
@@ -13,7 +17,7 @@ export interface ChoiceItem {
   userid: number
 }
 
-/** Sends answers and removals: at once if it can, and otherwise later. */
+/** Sends answers and removals, at once or when the site can be reached again. */
 export class ChoiceSync extends ActivitySync<ChoiceItem> {
   override readonly component = qxaModChoiceComponent
   protected override readonly moduleName = 'choice'
@@ -28,7 +32,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return this.#save(item, { name, responses, deleting: false })
   }
 
-  /** The same for removing all of the user's answers. */
+  /** Removes all of the user's answers. Resolves like `submitResponse`. */
   deleteResponses(item: ChoiceItem, name: string): Promise<boolean> {
     return this.#save(item, { name, responses: [], deleting: true })
   }
@@ -45,7 +49,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
   protected async work({ instance, userid }: ChoiceItem, run: SyncRun) {
     const records = await this.#store.list({ choiceid: instance, userid }, run.siteId)
     await run.send(this.#store, records, {
-      send: (record) => this.#send(record, run.siteId),
+      send: (record) => this.#send(record, 'record', run.siteId),
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
@@ -60,36 +64,45 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     this.qx.$qxEvents.trigger(qxaModChoiceAutomSyncedEvent, data)
   }
 
-  async #save(
-    item: ChoiceItem,
-    response: Pick<WaitingResponse, 'name' | 'responses' | 'deleting'>,
-  ) {
+  async #save(item: ChoiceItem, response: Response & Pick<WaitingResponse, 'name'>) {
     const siteId = this.qx.$qxSite.getId()
-    const key = { choiceid: item.instance, userid: item.userid }
-    const record = { ...key, ...response, courseid: item.courseid, timecreated: Date.now() }
+    const place = { choiceid: item.instance, userid: item.userid }
+    const record = { ...place, ...response, courseid: item.courseid, timecreated: Date.now() }
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,
-      replaces: key,
-      send: () => this.#send(record, siteId),
+      replaces: place,
+      key: this.idOf(item),
+      send: () => this.#send(record, 'form', siteId),
       keep: () => record,
     })
     return sent
   }
 
-  /** A final answer that has arrived, but whose reply was lost, would be refused a second time. */
-  #send(record: WaitingResponse, siteId?: string) {
+  /** Once only: the site refuses to take a final answer again, even if its reply to the first was lost. */
+  #send(
+    { choiceid, userid, responses, deleting }: WaitingResponse,
+    origin: Origin,
+    siteId?: string,
+  ) {
     const { $qxaModChoice: choices } = this.qx
-    const { choiceid, userid, responses, deleting } = record
-    const send = () =>
-      deleting
-        ? choices.deleteResponsesOnline(choiceid, responses, siteId)
-        : choices.submitResponseOnline(choiceid, responses, siteId)
-    const findSent = async () =>
-      showsResponse(await choices.getOptions(choiceid, { siteId, cache: 'never' }), record) ||
-      undefined
-    const isWaiting = () => this.#store.has({ choiceid, userid }, siteId)
-    const key = `${choiceid}#${userid}`
-    return this.sendOnce<unknown>({ key, send, findSent, isWaiting }, siteId)
+    const version: Response = { responses, deleting }
+    const write = {
+      key: `${choiceid}#${userid}`,
+      version,
+      origin,
+      async send() {
+        await (deleting
+          ? choices.deleteResponsesOnline(choiceid, responses, siteId)
+          : choices.submitResponseOnline(choiceid, responses, siteId))
+        return version
+      },
+      async findSent(response: Response) {
+        const options = await choices.getOptions(choiceid, { siteId, cache: 'never' })
+        return showsResponse(options, response) ? [response] : []
+      },
+      isWaiting: () => this.#store.has({ choiceid, userid }, siteId),
+    }
+    return this.sendOnce(write, siteId)
   }
 
   get #store() {

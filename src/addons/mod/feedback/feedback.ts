@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { failWrite, hasMember } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
@@ -113,6 +114,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     const responses = objectToArrayOfObjects(answers, 'name', 'value')
     const data = { feedbackid, page, responses, goprevious: Number(goPrevious) }
     const result = await this.write('mod_feedback_process_page', data, siteId)
+    if (!hasMember(result, 'jumpto', 'completed')) return failWrite(undefined)
     // Without a connection, pages are built from the cached answers.
     await this.invalidate([keyOf(feedbackid, 'currentvalues')], siteId)
       .then(() => this.getCurrentValues(feedbackid, { siteId }))

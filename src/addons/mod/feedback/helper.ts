@@ -91,7 +91,11 @@ export class FeedbackHelper {
     const { siteId } = how
     const saved = await this.#readSavedValues(id, how)
       // Blank fields would overwrite the saved answers, so the last known ones are better than none.
-      .catch(() => feedbacks.getCurrentValues(id, { siteId, cache: 'any-age' }))
+      .catch(
+        ignore('read the latest answers', () =>
+          feedbacks.getCurrentValues(id, { siteId, cache: 'any-age' }),
+        ),
+      )
       .catch(ignore('read the saved answers'))
     const waiting = await offline
       .getFeedbackResponses(id, siteId)

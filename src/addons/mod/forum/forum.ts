@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { refuseWrite } from '@/core/util/failures'
+import { confirmWrite } from '@/core/util/failures'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModForumComponent, qxaModForumDiscPerPage } from './constants'
 import { listPeople } from './posts'
@@ -116,14 +116,14 @@ export class Forum extends ActivityService<ForumRecord> {
   async addNewDiscussionOnline(forumid: number, post: NewPost, groupid?: number, siteId?: string) {
     const data = { forumid, ...toParams(post), ...(groupid && { groupid }) }
     const answer = await this.write('mod_forum_add_discussion', data, siteId)
-    return answer?.discussionid || refuseWrite()
+    return confirmWrite(answer, 'discussionid')
   }
 
   /** Replies to the post `postid`, and resolves with the reply's id. */
   async replyPostOnline(postid: number, post: NewPost, siteId?: string) {
     const data = { postid, ...toParams(post) }
     const answer = await this.write('mod_forum_add_discussion_post', data, siteId)
-    return answer?.postid || refuseWrite()
+    return confirmWrite(answer, 'postid')
   }
 
   async logView(forumid: number): Promise<void> {

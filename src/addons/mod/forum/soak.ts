@@ -31,6 +31,7 @@ const discussions: SoakKind<Data> = {
   name: 'discussion',
   writes: ['mod_forum_add_discussion'],
   stores: [qxaModForumOfflineDiscussionsStore],
+  isFinal: true,
   prepare: ({ qx }) => qx.$qxGroups.getActivityAllowedGroups(moduleId),
 
   async act(user) {
@@ -55,6 +56,7 @@ const replies: SoakKind<Data> = {
   name: 'reply',
   writes: ['mod_forum_add_discussion_post'],
   stores: [qxaModForumOfflineRepliesStore],
+  isFinal: true,
   prepare: listParents,
 
   async act(user) {
@@ -98,14 +100,15 @@ async function fillIn<P extends WaitingPost>(user: User<Data>, form: Form<P>) {
     if (isEditing) await sync.waitForSync(sync.idOf(item))
     const waiting = await form.store.find(form.key)
     const mark = user.mark()
-    // The subject names the slot, and stays when the message is edited.
-    const slot = waiting?.subject ?? `About ${user.mark()}`
+    const edited = user.pieces.findLast(({ mark }) => waiting?.message.includes(mark))
+    const slot = edited?.slot ?? mark
     if (waiting && random.chance(0.25)) {
       return await user.discard(slot, () => sync.discard(item, form.store, form.key))
     }
     const files = await reviseFiles(user, waiting ? await sync.restoreFiles(waiting) : [], 2)
     const message = reviseText(user, mark, waiting?.message)
-    const post = { ...form.post, subject: slot, message, options: {} }
+    const subject = waiting?.subject ?? user.words()
+    const post = { ...form.post, subject, message, options: {} }
     const warnsAt = { component: sync.component, id: sync.warningsIdOf(item) }
     const work = { mark, slot, files, data: { parent: form.parent }, warnsAt }
     const save = () => user.save(work, () => form.send(post, files))

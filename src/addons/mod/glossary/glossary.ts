@@ -1,6 +1,6 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { cleanTags } from '@/core/text/markup'
-import { refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { confirmWrite, toWriteFailure } from '@/core/util/failures'
 import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import {
@@ -93,7 +93,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     const data = { glossaryid, concept, definition, definitionformat: 1, options }
     try {
       const answer = await this.write('mod_glossary_add_entry', data, siteId)
-      return answer?.entryid || refuseWrite()
+      return await confirmWrite(answer, 'entryid')
     } catch (failure) {
       const { error, wserror } = toWriteFailure(failure)
       const cleaned = cleanTags(definition)

@@ -18,7 +18,7 @@ async function write(user: User, edited?: WaitingEntry) {
   let files = edited ? await sync.getStoredFiles(edited) : []
   for (let tries = random.int(1, 2); tries > 0; tries--) {
     const mark = user.mark()
-    if (!concept || random.chance(0.3)) concept = `Word ${user.mark()}`
+    if (!concept || random.chance(0.3)) concept = user.words()
     definition = reviseText(user, mark, definition)
     files = await reviseFiles(user, files, 2)
     const entry: WaitingEntry = {
@@ -36,6 +36,7 @@ const entries: SoakKind = {
   name: 'glossary',
   writes: ['mod_glossary_add_entry'],
   stores: [qxaModGlossaryAddEntryStore],
+  isFinal: true,
 
   arrange: (_state, random) => ({
     glossaries: { [glossaryid]: { allowduplicatedentries: random.chance(0.5) } },

@@ -1,4 +1,5 @@
 import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
 import { qxaModSurveyComponent } from './survey'
@@ -37,10 +38,9 @@ export class SurveyPrefetch extends ActivityPrefetch {
 
   /** Undefined for a survey that was never downloaded. */
   #getStoredDigest({ module, site }: Place): Promise<string | undefined> {
-    return this.qx.$qxFilepool.getPackageRevision(site.getId(), this.component, module.id).then(
-      (revision) => String(revision).split('#')[0],
-      () => undefined,
-    )
+    return this.qx.$qxFilepool
+      .getPackageRevision(site.getId(), this.component, module.id)
+      .then((revision) => String(revision).split('#')[0], ignore('read the revision of a package'))
   }
 
   #getSurvey({ module, courseId, site }: Place) {

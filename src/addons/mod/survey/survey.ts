@@ -1,5 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { refuseWrite } from '@/core/util/failures'
+import { confirmWrite } from '@/core/util/failures'
 import type { SurveyAnswer, SurveyQuestion, SurveyRecord } from './wire'
 
 export const qxaModSurveyComponent = 'qxaModSurvey'
@@ -37,7 +37,7 @@ export class Survey extends ActivityService<SurveyRecord> {
 
   async submitAnswersOnline(surveyid: number, answers: SurveyAnswer[], siteId?: string) {
     const answer = await this.write('mod_survey_submit_answers', { surveyid, answers }, siteId)
-    if (!answer?.status) return refuseWrite()
+    await confirmWrite(answer, 'status')
   }
 
   async logView(surveyid: number): Promise<void> {

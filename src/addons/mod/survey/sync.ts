@@ -1,6 +1,6 @@
 import type { SyncRun } from '@/core/background/sync-run'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { isRefusal } from '@/core/util/failures'
 import type { WaitingAnswers } from './offline'
 import { qxaModSurveyComponent } from './survey'
 import type { SurveyAnswer } from './wire'
@@ -14,7 +14,7 @@ export interface SurveyItem {
   userid: number
 }
 
-/** Sends a survey's answers: at once if it can, and otherwise later. */
+/** Sends a survey's answers, at once or when the site can be reached again. */
 export class SurveySync extends ActivitySync<SurveyItem> {
   override readonly component = qxaModSurveyComponent
   protected override readonly moduleName = 'survey'
@@ -39,7 +39,8 @@ export class SurveySync extends ActivitySync<SurveyItem> {
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,
       replaces: { surveyid, userid },
-      send: () => this.#send(record, siteId),
+      key: this.idOf(item),
+      send: () => this.#send(record, 'form', siteId),
       keep: () => record,
     })
     return sent
@@ -57,7 +58,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
   protected async work({ instance, userid }: SurveyItem, run: SyncRun) {
     const { siteId } = run
     await run.send(this.#store, await this.#store.list({ surveyid: instance, userid }, siteId), {
-      send: (record) => this.#send(record, siteId),
+      send: (record) => this.#send(record, 'record', siteId),
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
@@ -72,21 +73,28 @@ export class SurveySync extends ActivitySync<SurveyItem> {
     this.qx.$qxEvents.trigger(qxaModSurveyAutomSyncedEvent, data)
   }
 
-  /** Answers that have arrived, but whose reply was lost, would be refused a second time. */
-  async #send({ surveyid, courseid, userid, answers }: WaitingAnswers, siteId?: string) {
+  /**
+   * Once only: the site refuses to take answers again, even if its reply to the first was lost. It tells
+   * only that it has the user's answers, not which.
+   */
+  #send(record: WaitingAnswers, origin: Origin, siteId?: string) {
     const { $qxaModSurvey: surveys } = this.qx
-    const send = () => surveys.submitAnswersOnline(surveyid, answers, siteId)
-    const findSent = async () =>
-      (await surveys.isDoneOnSite(courseid, surveyid, siteId)) || undefined
-    const isWaiting = () => this.#store.has({ surveyid, userid }, siteId)
-    const key = `${surveyid}#${userid}`
-    // The site tells only that it has answers, not which. So no attempt is noted while it has some
-    // already, and those of an earlier attempt are another version: it has to refuse these.
-    const isFirst = !(await this.isUnconfirmed(key, siteId))
-    const unlessRefused = (failure: unknown) => !isRefusal(failure) && Promise.reject(failure)
-    if (isFirst && (await findSent().catch(unlessRefused))) return send()
-    const write = { key, version: answers, send, findSent, isWaiting }
-    return this.sendOnce<unknown, SurveyAnswer[]>(write, siteId)
+    const { surveyid, courseid, userid, answers } = record
+    const isDone = () => surveys.isDoneOnSite(courseid, surveyid, siteId)
+    const write = {
+      key: `${surveyid}#${userid}`,
+      version: answers,
+      origin,
+      readMark: isDone,
+      async send() {
+        await surveys.submitAnswersOnline(surveyid, answers, siteId)
+        return true
+      },
+      findSent: async (_answers: SurveyAnswer[], wasDone?: boolean) =>
+        !wasDone && (await isDone()) ? [true] : [],
+      isWaiting: () => this.#store.has({ surveyid, userid }, siteId),
+    }
+    return this.sendOnce(write, siteId)
   }
 
   get #store() {

@@ -10,18 +10,24 @@ import { toItem } from './sync/sync'
 /** For all; by group; by user, where the site has yet to create the subwikis. */
 const wikiIds = [1, 2, 3]
 
-async function write(user: User, ids: SubwikiIds, edited?: WaitingPage) {
+interface Page {
+  title: string
+  ids: SubwikiIds
+}
+
+async function write(user: User<Page>, ids: SubwikiIds, edited?: WaitingPage) {
   const { qx } = user
   const mark = user.mark()
-  const title = edited?.title ?? `Page ${user.mark()}`
+  const title = edited?.title ?? user.words()
   const content = reviseText(user, mark, edited?.cachedcontent)
   const warnsAt = { component, id: qx.$qxaModWikiSync.warningsIdOf(toItem(ids)) }
-  await user.save({ mark, data: undefined, slot: title, warnsAt }, () =>
+  const slot = `${user.userid} ${warnsAt.id} ${ids.groupid} ${ids.userid} ${title}`
+  await user.save({ mark, data: { title, ids }, slot, warnsAt }, () =>
     createPage(qx, title, content, ids),
   )
 }
 
-const pages: SoakKind = {
+const pages: SoakKind<Page> = {
   name: 'wiki',
   writes: ['mod_wiki_new_page', 'mod_wiki_edit_page'],
   stores: [qxaModWikiNewPagesStore],
@@ -42,6 +48,30 @@ const pages: SoakKind = {
       const [edited] = random.some(await offline.getSubwikiNewPages(ids), 1)
       if (edited) await write(user, ids, edited)
     })
+  },
+
+  /** Somebody takes the title of a page that may still wait, or changes the page. */
+  async elsewhere({ random, mark, pieces, signIn, write }, { subwikis }) {
+    const [piece] = random.some(
+      pieces.filter(({ account }) => account !== 'elsewhere'),
+      1,
+    )
+    if (!piece) return
+    const { account, data, slot, warnsAt } = piece
+    const { title, ids } = data
+    const { wikiid, groupid, userid } = ids
+    const subwiki = subwikis.find(
+      (each) => each.wikiid === wikiid && each.groupid === groupid && each.userid === userid,
+    )
+    const page = subwiki?.pages.find((each) => each.title === title)
+    const writer = await signIn(account)
+    const word = mark()
+    const content = `<p title="${word}">Written elsewhere</p>`
+    await write(writer, { mark: word, data, slot, warnsAt }, () =>
+      page
+        ? writer.call('mod_wiki_edit_page', { pageid: page.id, content })
+        : writer.call('mod_wiki_new_page', { title, content, wikiid, groupid, userid }),
+    )
   },
 
   find: ({ mark }, { subwikis }) =>

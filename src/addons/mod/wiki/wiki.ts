@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { refuseWrite } from '@/core/util/failures'
+import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
 import type { SubwikiIds } from './ids'
@@ -111,7 +111,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     const place = subwikiid ? { subwikiid } : wikiid ? { wikiid, userid, groupid } : {}
     const data = { title, content, contentformat: 'html', ...place }
     const answer = await this.write('mod_wiki_new_page', data, siteId)
-    return answer?.pageid || refuseWrite()
+    return confirmWrite(answer, 'pageid')
   }
 
   async logView(wikiid: number): Promise<void> {

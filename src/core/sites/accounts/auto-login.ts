@@ -24,6 +24,8 @@ interface Opening {
 /** Opens pages of a site with the user already signed in, through a one-time key. */
 export class AutoLogin {
   #lastKey = -Infinity
+  /** The session of the in-app browser that the last key belongs to. */
+  #session: number | undefined
 
   constructor(
     private readonly qx: Services,
@@ -46,13 +48,16 @@ export class AutoLogin {
 
   async #signedInAddress(url: string): Promise<string | undefined> {
     const privatetoken = this.site.getPrivateToken()
-    const hasKeyAlready = timestamp() - this.#lastKey < secondsBetweenKeys
+    const { browserSession } = this.qx.$qxUtil
+    const isRecent = timestamp() - this.#lastKey < secondsBetweenKeys
+    const hasKeyAlready = isRecent && this.#session === browserSession
     if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined
     const loading = this.qx.$qxUtil.showModalLoading()
     try {
       const { autologinurl, key } = await this.site.write(keyFunction, { privatetoken })
       if (!autologinurl || !key) return undefined
       this.#lastKey = timestamp()
+      this.#session = browserSession
       const userId = encodeURIComponent(this.site.getUserId())
       const target = encodeURIComponent(url)
       return `${autologinurl}?userid=${userId}&key=${encodeURIComponent(key)}&urltogo=${target}`

@@ -134,12 +134,26 @@ test('the application hears of a new account before it hears of its sign-in', as
   expect(heard).toEqual([`added ${id}`, 'login'])
 })
 
-test('a sign-in that cannot be stored fails and signs nobody in', async () => {
+function refuseToStoreCurrentSite() {
   const database = qx.$qxApp.getDB()
   const insert = database.insert.bind(database)
   vi.spyOn(database, 'insert').mockImplementation((store, record) =>
     store === qxCoreCurrentSiteStore ? Promise.reject() : insert(store, record),
   )
+}
+
+test('the application hears of a restored account also when the storage is full', async () => {
+  const { id } = await signIn()
+  await qx.$qxSitesManager.logout()
+  const heard = vi.fn()
+  qx.$qxEvents.on(qxCoreEventLogin, heard)
+  refuseToStoreCurrentSite()
+  await qx.$qxSitesManager.loadSite(id)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledOnce())
+})
+
+test('a sign-in that cannot be stored fails and signs nobody in', async () => {
+  refuseToStoreCurrentSite()
   await expect(signIn()).rejects.toBeUndefined()
   expect(qx.$qxSitesManager.getCurrentSite()).toBeUndefined()
 })

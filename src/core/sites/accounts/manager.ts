@@ -202,8 +202,12 @@ export class SitesManager {
   }
 
   async login(siteId: string): Promise<void> {
-    await this.#rememberCurrent(siteId)
-    this.qx.$qxEvents.trigger(qxCoreEventLogin)
+    try {
+      await this.#rememberCurrent(siteId)
+    } finally {
+      // The account is current also when the storage is full.
+      this.qx.$qxEvents.trigger(qxCoreEventLogin)
+    }
   }
 
   async logout(): Promise<void> {

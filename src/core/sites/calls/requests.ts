@@ -15,6 +15,8 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
+import { isRefusal } from '@/core/util/failures'
+import { within } from '@/core/util/promises'
 import { isFlatRecord } from './answers'
 import { getCacheId, ResponseCache } from './response-cache'
 import { Secrets } from '../accounts/secrets'
@@ -34,6 +36,15 @@ import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting } from '../wire'
 /** The cache lifetime in milliseconds when the build configuration has none. */
 const defaultCacheLifetime = 300000
 
+/**
+ * Milliseconds after which a failed call counts as timed out. Some systems give up a connection before
+ * the request's own timeout.
+ */
+const silence = 15000
+
+/** Milliseconds that a silent site has for an answer before a read takes an old one. */
+const patience = 1500
+
 /** The language key that each error marker turns into. */
 const markerTexts: Record<ErrorMarker, string> = {
   [qxCoreSessionExpired]: 'qx.core.lostconnection',
@@ -50,6 +61,8 @@ export class SiteRequests {
   readonly #secrets: Secrets
   /** Set once the site has refused characters that its database cannot store. */
   #cleanUnicode = false
+  /** Set while the site accepts calls without answering them. */
+  #isSilent = false
 
   constructor(
     private readonly qx: Services,
@@ -71,6 +84,12 @@ export class SiteRequests {
       })
       if (cached) return cached.data as T
     }
+    const answer = this.#ask<T>(name, data, preSets, id)
+    return (preSets.emergencyCache ?? true) ? this.#unlessSilent(answer, id, preSets) : answer
+  }
+
+  /** Asks the site and caches its answer, or falls back on an old one. */
+  async #ask<T>(name: string, data: CallParams, preSets: PreSets, id: string): Promise<T> {
     try {
       const answer = await this.#send<T>(name, data, preSets, true)
       if (await this.#isForeign(answer, id)) {
@@ -82,6 +101,19 @@ export class SiteRequests {
       if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
       const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
       return cached ? (cached.data as T) : Promise.reject(failure)
+    }
+  }
+
+  /** Takes an old answer once a silent site has had its time. The call goes on and caches its own. */
+  async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
+    const settled = answer.then((data) => ({ data }))
+    for (;;) {
+      const inTime = await within(patience, settled)
+      if (inTime) return inTime.data
+      // The site may also fall silent later, while this read waits.
+      if (!this.#isSilent) continue
+      const cached = await this.#findEmergency(id, preSets)
+      return cached ? (cached.data as T) : answer
     }
   }
 
@@ -144,9 +176,18 @@ export class SiteRequests {
       responseExpected,
       shared,
     }
+    const start = performance.now()
     try {
-      return await this.qx.$qxWS.call<T>(method, { ...data, ...textSettings(preSets) }, options)
+      const answer = await this.qx.$qxWS.call<T>(
+        method,
+        { ...data, ...textSettings(preSets) },
+        options,
+      )
+      this.#isSilent = false
+      return answer
     } catch (failure) {
+      if (isMarker(failure) || isRefusal(failure)) this.#isSilent = false
+      else if (performance.now() - start >= silence) this.#isSilent = true
       // The user signed in again while the call with the old token was in flight.
       const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
       return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)

@@ -92,6 +92,32 @@ test('an old answer serves without a connection and when the site fails', async 
   await expect(site.write(groupsOf, { courseid: 2 })).rejects.toBeTruthy()
 })
 
+test('after a timeout an old answer serves at once, until the silent site answers', async () => {
+  const old = await readGroups()
+  letTimePass()
+  await practice.change({ groups: { 1: { name: 'Renamed' } } })
+  await practice.fault({ on: groupsOf, hold: true })
+  const { transport } = qx.$qxHttp
+  const clock = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => clock() * 100)
+  const send: typeof transport.send = (request) => transport.send({ ...request, timeout: 300 })
+  qx.$qxHttp.transport = { ...transport, send }
+  expect(await readGroups()).toEqual(old)
+  qx.$qxHttp.transport = transport
+
+  const asked = await requestCount()
+  const reading = readGroups(2, { getFromCache: 0, emergencyCache: 0 })
+  expect(await readGroups(2, { getFromCache: 0 })).toEqual(old)
+  await practice.clearFaults()
+  const current = await reading
+  expect(current).not.toEqual(old)
+  expect(await requestCount()).toBe(asked + 1)
+
+  await practice.fault({ on: groupsOf, delay: 2000 })
+  await practice.change({ groups: { 1: { name: 'Renamed again' } } })
+  expect(await readGroups(2, { getFromCache: 0 })).not.toEqual(current)
+}, 30_000)
+
 test('expires answers by their key or the beginning of it, and still has them offline', async () => {
   const kinds = { forum1: 2, forum12: 3, wiki1: 4 }
   const readAll = () =>
@@ -213,9 +239,9 @@ test('sends texts without emoji once the site has refused them', async () => {
     ({ parameters }) => (parameters as { text: string }).text,
   )
   expect(texts).toEqual(['Well done 👍', 'Well done '])
-  const refusal = await send('👍')
-  expect(refusal).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
-  expect(isRefusal(refusal)).toBe(true)
+  const failure = await send('👍')
+  expect(isRefusal(failure)).toBe(true)
+  expect(failure).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
   expect(await requestCount()).toBe(2)
 })
 

@@ -1,6 +1,7 @@
 import { markRaw } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { escapeHTML } from '@/core/text/markup'
 import type { DiscussionParams } from '../constants'
 import type { WaitingReply } from '../sync/offline'
 import { extractStartingPost, type ShownPost } from '../posts'
@@ -69,7 +70,7 @@ async function convertOfflineReplyToOnline(qx: Services, reply: WaitingReply): P
     parent: reply.postid,
     userid: reply.userid,
     created: reply.timecreated,
-    subject: reply.subject,
+    subject: escapeHTML(reply.subject),
     message: reply.message,
     attachments,
     canreply: false,

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { escapeHTML } from '@/core/text/markup'
 import type { Page } from '@/core/ui/page/paging'
 import { readGroupNames } from '../groups'
 import type { Discussion, ForumRecord } from '../wire'
@@ -53,5 +54,12 @@ export async function readAuthor(qx: Services, post: { userid: number; courseid:
 async function readWaitingDiscussions(qx: Services, forum: ForumRecord, userid: number) {
   const posts = await qx.$qxaModForumOffline.discussions.list({ forumid: forum.id, userid })
   posts.sort((a, b) => b.timecreated - a.timecreated)
-  return Promise.all(posts.map(async (post) => ({ ...post, ...(await readAuthor(qx, post)) })))
+  return Promise.all(
+    posts.map(async (post) => ({
+      ...post,
+      ...(await readAuthor(qx, post)),
+      // The site's subjects are HTML; this one is as it was typed.
+      subject: escapeHTML(post.subject),
+    })),
+  )
 }

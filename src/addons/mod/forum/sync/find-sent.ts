@@ -1,50 +1,88 @@
-import { isSameText } from '@/core/components/course/activity/sync/send-once'
+import {
+  hasSameFiles,
+  isSameText,
+  isSince,
+  markOf,
+  type Mark,
+} from '@/core/components/course/activity/sync/look-alikes'
+import type { FileIdentity } from '@/core/components/course/activity/sync/file-identity'
+import { escapeHTML } from '@/core/text/markup'
 import type { Forum } from '../forum'
 import type { WaitingDiscussion, WaitingPost, WaitingReply } from './offline'
-import { allParticipants, type Discussion, type Post } from '../wire'
+import type { Post } from '../wire'
 
-/** A post that may have reached the site although its answer never came. */
-export interface Search<P extends WaitingPost> {
-  post: P
-  fileCount: number
-  /** Seconds. */
-  since: number
-  siteId?: string
+/** All of a post that can be edited while it waits. */
+export interface PostVersion {
+  subject: string
+  message: string
+  files: FileIdentity[]
+  /** Only a discussion has one. */
+  groupid?: number
 }
 
-/** The id of the reply on the site, if it is there. */
-export async function findSentReply(forums: Forum, search: Search<WaitingReply>) {
-  const { post, siteId } = search
-  const posts = await forums.getDiscussionPosts(post.discussionid, { siteId, cache: 'never' })
-  return posts.find((found) => found.parent === post.postid && isSamePost(found, search))?.id
+/** How `sendOnce` finds a post on the site. */
+export interface PostSearch {
+  readMark(): Promise<Mark>
+  findSent(version: PostVersion, mark?: Mark): Promise<number[]>
 }
 
-/** The id of the discussion on the site, if it is there. */
-export async function findSentDiscussion(forums: Forum, search: Search<WaitingDiscussion>) {
-  const { post, since, siteId } = search
-  const how = { siteId, cache: 'never' } as const
-  const isCandidate = (found: Discussion) =>
-    isSameHeading(found, search) && [found.groupid, allParticipants].includes(post.groupid)
-  for (let page = 0; ; page++) {
-    const { discussions, canLoadMore } = await forums.getDiscussions(post.forumid, page, how)
-    for (const { discussion } of discussions.filter(isCandidate)) {
-      const posts = await forums.getDiscussionPosts(discussion, how)
-      if (posts.some((found) => !found.parent && isSamePost(found, search))) return discussion
-    }
-    const isPast = discussions.some(({ pinned, timemodified }) => !pinned && timemodified < since)
-    if (isPast || !canLoadMore) return undefined
+export function searchReply(forums: Forum, reply: WaitingReply, siteId?: string): PostSearch {
+  const read = () => forums.getDiscussionPosts(reply.discussionid, { siteId, cache: 'never' })
+  return {
+    readMark: async () => markOf(await read()),
+    async findSent(version, mark) {
+      if (!mark) return []
+      const isSent = (post: Post) =>
+        post.parent === reply.postid && isSince(mark, post) && isSamePost(post, reply, version)
+      return (await read()).filter(isSent).map(({ id }) => id)
+    },
   }
 }
 
-function isSameHeading(found: Discussion | Post, { post, since }: Search<WaitingPost>): boolean {
-  const isOwnAndNew = found.userid === post.userid && found.created >= since
-  return isOwnAndNew && isSameText(found.subject, post.subject)
+export function searchDiscussion(
+  forums: Forum,
+  { forumid, userid }: WaitingDiscussion,
+  siteId?: string,
+): PostSearch {
+  const how = { siteId, cache: 'never' } as const
+  const readPage = async (page: number) => {
+    const { discussions, canLoadMore } = await forums.getDiscussions(forumid, page, how)
+    const toItem = (found: (typeof discussions)[number]) => ({
+      ...found,
+      id: found.discussion,
+      modified: found.timemodified,
+    })
+    return { discussions: discussions.map(toItem), canLoadMore }
+  }
+  return {
+    readMark: async () => markOf((await readPage(0)).discussions),
+    async findSent(version, mark) {
+      const sent: number[] = []
+      if (!mark) return sent
+      for (let page = 0; ; page++) {
+        const { discussions, canLoadMore } = await readPage(page)
+        for (const found of discussions.filter((each) => isSince(mark, each))) {
+          if (found.userid !== userid || found.groupid !== version.groupid) continue
+          const posts = await forums.getDiscussionPosts(found.id, how)
+          const first = posts.find(({ parent }) => !parent)
+          if (first && isSamePost(first, { userid }, version)) sent.push(found.id)
+        }
+        const isPast = discussions.some(({ pinned, modified }) => !pinned && modified < mark.time)
+        if (isPast || !canLoadMore) return sent
+      }
+    },
+  }
 }
 
-function isSamePost(found: Post, search: Search<WaitingPost>): boolean {
+function isSamePost(
+  post: Post,
+  { userid }: Pick<WaitingPost, 'userid'>,
+  { subject, message, files }: PostVersion,
+): boolean {
   return (
-    isSameHeading(found, search) &&
-    isSameText(found.message, search.post.message) &&
-    (found.attachments?.length ?? 0) === search.fileCount
+    post.userid === userid &&
+    isSameText(post.subject, escapeHTML(subject)) &&
+    isSameText(post.message, message) &&
+    hasSameFiles(post.attachments, files)
   )
 }

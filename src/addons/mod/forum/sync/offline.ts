@@ -34,7 +34,7 @@ export const repliesSchema: StoreSchema = {
 
 interface Waiting {
   forumid: number
-  /** The forum's, for warnings. */
+  /** The forum's name, for warnings. */
   name: string
   courseid: number
   userid: number
@@ -45,12 +45,12 @@ interface Waiting {
   timecreated: number
 }
 
-/** Its `timecreated` never changes, and tells it from the user's other discussions. */
+/** An edit keeps its `timecreated`, which is part of its key. */
 export interface WaitingDiscussion extends Waiting {
   groupid: number
 }
 
-/** A user has at most one for each post. */
+/** A user has at most one waiting reply to each post. */
 export interface WaitingReply extends Waiting {
   /** The post that it answers. */
   postid: number

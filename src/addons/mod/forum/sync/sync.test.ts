@@ -7,6 +7,7 @@ import { shownText } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { qxaModForumAutomSyncedEvent } from '../constants'
 import { eggs, modules, postsOnSite } from '../testing'
+import { allParticipants } from '../wire'
 
 const app = setUpActivityTests()
 
@@ -62,7 +63,7 @@ test.each(cases)(
     await app.restart()
     if (step !== 'the answer') {
       await breakNext()
-      await expect(sync().syncAll()).rejects.toBeUndefined()
+      await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
       await app.restart()
     }
     await sync().syncAll()
@@ -76,10 +77,10 @@ test.each(Object.entries(saves))(
   async (_, save) => {
     await offline(async () => save(await pickTwo()))
     await breaks['the answer']()
-    await expect(sync().syncAll()).rejects.toBeUndefined()
+    await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
     await app.restart()
     await practiceSite.fault({ on: 'mod_forum_get_forum_discussion', status: 502, times: 1 })
-    await expect(sync().syncAll()).rejects.toBeUndefined()
+    await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
     await sync().syncAll()
     expect(await postsOnSite(message)).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
     expect(await waiting()).toEqual([])
@@ -92,6 +93,42 @@ test('after a lost answer a changed reply is sent, and the same words may be pos
   expect(await saves.reply(await pickTwo())).toBe(true)
   expect(await saves.reply([])).toBe(true)
   expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
+})
+
+test('a second reply of the same words is sent although its upload breaks first', async () => {
+  const post = async (name: string) => saves.reply([await pickedFile(app.qx, name)])
+  expect(await post('one.txt')).toBe(true)
+  await breaks['the first upload']()
+  expect(await post('two.txt')).toBe(false)
+  await sync().syncAll()
+  expect((await postsOnSite(message)).flatMap(({ files }) => files)).toEqual(['one.txt', 'two.txt'])
+})
+
+test('a discussion is sent to all participants although a group has one of the same words', async () => {
+  await signIn(app.qx, 'teacher')
+  const post = (groupid: number, timecreated: number) =>
+    sync().addNewDiscussion({ ...discussion, userid: 4, groupid, timecreated }, [])
+  await post(1, 1)
+  await breaks['the post']()
+  expect(await post(allParticipants, 2)).toBe(false)
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(2)
+})
+
+test.each([
+  { message: 'Endpoint request timed out' },
+  { error: 'x', request_id: 'a1' },
+  { success: false, error: 'blocked' },
+  { id: 'a1' },
+])("%j is no answer of the site's, and a waiting reply stays", async (body) => {
+  await offline(() => saves.reply([]))
+  await practiceSite.fault({ on: 'mod_forum_add_discussion_post', status: 200, body, times: 1 })
+  await sync()
+    .syncAll()
+    .catch(() => {})
+  expect(await waiting()).toHaveLength(1)
+  await sync().syncAll()
+  expect(await postsOnSite(message)).toHaveLength(1)
 })
 
 test('after a lost answer a reply that differs only in its markup is not taken for sent', async () => {

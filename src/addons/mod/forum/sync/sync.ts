@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import {
@@ -10,7 +11,7 @@ import {
   qxaModForumManualSyncedEvent,
   qxaModForumSyncTime,
 } from '../constants'
-import { findSentDiscussion, findSentReply } from './find-sent'
+import { searchDiscussion, searchReply, type PostVersion } from './find-sent'
 import {
   filesFolder,
   folderOf,
@@ -33,7 +34,7 @@ export function itemOf(post: WaitingPost): ForumItem {
   return 'postid' in post ? { ...item, discussionid: post.discussionid } : item
 }
 
-/** Sends discussions and replies: at once if it can, and otherwise later. */
+/** Sends discussions and replies, at once or when the site can be reached again. */
 export class ForumSync extends ActivitySync<ForumItem> {
   override readonly component = qxaModForumComponent
   protected override readonly moduleName = 'forum'
@@ -44,12 +45,12 @@ export class ForumSync extends ActivitySync<ForumItem> {
     return discussionid ? `discussion#${discussionid}#${userid}` : `forum#${instance}#${userid}`
   }
 
-  /** The forum's: a reply is often refused because its discussion is gone. */
+  /** Under the forum, because a reply is often refused when its discussion has been deleted. */
   override warningsIdOf({ instance, userid }: ForumItem): string {
     return this.idOf({ instance, userid })
   }
 
-  /** Resolves with the discussion's id, or with false when it waits. A `groupid` of 0 is no group. */
+  /** Resolves with the discussion's id, or with false when it waits. A `groupid` of 0 stands for none. */
   addNewDiscussion(post: WaitingDiscussion, files: Attachment[]): Promise<number | false> {
     const { forumid, userid, timecreated } = post
     const kept = { ...post, groupid: post.groupid || allParticipants }
@@ -84,7 +85,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     const { discussions, replies } = this.#offline
     if (!discussionid) return this.#sendWaiting(run, discussions, { forumid, userid })
     await this.#sendWaiting(run, replies, { discussionid, userid })
-    // Also when nothing waited, so that a discussion opens with its latest posts.
+    // Even if nothing waited, so that a discussion opens with its latest posts.
     await this.qx.$qxaModForum
       .invalidateDiscussionPosts(discussionid, run.siteId)
       .catch(ignore('invalidate the posts'))
@@ -123,7 +124,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       replaces,
       key: this.#keyOf(post),
       waits: post.forumid ? 'until-uploaded' : 'never',
-      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
+      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), 'form', siteId),
       async keep(keepFiles) {
         const attachmentsid = await keepFiles(folderOf(post), files)
         return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
@@ -138,7 +139,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       send: async (post) => {
         const files = await this.restoreFiles(post, siteId)
         const upload = () => this.files(siteId).upload(files, post.forumid)
-        await this.#send(post, files, upload, siteId)
+        await this.#send(post, files, upload, 'record', siteId)
       },
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
@@ -149,29 +150,34 @@ export class ForumSync extends ActivitySync<ForumItem> {
     post: WaitingPost,
     files: Attachment[],
     upload: () => Promise<number>,
+    origin: Origin,
     siteId?: string,
   ) {
     const { $qxaModForum: forums } = this.qx
-    const send = async () => {
-      const attachmentsid = files.length ? await upload() : undefined
-      const options = { ...post.options, attachmentsid }
-      return 'postid' in post
-        ? forums.replyPostOnline(post.postid, { ...post, options }, siteId)
-        : forums.addNewDiscussionOnline(post.forumid, { ...post, options }, post.groupid, siteId)
-    }
-    const { subject, message } = post
-    const version = { subject, message, files: await identifyFiles(files) }
-    const findSent = (since: number, { files, ...texts }: typeof version) => {
-      const search = { fileCount: files.length, since, siteId }
-      return 'postid' in post
-        ? findSentReply(forums, { ...search, post: { ...post, ...texts } })
-        : findSentDiscussion(forums, { ...search, post: { ...post, ...texts } })
-    }
-    const key = this.#keyOf(post)
     const { discussions, replies } = this.#offline
+    const { subject, message, options } = post
+    const version: PostVersion = { subject, message, files: await identifyFiles(files) }
+    if (!('postid' in post)) version.groupid = post.groupid || allParticipants
+    const send = (attachmentsid?: number) => {
+      const sent = { subject, message, options: { ...options, attachmentsid } }
+      return 'postid' in post
+        ? forums.replyPostOnline(post.postid, sent, siteId)
+        : forums.addNewDiscussionOnline(post.forumid, sent, post.groupid, siteId)
+    }
     const isWaiting = async () =>
       !!(await ('postid' in post ? replies.reread(post, siteId) : discussions.reread(post, siteId)))
-    return this.sendOnce({ key, version, send, findSent, isWaiting }, siteId)
+    const write = {
+      key: this.#keyOf(post),
+      version,
+      origin,
+      ...('postid' in post
+        ? searchReply(forums, post, siteId)
+        : searchDiscussion(forums, post, siteId)),
+      prepare: async () => (files.length ? upload() : undefined),
+      send,
+      isWaiting,
+    }
+    return this.sendOnce(write, siteId)
   }
 
   #keyOf(post: WaitingPost): string {

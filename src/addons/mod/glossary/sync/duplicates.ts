@@ -1,37 +1,51 @@
 import type { Services } from '@/kernel/services'
-import { isSameText } from '@/core/components/course/activity/sync/send-once'
+import type { FileIdentity } from '@/core/components/course/activity/sync/file-identity'
+import {
+  hasSameFiles,
+  isSameText,
+  isSince,
+  markOf,
+  type Mark,
+} from '@/core/components/course/activity/sync/look-alikes'
 import { standardLists } from '../lists'
 import type { WaitingEntry } from './offline'
 import type { Entry } from '../wire'
 
-/** An entry that may have reached the site although its answer never came. */
-export interface Attempt {
-  entry: WaitingEntry
-  fileCount: number
-  /** Seconds. */
-  since: number
+/** All of an entry that can be edited while it waits. */
+export interface EntryVersion extends Pick<WaitingEntry, 'concept' | 'definition' | 'options'> {
+  files: FileIdentity[]
 }
 
-/** The id of the entry on the site, if it is there. */
-export async function findSentEntry(qx: Services, attempt: Attempt, siteId?: string) {
-  const { glossaryid } = attempt.entry
+/** How `sendOnce` finds an entry on the site. */
+export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, siteId?: string) {
   const how = { siteId, cache: 'never' } as const
-  const latestFirst = qx.$qxaModGlossary.eachEntry(glossaryid, standardLists.recently_updated, how)
-  for await (const found of latestFirst) {
-    if (found.timemodified < attempt.since) break
-    if (isResultOf(attempt, found)) return found.id
+  const list = standardLists.recently_updated
+  const toItem = ({ id, timemodified }: Entry) => ({ id, created: timemodified })
+  return {
+    async readMark() {
+      const { entries } = await qx.$qxaModGlossary.getEntries(glossaryid, list, 0, how)
+      return markOf(entries.map(toItem))
+    },
+    async findSent(version: EntryVersion, mark?: Mark): Promise<number[]> {
+      const sent: number[] = []
+      if (!mark) return sent
+      for await (const found of qx.$qxaModGlossary.eachEntry(glossaryid, list, how)) {
+        if (found.timemodified < mark.time) break
+        if (isSince(mark, toItem(found)) && isSameEntry(found, userid, version)) sent.push(found.id)
+      }
+      return sent
+    },
   }
-  return undefined
 }
 
 /**
- * Whether another entry has exactly this concept, on the device or as far as the site's are known.
- * What an `attempt` to send this very entry has left on the site does not count.
+ * Whether another entry has exactly this concept, among those that wait and those of the site that the
+ * device knows. `sent` is the version of a failed attempt: if the site has it, that is no other entry.
  */
 export async function isConceptUsed(
   qx: Services,
-  { glossaryid, concept, timecreated }: WaitingEntry,
-  attempt?: Attempt,
+  { glossaryid, userid, concept, timecreated }: WaitingEntry,
+  sent?: EntryVersion,
   siteId?: string,
 ): Promise<boolean> {
   const waiting = await qx.$qxaModGlossaryOffline.list({ glossaryid, concept }, siteId)
@@ -39,17 +53,16 @@ export async function isConceptUsed(
   const how = { siteId, cache: 'any-age' } as const
   const onSite = qx.$qxaModGlossary.eachEntry(glossaryid, standardLists.letter_all, how)
   for await (const found of onSite) {
-    if (found.concept === concept && !(attempt && isResultOf(attempt, found))) return true
+    if (found.concept === concept && !(sent && isSameEntry(found, userid, sent))) return true
   }
   return false
 }
 
-function isResultOf({ entry, fileCount, since }: Attempt, found: Entry): boolean {
+function isSameEntry(found: Entry, userid: number, version: EntryVersion): boolean {
   return (
-    found.userid === entry.userid &&
-    found.timemodified >= since &&
-    isSameText(found.concept, entry.concept) &&
-    isSameText(found.definition, entry.definition) &&
-    (found.attachments?.length ?? 0) === fileCount
+    found.userid === userid &&
+    isSameText(found.concept, version.concept) &&
+    isSameText(found.definition, version.definition) &&
+    hasSameFiles(found.attachments, version.files)
   )
 }

@@ -24,7 +24,7 @@ export interface WaitingEntry extends NewEntry {
   courseid: number
   userid: number
   definitionformat: 'html'
-  /** Milliseconds. An edit keeps it, so it tells the entry from the user's others. */
+  /** Milliseconds. An edit may change the concept, but not this, which identifies the entry. */
   timecreated: number
   attachments?: StoredFiles
 }

@@ -48,7 +48,7 @@ test.each([
   // Once its files are uploaded, the entry stays in the form.
   expect(await promiseWorks(save({}, stored))).toBe(step === 'the upload')
   await app.restart()
-  if (step !== 'the answer') await expect(sync().syncAll()).rejects.toBeUndefined()
+  if (step !== 'the answer') await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
   await practiceSite.clearFaults()
   await sync().syncAll()
   expect(await entriesOnSite('Yeast')).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
@@ -142,7 +142,7 @@ test('a run that sends one, gives up one and keeps one warns and renews the list
   await practiceSite.fault({ on: 'upload.php', cut: true })
   const heard = vi.fn()
   app.qx.$qxEvents.on(qxaModGlossaryAutomSyncedEvent, heard)
-  await expect(sync().syncAll()).rejects.toBeUndefined()
+  await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
   const warnings = [expect.stringMatching(/'Cell' has been deleted.*this concept already/)]
   expect(heard.mock.calls).toMatchObject([[{ glossaryid: 1, userid: 3, warnings }]])
   expect(await waiting()).toMatchObject([{ concept: 'Yeast' }])

@@ -1,16 +1,16 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
-import { clockTolerance } from '@/core/components/course/activity/sync/send-once'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
-import { isRefusal, refuseWrite, textOfFailure, type WriteFailure } from '@/core/util/failures'
+import { isRefusal, refuseWrite, textOfFailure } from '@/core/util/failures'
 import {
   qxaModGlossaryAutomSyncedEvent,
   qxaModGlossaryComponent,
   qxaModGlossarySyncTime,
 } from '../constants'
-import { findSentEntry, isConceptUsed, type Attempt } from './duplicates'
+import { isConceptUsed, searchEntry, type EntryVersion } from './duplicates'
 import { filesFolder, getEntryFolder, type WaitingEntry } from './offline'
 
 /** One user's new entries in one glossary. */
@@ -23,7 +23,14 @@ function itemOf({ glossaryid, userid }: WaitingEntry): GlossaryItem {
   return { instance: glossaryid, userid }
 }
 
-/** Sends new entries: at once if it can, and otherwise later. */
+async function versionOf(
+  { concept, definition, options }: WaitingEntry,
+  files: Attachment[],
+): Promise<EntryVersion> {
+  return { concept, definition, options, files: await identifyFiles(files) }
+}
+
+/** Sends new entries, at once or when the site can be reached again. */
 export class GlossarySync extends ActivitySync<GlossaryItem> {
   override readonly component = qxaModGlossaryComponent
   protected override readonly moduleName = 'glossary'
@@ -35,8 +42,9 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
   }
 
   /**
-   * Resolves with the entry's id, or with false when it waits. It replaces the waiting entry of the
-   * same `timecreated`. With `checkDuplicates` an entry whose concept is in use may not wait.
+   * Resolves with the entry's id, or with false when it waits. A waiting entry with the same
+   * `timecreated` is replaced. With `checkDuplicates`, an entry that would have to wait is refused if
+   * its concept is in use.
    */
   async addEntry(
     entry: WaitingEntry,
@@ -46,21 +54,19 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const { qx } = this
     const { glossaryid, userid, timecreated } = entry
     const siteId = qx.$qxSite.getId()
-    let attempt: Attempt | undefined
-    const isDuplicate = () =>
-      isConceptUsed(qx, entry, attempt, siteId).catch(ignore('look for the concept'))
+    const isDuplicate = async () => {
+      const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
+      return isConceptUsed(qx, entry, mayBeSent ? await versionOf(entry, files) : undefined, siteId)
+    }
 
     const result = await this.sendOrKeep(itemOf(entry), {
       store: qx.$qxaModGlossaryOffline,
       replaces: { glossaryid, userid, timecreated },
       key: this.#keyOf(entry),
       waits: 'until-uploaded',
-      send: (upload) => {
-        attempt = { entry, fileCount: files.length, since: Date.now() / 1000 - clockTolerance }
-        return this.#send(entry, files, () => upload(files, glossaryid), siteId)
-      },
+      send: (upload) => this.#send(entry, files, () => upload(files, glossaryid), 'form', siteId),
       async keep(keepFiles) {
-        if (checkDuplicates && (await isDuplicate())) {
+        if (checkDuplicates && (await isDuplicate().catch(ignore('look for the concept')))) {
           return qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
         }
         const attachments = await keepFiles(getEntryFolder(entry), files)
@@ -88,12 +94,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     await run.send(store, await store.list({ glossaryid, userid }, siteId), {
       send: async (entry) => {
         const files = await this.getStoredFiles(entry, siteId)
-        // A refused file keeps the entry waiting: the user can still remove it and save the text.
-        const upload = () =>
-          this.files(siteId)
-            .upload(files, glossaryid)
-            .catch(({ error }: WriteFailure) => Promise.reject(error))
-        await this.#send(entry, files, upload, siteId)
+        const upload = () => this.files(siteId).upload(files, glossaryid)
+        await this.#send(entry, files, upload, 'record', siteId)
       },
       warning: ({ concept }, error) => this.deletedWarning(concept, error),
     })
@@ -112,26 +114,29 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     entry: WaitingEntry,
     files: Attachment[],
     upload: () => Promise<number>,
+    origin: Origin,
     siteId?: string,
   ) {
     const { qx } = this
-    const { glossaryid, userid, timecreated, concept, definition, options } = entry
-    const version = { concept, definition, options, files: await identifyFiles(files) }
-    const send = async () =>
-      qx.$qxaModGlossary.addEntryOnline(entry, files.length ? await upload() : undefined, siteId)
-    const findSent = (since: number, { files, ...texts }: typeof version) =>
-      findSentEntry(qx, { entry: { ...entry, ...texts }, fileCount: files.length, since }, siteId)
-    // The site has no function that edits an entry, and may refuse a second one of the concept.
-    const amend = () =>
-      send().catch((failure) => {
-        if (!isRefusal(failure)) throw failure
-        const error = textOfFailure(failure)
-        return refuseWrite(qx.$qxLang.instant('qxa.mod_glossary.errorsentearlier', { error }))
-      })
-    const isWaiting = () =>
-      qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId)
-    const key = this.#keyOf(entry)
-    return this.sendOnce({ key, version, send, findSent, amend, isWaiting }, siteId)
+    const { glossaryid, userid, timecreated } = entry
+    const send = (draftId?: number) => qx.$qxaModGlossary.addEntryOnline(entry, draftId, siteId)
+    const write = {
+      key: this.#keyOf(entry),
+      version: await versionOf(entry, files),
+      origin,
+      ...searchEntry(qx, entry, siteId),
+      prepare: async () => (files.length ? upload() : undefined),
+      send,
+      // The site has no function that edits an entry, and may refuse a second one of the concept.
+      amend: (_earlier: number, draftId?: number) =>
+        send(draftId).catch((failure) => {
+          if (!isRefusal(failure)) throw failure
+          const error = textOfFailure(failure)
+          return refuseWrite(qx.$qxLang.instant('qxa.mod_glossary.errorsentearlier', { error }))
+        }),
+      isWaiting: () => qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId),
+    }
+    return this.sendOnce(write, siteId)
   }
 
   #keyOf(entry: WaitingEntry): string {

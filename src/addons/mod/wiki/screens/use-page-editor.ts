@@ -63,6 +63,11 @@ export function usePageEditor() {
       release()
       release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
     }
+    if (await offline.getNewPage(page.title, ids)) {
+      // Probably this page, whose answer was lost. What waits must not come after this edit.
+      const sending = qx.$qxaModWikiSync.sync(toItem(ids), { ignoreBlock: true })
+      await sending.catch(ignore('send the waiting pages'))
+    }
     if (await util.isRichTextEditorEnabled()) files = await wikis.getSubwikiFiles(ids)
     const source = await lock.take(pageId, params.section)
     draft.reset({ title: page.title, text: replacePluginfileUrls(source, files) })

@@ -4,7 +4,7 @@ import { useServices } from '@/kernel/vue'
 import type { Synced } from '@/core/components/course/activity/sync/sync'
 import { useActivity } from '@/core/components/course/activity/use-activity'
 import type { CourseModule } from '@/core/components/course/types'
-import { buildMessage } from '@/core/text/markup'
+import { buildMessage, escapeHTML } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
 import { allPromises } from '@/core/util/promises'
 import { editState, qxaModWikiPageCreatedEvent, type PageParams } from '../constants'
@@ -37,7 +37,8 @@ export function useWiki(params: PageParams) {
         : wikis.getWiki(courseId, module.instance, 'id'),
     read,
     invalidate,
-    title: (wiki, shown) => shown?.page?.title || params.pagetitle || module.name || wiki?.title,
+    title: (wiki, shown) =>
+      escapeHTML(shown?.page?.title || params.pagetitle) || module.name || wiki?.title,
     sync: { service: sync, item: ({ id }) => toItem({ wikiid: id }), onSynced },
     logView,
     checksCompletion: false,

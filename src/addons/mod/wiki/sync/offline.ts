@@ -17,7 +17,7 @@ export const newPagesSchema: StoreSchema = {
   ],
 }
 
-/** A new page that has not been sent yet. Screens tell it from the site's pages by its missing id. */
+/** A new page that has not been sent yet. Unlike the site's pages it has no id. */
 export interface WaitingPage extends SubwikiIds {
   id?: undefined
   title: string
@@ -27,7 +27,10 @@ export interface WaitingPage extends SubwikiIds {
   timecreated: number
   timemodified: number
   caneditpage: true
-  /** The texts that this one replaced. The site may have one of them, if its answer was lost. */
+  /**
+   * Only in records of earlier versions: the texts that this one replaced. The site may have one of
+   * them, if its answer was lost.
+   */
   earlierContents?: string[]
 }
 
@@ -44,7 +47,7 @@ export function toWaitingPage(title: string, content: string, ids: RawIds): Wait
   }
 }
 
-/** A page is found only when all four ids match. */
+/** The new pages that wait. All four ids are part of a page's key. */
 export class WikiOffline {
   readonly pages: WaitingStore<WaitingPage>
 

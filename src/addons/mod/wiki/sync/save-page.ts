@@ -21,7 +21,7 @@ export async function createPage(
   const pageid = await qx.$qxaModWikiSync.newPage(pagetitle, content, ids)
   if (!pageid) return { ...ids, pagetitle }
 
-  // The site has the page, so nothing below may make the save look failed.
+  // The page is on the site. A failure from here on must not be reported as a failed save.
   const page = await wikis.getPageContents(pageid, { siteId }).catch(ignore('read the new page'))
   const saved = { ...toIds(page ?? ids), pageid, pagetitle }
   await wikis.invalidateSubwikis(saved.wikiid, siteId).catch(ignore('invalidate the page lists'))
@@ -30,7 +30,7 @@ export async function createPage(
   return saved
 }
 
-/** The module and the course for a saved page's screen; nothing when the course cannot be told. */
+/** The module and the course that a saved page's screen needs; undefined if the course is not known. */
 export async function findPlace(qx: Services, params: EditParams, { wikiid }: SavedPage) {
   let { module } = params
   if (!module && wikiid) {

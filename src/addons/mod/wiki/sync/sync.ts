@@ -1,4 +1,5 @@
 import type { SyncRun } from '@/core/background/sync-run'
+import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { failWrite, type WriteFailure } from '@/core/util/failures'
 import { qxaModWikiComponent } from '../constants'
@@ -19,7 +20,7 @@ export interface PageOutcomes {
   discarded: { title: string; warning: string }[]
 }
 
-/** A waiting page as the site has it. */
+/** A page that this device has sent. */
 interface SentPage {
   pageid: number
   content: string
@@ -30,11 +31,9 @@ export function toItem(raw: RawIds): SubwikiItem {
   return { ...ids, instance: ids.wikiid }
 }
 
-function contentsOf({ earlierContents = [], cachedcontent }: WaitingPage): string[] {
-  return [...new Set([...earlierContents, cachedcontent])]
-}
+const keyOf = ({ title, ...ids }: WaitingPage) => `${subwikiBlockId(ids)}#${title}`
 
-/** Sends new pages: at once if it can, and otherwise later. */
+/** Sends new pages, at once or when the site can be reached again. */
 export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   override readonly component = qxaModWikiComponent
   protected override readonly moduleName = 'wiki'
@@ -43,7 +42,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     return subwikiBlockId(item) || 0
   }
 
-  /** A subwiki's id changes when the site creates it, so warnings are stored under the wiki. */
+  /** Under the wiki, because a subwiki has no id until the site has created it. */
   override warningsIdOf(item: SubwikiItem): number | string {
     return item.wikiid ? `wiki#${item.wikiid}` : this.idOf(item)
   }
@@ -53,14 +52,14 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const { $qxaModWiki: wikis, $qxLang: language } = this.qx
     const siteId = this.qx.$qxSite.getId()
     const page = toWaitingPage(title, content, ids)
-    const earlier = await this.#store.reread(page, siteId)
-    if (earlier) page.earlierContents = contentsOf(earlier)
-    // Only before the first attempt: afterwards the list may hold this very page.
-    const isTitleUsed = !earlier && page.wikiid && (await wikis.isTitleUsed(page, title, siteId))
+    // After an attempt, the site's list of pages may contain this very page.
+    const mayBeListed = !page.wikiid || !!(await this.#store.reread(page, siteId))
+    const isTitleUsed = !mayBeListed && (await wikis.isTitleUsed(page, title, siteId))
     const result = await this.sendOrKeep(toItem(ids), {
       store: this.#store,
       replaces: { ...toIds(ids), title },
-      send: () => this.#send(page, siteId),
+      key: keyOf(page),
+      send: () => this.#send(page, 'form', siteId),
       keep: () => (isTitleUsed ? language.translateAndReject('qxa.mod_wiki.pageexists') : page),
     })
     return result.sent && result.answer
@@ -85,10 +84,10 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     }
     pages.sort((a, b) => a.timecreated - b.timecreated)
     await run.send(this.#store, pages, {
-      // Side by side, each page would try to create a subwiki that does not exist yet.
+      // The first page creates a missing subwiki. Sent in parallel, each page would try to.
       lane: ({ subwikiid }) => (subwikiid ? undefined : 'new subwiki'),
       send: async (page) => {
-        const pageid = await this.#send(page, run.siteId)
+        const pageid = await this.#send(page, 'record', run.siteId)
         outcomes.created.push({ pageid, title: page.title })
       },
       warning: ({ title }, error) => {
@@ -119,43 +118,49 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 
   /**
-   * A page that has arrived, but whose answer was lost, would be refused a second time. If the user
-   * has changed it since, the change goes as an edit.
+   * The site refuses a second page of the same title, also when that is this page, whose answer was
+   * lost. What the user has changed since is then sent as an edit.
    */
-  async #send(page: WaitingPage, siteId?: string): Promise<number> {
+  async #send(page: WaitingPage, origin: Origin, siteId?: string): Promise<number> {
     const { $qxaModWiki: wikis } = this.qx
     const { title, cachedcontent: content } = page
+    const edit = async (pageid: number) => {
+      await wikis.editPage(pageid, content, undefined, siteId).catch(failWrite)
+      await wikis.invalidatePage(pageid, siteId)
+      return { pageid, content }
+    }
     const write = {
-      key: `${subwikiBlockId(page)}#${title}`,
+      key: keyOf(page),
+      version: content,
+      origin,
       send: async () => ({
         pageid: await wikis.newPageOnline(title, content, page, siteId),
         content,
       }),
-      findSent: () => this.#findSent(page, siteId),
+      findSent: (version: string) => this.#findSent(page, version, siteId),
+      amend: ({ pageid }: SentPage) => edit(pageid),
       isWaiting: () => this.#store.has({ ...toIds(page), title }, siteId),
     }
-    const sent = await this.sendOnce<SentPage>(write, siteId)
-    if (sent.content !== content) {
-      await wikis.editPage(sent.pageid, content, undefined, siteId).catch(failWrite)
-      await wikis.invalidatePage(sent.pageid, siteId)
-    }
+    const sent = await this.sendOnce(write, siteId)
+    if (page.earlierContents?.includes(sent.content)) await edit(sent.pageid)
     return sent.pageid
   }
 
-  /** Somebody else may have used the title, so the source has to be one that the user wrote. */
-  async #findSent(page: WaitingPage, siteId?: string): Promise<SentPage | undefined> {
-    if (!page.wikiid) return undefined
+  /** Compares the content too, because somebody else may have used the title. */
+  async #findSent(page: WaitingPage, version: string, siteId?: string): Promise<SentPage[]> {
+    if (!page.wikiid) return []
     const { $qxaModWiki: wikis } = this.qx
     const how = { siteId, cache: 'never' } as const
     const listed = await wikis.getSubwikiPages(page, how)
     const pageid = listed.find(({ title }) => title === page.title)?.id
-    if (!pageid || !(await wikis.getPageContents(pageid, how)).caneditpage) return undefined
-    // The user may edit, so a refusal means somebody else's edit lock: the page waits for its end.
+    if (!pageid || !(await wikis.getPageContents(pageid, how)).caneditpage) return []
+    // Since the user may edit the page, a refusal means that somebody else has locked it: try again later.
     const source = await wikis
       .getPageForEditing(pageid, { siteId })
       .catch((error) => Promise.reject({ error, wserror: false } satisfies WriteFailure))
-    const content = contentsOf(page).findLast((each) => each.trim() === source.content?.trim())
-    return content === undefined ? undefined : { pageid, content }
+    return [version, ...(page.earlierContents ?? [])]
+      .filter((content) => content.trim() === source.content?.trim())
+      .map((content) => ({ pageid, content }))
   }
 
   get #store() {
