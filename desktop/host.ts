@@ -64,6 +64,7 @@ export async function startHost(options: HostOptions) {
     shell,
   })
   const frameScript = await readFile(join(pageFolder, 'frame-script.js'), 'utf8')
+  const folderScript = await readFile(join(pageFolder, 'qx-content/web-folder.js'), 'utf8')
   const page = new PageFiles(pageFolder, options.configOverrides)
   const server = new HostServer({ page, files: folder, content, channels, operations })
   const port = await server.listen()
@@ -72,7 +73,7 @@ export async function startHost(options: HostOptions) {
     /** For the time in which the browser starts and this process is idle. */
     warmUp: () => warmUp(port).catch(ignore('warm up the HTTP client')),
     cookie: { name: filesCookie, value: server.cookie },
-    introduction: introduce({ secret: server.secret, facts }, frameScript),
+    introduction: introduce({ secret: server.secret, facts }, folderScript + frameScript),
     system,
     close: () => server.close(),
   }

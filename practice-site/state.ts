@@ -210,7 +210,11 @@ export type FileSource =
   /** A document made of a title and paragraphs. */
   | { pdf: string[] }
   /** A zip file of a folder of the practice site. */
-  | { packed: string }
+  | {
+      packed: string
+      /** As older authoring tools write it: in Windows-1252, with names in UTF-8 that are not marked so. */
+      isLegacy?: boolean
+    }
   /** The given number of made-up bytes. */
   | { size: number }
   /** An upload, in Base64. */

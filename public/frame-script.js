@@ -1,35 +1,48 @@
 /**
  * Runs in downloaded pages before their own scripts. It intercepts links and window.open, and posts
- * whatever leaves the page to the application, which decides how to open it.
+ * whatever leaves the package to the application, which decides how to open it.
  */
 {
   // An assembled blob: page is told its path in the package; a served page has a real URL.
-  const place = document.currentScript?.dataset.place
-  const home = place === undefined ? location.origin : 'https://package.invalid'
-  const isOwn = (url) => url.origin === home
+  const { place, folder = '/' } = document.currentScript?.dataset ?? {}
+  const isServed = place === undefined
+  const home = isServed ? location.origin : 'https://package.invalid'
+  const isOwn = (url) => url.origin === home && url.pathname.startsWith(folder)
+  // Chromium shows no PDF in a sandbox.
+  const isPdf = (url) => /\.pdf$/i.test(url.pathname)
 
   const resolve = (address) => {
     try {
-      return new URL(address, place === undefined ? document.baseURI : `${home}/${place}`)
+      return new URL(address, isServed ? document.baseURI : `${home}/${place}`)
     } catch {
       return undefined
     }
   }
-  // The page may be nested at any depth, so post to every ancestor.
+  // The page may be nested at any depth, so post to every ancestor. The wrapper of a SCORM package is
+  // its own parent, and the application is around it.
   const post = (message, ancestor = parent) => {
     ancestor.postMessage({ qxFrame: message }, '*')
-    if (ancestor !== top) post(message, ancestor.parent)
+    if (ancestor !== top) post(message, ancestor.parent === ancestor ? top : ancestor.parent)
   }
 
-  const open = (url, target) => {
-    const [file, rest] = [url.pathname.slice(1), url.search + url.hash]
-    if (isOwn(url)) post({ file, rest, target })
-    else post({ link: url.href })
+  // Only a browser can show a further page of the package in a window; the desktop program opens it
+  // as a file.
+  const nativeOpen = folder !== '/' && window.open
+  const canOpen = (target) => nativeOpen && !/^_(top|parent)$/i.test(target)
+
+  const open = (url, wanted, features) => {
+    const target = wanted === window.name || /^_self$/i.test(wanted) ? '' : wanted
+    const frame = isServed && (target ? window[Symbol.for('qx.package')].findFrame(target) : window)
+    if (!isOwn(url)) post({ link: url.href })
+    else if (frame && !isPdf(url)) frame.location.href = url
+    else if (canOpen(target) && !isPdf(url)) return nativeOpen(url, target, features)
+    else post({ file: url.pathname.slice(folder.length), rest: url.search + url.hash, target })
+    return undefined
   }
 
   // Chromium does not run javascript: links in a page with an opaque origin.
   const run = (url, event) => {
-    if (place === undefined) return
+    if (isServed) return
     event.preventDefault()
     const script = document.createElement('script')
     script.text = url.href
@@ -38,8 +51,8 @@
     document.head.appendChild(script).remove()
   }
 
-  // Storage is denied to served pages, and many packages stop at the exception. This one lasts as
-  // long as the page.
+  // An opaque origin has no storage, and many packages stop at the exception. This one lasts as long
+  // as the page.
   const memoryStorage = () => {
     const items = Object.create({
       getItem: (key) => (Object.hasOwn(items, key) ? String(items[key]) : null),
@@ -53,7 +66,7 @@
     })
     return items
   }
-  for (const name of place === undefined ? ['localStorage', 'sessionStorage'] : []) {
+  for (const name of ['localStorage', 'sessionStorage']) {
     try {
       window[name].key(0)
     } catch {
@@ -61,10 +74,12 @@
     }
   }
 
-  window.open = (address) => {
+  window.open = (address, target = '_blank', features) => {
     const url = address && resolve(address)
-    if (url) open(url, '_blank')
-    return {}
+    const opened = url
+      ? open(url, target, features)
+      : nativeOpen && nativeOpen('', target, features)
+    return opened || {}
   }
 
   addEventListener('click', (event) => {
@@ -73,11 +88,10 @@
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url) return
     if (url.protocol === 'javascript:') return run(url, event)
-    const wanted = link.target || document.querySelector('base[target]')?.target || ''
-    const target = wanted === window.name || /^_self$/i.test(wanted) ? '' : wanted
-    // The browser can follow these itself, except to a PDF, which it does not show in a sandbox.
-    const isNative = place === undefined ? isOwn(url) : address.startsWith('#')
-    if (isNative && !target && !/\.pdf$/i.test(url.pathname)) return
+    const target = link.target || document.querySelector('base[target]')?.target || '_self'
+    // The browser can follow these itself.
+    const isNative = isServed ? isOwn(url) && !isPdf(url) : address.startsWith('#')
+    if (isNative && (target === window.name || /^_self$/i.test(target))) return
     event.preventDefault()
     open(url, target)
   })

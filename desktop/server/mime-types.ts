@@ -8,8 +8,11 @@ export function mimeType(path: string): string {
   return /^text\/|json$/.test(type) ? `${type}; charset=utf-8` : type
 }
 
-/** The same for a downloaded file: a page in a legacy encoding declares its own charset. */
+/**
+ * The same for a downloaded file. A page in a legacy encoding declares its own charset, which also
+ * holds for its scripts and styles.
+ */
 export async function contentType(path: string): Promise<string> {
-  const type = mimeType(path)
-  return type.startsWith('text/html') && !isUtf8(await readFile(path)) ? 'text/html' : type
+  const [type, charset] = mimeType(path).split('; ')
+  return charset && isUtf8(await readFile(path)) ? `${type}; ${charset}` : type
 }

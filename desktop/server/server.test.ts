@@ -25,6 +25,7 @@ beforeEach(async () => {
   writeFileSync(`${files}film.mp4`, '0123456789')
   writeFileSync(`${files}page.html`, '<script>steal()</script>')
   writeFileSync(`${files}old.html`, '<meta charset="latin1">Größe', 'latin1')
+  writeFileSync(`${files}old.js`, 'title = "Größe"', 'latin1')
   const folder = new Folder(files)
   content = new ContentSites(folder, 'key')
   const operations = { stat } as unknown as Operations
@@ -115,11 +116,12 @@ test('a downloaded page runs no scripts in the application’s name', async () =
   expect(await ask(address.host, '/host/stat', call(), 'POST')).toMatchObject({ status: 404 })
 })
 
-test('a downloaded page is called UTF-8 only when it is', async () => {
+test('a downloaded text is called UTF-8 only when it is', async () => {
   const { host } = new URL(await content.open(''))
   const typeOf = async (path: string) => (await ask(host, path)).headers['content-type']
   expect(await typeOf('/page.html')).toBe('text/html; charset=utf-8')
   expect(await typeOf('/old.html')).toBe('text/html')
+  expect(await typeOf('/old.js')).toBe('text/javascript')
 })
 
 test.each([

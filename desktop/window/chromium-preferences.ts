@@ -7,6 +7,8 @@ const wanted = {
   credentials_enable_service: false,
   history: { saving_disabled: true },
   translate: { enabled: false },
+  // Else downloaded pages, which are of another site, have neither storage nor cookies.
+  profile: { cookie_controls_mode: 0 },
   // The page is light. With a dark desktop theme the window would start dark and then flash.
   browser: { theme: { color_scheme: 1, color_scheme2: 1, follows_system_colors: false } },
   extensions: { theme: { system_theme: 0 } },
@@ -18,7 +20,8 @@ export async function setPreferences(profileFolder: string): Promise<void> {
   const file = join(folder, 'Preferences')
   const stored = await readFile(file, 'utf8').then(JSON.parse).catch(ignore('read the preferences'))
   const browser = { ...stored?.browser, ...wanted.browser }
+  const profile = { ...stored?.profile, ...wanted.profile }
   const extensions = { ...stored?.extensions, ...wanted.extensions }
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  await writeFile(file, JSON.stringify({ ...stored, ...wanted, browser, extensions }))
+  await writeFile(file, JSON.stringify({ ...stored, ...wanted, browser, profile, extensions }))
 }

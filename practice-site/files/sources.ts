@@ -32,7 +32,10 @@ function make(
   source: Exclude<FileSource, { size: number } | { base64: string } | { text: string }>,
 ) {
   if ('pdf' in source) return makePdf(source.pdf)
-  if ('packed' in source) return pack(join(folder, checked(source.packed)))
+  if ('packed' in source) {
+    const from = join(folder, checked(source.packed))
+    return source.isLegacy ? unmarkNames(pack(from, toLegacy)) : pack(from)
+  }
   return readFileSync(join(folder, 'assets', checked(source.asset)))
 }
 
@@ -43,16 +46,34 @@ function checked(name: string): string {
 }
 
 /** A zip file of a folder; the same files always give the same bytes. */
-function pack(from: string): Uint8Array {
+function pack(from: string, convert = (_: string, content: Buffer) => content): Uint8Array {
   const files = readdirSync(from, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
     .sort()
   const entries = files.map((file) => [
     file.slice(from.length + 1).replaceAll('\\', '/'),
-    new Uint8Array(readFileSync(file)),
+    new Uint8Array(convert(file, readFileSync(file))),
   ])
   return zipSync(Object.fromEntries(entries), { mtime: '2020-01-01' })
+}
+
+function toLegacy(file: string, content: Buffer): Buffer {
+  return /\.(html|js)$/.test(file) ? Buffer.from(content.toString(), 'latin1') : content
+}
+
+/** Clears the flag that declares an entry's name as UTF-8, in its headers. */
+function unmarkNames(zip: Uint8Array): Uint8Array {
+  const bytes = Buffer.from(zip)
+  for (const [signature, flags] of [
+    ['PK\x01\x02', 8],
+    ['PK\x03\x04', 6],
+  ] as const) {
+    for (let at = bytes.indexOf(signature); at >= 0; at = bytes.indexOf(signature, at + 4)) {
+      bytes[at + flags + 1] &= ~8
+    }
+  }
+  return bytes
 }
 
 /** One mebibyte, repeated as often as a file needs. */

@@ -4,6 +4,8 @@
  */
 const inScope = (name) => new URL(name, self.registration.scope).href
 const wrapper = ['scorm.html', 'scorm.js'].map(inScope)
+/** The scripts that every page of the package gets. */
+const pageScripts = ['web-folder.js', '../frame-script.js'].map(inScope)
 const folder = inScope('files/')
 
 self.addEventListener('install', (event) => event.waitUntil(install()))
@@ -12,22 +14,31 @@ self.addEventListener('fetch', (event) => {
   const address = event.request.url.replace(/[?#].*/, '')
   if (wrapper.includes(address)) {
     event.respondWith(fetch(event.request).catch(() => caches.match(address)))
+    if (address === wrapper[0]) event.waitUntil(store().catch(() => {}))
+  } else if (pageScripts.includes(address)) {
+    event.respondWith(caches.match(address).then((script) => script ?? fetch(address)))
   } else if (address.startsWith(folder)) {
-    event.respondWith(serve(address.slice(folder.length), event.request.headers.get('range')))
+    event.respondWith(serve(address.slice(folder.length), event.request))
   }
 })
 
 async function install() {
-  await (await caches.open('wrapper')).addAll(wrapper)
+  await store()
   await self.skipWaiting()
 }
 
-async function serve(path, range) {
-  const file = await requestFile(path)
+async function store() {
+  await (await caches.open('wrapper')).addAll([...wrapper, ...pageScripts])
+}
+
+async function serve(path, { headers: asked, destination }) {
+  const stored = await requestFile(path)
+  const isPage = /^(i?frame|embed|object)$/.test(destination) && /^text\/html/.test(stored?.type)
+  const file = isPage ? await withScripts(stored) : stored
   if (!file) return new Response('Not found', { status: 404 })
   const { size, type } = file
   const headers = { 'Content-Type': type, 'Accept-Ranges': 'bytes', 'Cache-Control': 'no-store' }
-  const [, from, to] = range?.match(/^bytes=(\d*)-(\d*)$/) ?? []
+  const [, from, to] = asked.get('range')?.match(/^bytes=(\d*)-(\d*)$/) ?? []
   if (!from && !to) return new Response(file, { headers })
   const start = from ? Number(from) : Math.max(size - Number(to), 0)
   const end = from && to ? Math.min(Number(to), size - 1) : size - 1
@@ -36,6 +47,17 @@ async function serve(path, range) {
   }
   headers['Content-Range'] = `bytes ${start}-${end}/${size}`
   return new Response(file.slice(start, end + 1), { status: 206, headers })
+}
+
+/** Puts our scripts before those of the page, but after its doctype, which has to come first. */
+async function withScripts(page) {
+  const start = new TextDecoder('latin1').decode(await page.slice(0, 4096).arrayBuffer())
+  // A UTF-8 byte order mark may come first.
+  const beforeHtml = /^(\u00ef\u00bb\u00bf)?(\s|<\?[^]*?>|<!--[^]*?-->)*(<!doctype[^>]*>)?/i
+  const { length } = start.match(beforeHtml)[0]
+  const place = new URL(folder).pathname
+  const scripts = pageScripts.map((url) => `<script src="${url}" data-folder="${place}"></script>`)
+  return new Blob([page.slice(0, length), ...scripts, page.slice(length)], { type: page.type })
 }
 
 /** Every open wrapper of this origin shows the same folder, so the first answer will do. */

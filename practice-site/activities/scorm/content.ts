@@ -62,4 +62,30 @@ export function seedScorms(state: SiteState) {
   ]
   const settings = { maxattempt: 3 }
   state.scorms = [{ id: module.instance, settings, scos, attempts: {}, timetracked: day(-30) }]
+  seedCadiz(state)
+}
+
+/** A package with the habits of older authoring tools. */
+function seedCadiz(state: SiteState) {
+  const module = addModule(state, {
+    id: 229,
+    section: 21,
+    modname: 'scorm',
+    name: 'Cádiz, 1812',
+    intro: '<p>Three sources about one day.</p>',
+    maxgrade: 100,
+  })
+  const packed = 'activities/scorm/cadiz'
+  addFiles(state, module, 'package', { 'cadiz.zip': { packed, isLegacy: true } })
+  const place = { organization: 'cadiz', parent: 'cadiz' }
+  state.scorms.push({
+    id: module.instance,
+    settings: {},
+    scos: [
+      sco(11, 'cadiz', 'Cádiz, 1812', { organization: '', parent: '/', scormtype: '' }),
+      sco(12, 'sources', 'Three sources', { launch: 'index.html', ...place }),
+    ],
+    attempts: {},
+    timetracked: day(-30),
+  })
 }

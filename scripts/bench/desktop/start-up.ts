@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { copyFile, writeFile } from 'node:fs/promises'
+import { cp, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { root } from '../../setup.mjs'
@@ -13,7 +13,9 @@ export async function compareStartUp(bench: Bench): Promise<number> {
   const application = await bench.pages.folder('index.html')
   const empty = await bench.temporaryFolder()
   await writeFile(join(empty, 'index.html'), '<!doctype html><h1>Empty</h1>')
-  await copyFile(join(application, 'frame-script.js'), join(empty, 'frame-script.js'))
+  for (const name of ['frame-script.js', 'qx-content']) {
+    await cp(join(application, name), join(empty, name), { recursive: true })
+  }
 
   const app = await bench.openDesktop()
   await app.signIn()

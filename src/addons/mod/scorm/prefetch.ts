@@ -3,7 +3,7 @@ import { ignore } from '@/kernel/log'
 import { ModulePrefetchHandler } from '@/core/components/course/prefetch/handler'
 import type { Place } from '@/core/components/course/types'
 import { ignoreMissing } from '@/core/files/errors'
-import { promiseWorks } from '@/core/util/promises'
+import { promiseWorks, settleAll } from '@/core/util/promises'
 import { qxaModScormComponent } from './constants'
 import { installWorker } from './frame/install-worker'
 import { getPackageUrl, getScormFileList, whyUnsupported } from './package'
@@ -78,7 +78,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
       const { module, site } = at
       const [scorm, siteId] = [await this.#getScorm(at), site.getId()]
       const introFiles = this.getIntroFilesFromInstance(module, scorm)
-      const [unpacked] = await Promise.allSettled([
+      const [unpacked] = await settleAll([
         this.#downloadPackage(scorm, prefetch, siteId),
         this.downloadWSData(scorm, siteId).catch(ignore('cache the attempts')),
         this.qx.$qxFilepool
@@ -94,7 +94,9 @@ export class ScormPrefetch extends ModulePrefetchHandler {
   async downloadWSData({ id }: Scorm, siteId: string): Promise<void> {
     const { $qxaModScorm: scorms } = this.qx
     const read = (attempt: number) => scorms.getOnlineUserData(id, attempt, { siteId })
-    const count = await scorms.getOnlineAttemptCount(id, { siteId }).catch(() => 0)
+    const count = await scorms
+      .getOnlineAttemptCount(id, { siteId })
+      .catch(ignore('count the attempts', () => 0))
     const earlier = Array.from({ length: count - 1 }, (_, index) =>
       read(index + 1).catch(ignore('cache an earlier attempt')),
     )

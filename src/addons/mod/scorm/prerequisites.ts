@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import type { Values } from './types'
 
 /** The user data of the SCOs, by identifier. */
@@ -22,7 +23,7 @@ export function evalPrerequisites(script: string, data: TrackData): boolean {
   if (!tokens.length) return true
   const take = (token: string) => tokens[0] === token && !!tokens.shift()
   const fail = (): never => {
-    throw new Error(`The prerequisites "${script}" are malformed.`)
+    throw new ExpectedError(`The prerequisites "${script}" are malformed.`)
   }
 
   function or(): boolean {

@@ -62,6 +62,23 @@ test('an offline attempt that collides with the site is renumbered', async () =>
   expect(await store.getAttempts()).toEqual([])
 })
 
+test('an attempt that cannot be kept is deleted only once its warning is stored', async () => {
+  const store = await app.qx.$qxaModScormOffline.open(item.instance)
+  const now = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now - 60_000)
+  await store.createNewAttempt(2, 2, [{ scoid: 2, ...at('later')[0] }])
+  clock.mockRestore()
+  // The same attempt was continued here and elsewhere.
+  await store.createNewAttempt(2, 1, [{ scoid: 2, ...at('here')[0] }], { snapshot: {} })
+  const elsewhere = { 'cmi.core.lesson_location': 'elsewhere' }
+  await practiceSite.change({ scorms: { 5122: { attempts: { 3: { 1: { 2: elsewhere } } } } } })
+
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  vi.spyOn(database, 'modify').mockRejectedValueOnce('Disk full')
+  await expect(app.qx.$qxaModScormSync.sync(item)).rejects.toBe('Disk full')
+  expect((await store.getAttempts()).map(({ attempt }) => attempt)).toEqual([1, 2])
+})
+
 test('a damaged package leaves the old one whole, and the next try succeeds', async () => {
   const { $qxaModScormPrefetchHandler: handler } = app.qx
   const place = await findPlace()

@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxFsSitesFolder } from '@/core/files'
 import { encodePath, isOnlineAddress } from '@/core/files/addresses'
@@ -15,6 +16,9 @@ export interface FrameSource {
   /** A blob: page with inline scripts, to be loaded by `navigateFrame` rather than by `src`. */
   isAssembled?: boolean
 }
+
+/** What embedded players need. */
+export const frameFeatures = 'autoplay; encrypted-media; fullscreen; picture-in-picture'
 
 /** No allow-top-navigation: a page must not replace the application. */
 const baseSandbox =
@@ -58,7 +62,7 @@ export async function findPackagePage(
 /** To be inlined: the service worker does not serve a sandboxed page, so it would be missing offline. */
 async function readFrameScript(): Promise<string> {
   const response = await fetch(`${import.meta.env.BASE_URL}frame-script.js`)
-  if (!response.ok) throw new Error(`frame-script.js cannot be read (${response.status}).`)
+  if (!response.ok) throw new ExpectedError(`frame-script.js cannot be read (${response.status}).`)
   return response.text()
 }
 
@@ -69,7 +73,7 @@ export function isPage(path: string): boolean {
 
 async function webSource(qx: Services, address: string): Promise<FrameSource> {
   // A javascript: URL, for one, would run on the application's origin.
-  if (!isOnlineAddress(address)) throw new Error('A frame shows pages and files.')
+  if (!isOnlineAddress(address)) throw new ExpectedError('A frame shows pages and files.')
   const [file, ...place] = address.split(/(?=#)/)
   if (guessExtensionFromUrl(file) !== 'pdf') return { address, sandbox: webSandbox }
   // Chromium's PDF viewer does not work in a sandbox. An HTML page named ".pdf" could then navigate

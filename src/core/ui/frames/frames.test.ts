@@ -26,6 +26,7 @@ const report = `addEventListener('load', () => {
     attempt('parent', () => parent.document.body),
     attempt('secret', () => localStorage.getItem('frame-secret').length),
     attempt('database', () => indexedDB.open('frame-probe')),
+    attempt('storage', () => sessionStorage.setItem('score', 5)),
   ], '*')
 })`
 
@@ -95,6 +96,7 @@ test('a downloaded page comes with its files and reaches nothing of the applicat
     'no parent',
     'no secret',
     'no database',
+    'storage',
   ])
 })
 
@@ -147,6 +149,14 @@ test.each([
   const path = `${folder}/letters.html`
   await qx.$qxFS.writeFile(path, new Blob([markup, '<script src="run.js"></script>']))
   expect((await show(await addressOf(path)).next())[0]).toBe(title)
+})
+
+test('the scripts of a downloaded page are in its encoding', async () => {
+  const markup =
+    '<meta charset="koi8-r"><script src="old.js"></script><script src="run.js"></script>'
+  await qx.$qxFS.writeFile(`${folder}/old.html`, markup)
+  await qx.$qxFS.writeFile(`${folder}/old.js`, bytesOf('document.title = "\xc4\xc1"'))
+  expect((await show(await addressOf(`${folder}/old.html`)).next())[0]).toBe('да')
 })
 
 test('a page of the web shows once it is there, or when the user has waited long enough', async () => {

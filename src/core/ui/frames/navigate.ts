@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import { addHiddenFrame } from '@/core/util/hidden-frame'
 
 /** A page of the application's origin without its content security policy; the file tells why. */
@@ -23,5 +24,5 @@ async function openLoader(): Promise<Navigate> {
   const page = frame.contentDocument?.defaultView as { navigateFrame?: Navigate } | undefined
   if (page?.navigateFrame) return page.navigateFrame
   frame.remove()
-  throw new Error('blank.html could not be loaded.')
+  throw new ExpectedError('blank.html could not be loaded.')
 }

@@ -18,6 +18,9 @@ const fileAttributes = ['src', 'poster', 'data', 'background']
  * an opaque origin and can load neither filesystem: nor blob: URLs of the application.
  */
 export class PackagePage {
+  /** The charsets that pages declare, by path. */
+  readonly #charsets = new Map<string, string | undefined>()
+
   constructor(
     private readonly files: FileSystem,
     private readonly folder: string,
@@ -34,8 +37,10 @@ export class PackagePage {
   async #read(trail: string[]): Promise<string> {
     const path = trail.at(-1)!
     const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()
-    const text = decodePage(await file.arrayBuffer())
-    const page = new DOMParser().parseFromString(text, 'text/html')
+    const bytes = await file.arrayBuffer()
+    const charset = findCharset(bytes)
+    this.#charsets.set(path, charset)
+    const page = new DOMParser().parseFromString(decodeText(bytes, charset), 'text/html')
     const elements = [...page.querySelectorAll('*')]
     await Promise.all(elements.map((element) => this.#inlineElement(element, trail)))
     const script = page.createElement('script')
@@ -80,8 +85,11 @@ export class PackagePage {
   async #inlineFile(file: File, trail: string[]): Promise<Blob> {
     const { type } = file
     if (type === 'text/html') return new Blob([await this.#read(trail)], { type: pageType })
-    if (type !== 'text/css') return file
-    return new Blob([await this.#inlineCss(await file.text(), trail)], { type })
+    const isStyle = type === 'text/css'
+    if (!isStyle && !type.endsWith('javascript')) return file
+    // Styles and scripts are in the encoding of their page, which has become UTF-8.
+    const text = decodeText(await file.arrayBuffer(), this.#charsets.get(trail.at(-2)!))
+    return new Blob([isStyle ? await this.#inlineCss(text, trail) : text], { type })
   }
 
   async #inlineCss(css: string, trail: string[]): Promise<string> {
@@ -91,16 +99,19 @@ export class PackagePage {
   }
 }
 
+function findCharset(page: ArrayBuffer): string | undefined {
+  const markup = new TextDecoder('windows-1252').decode(page)
+  return markup.match(/<meta[^>]+charset\s*=\s*["']?([\w-]+)/i)?.[1]
+}
+
 /** Tries UTF-8, then the declared charset, then Windows-1252. */
-function decodePage(bytes: ArrayBuffer): string {
-  const windows1252 = new TextDecoder('windows-1252').decode(bytes)
-  const named = windows1252.match(/<meta[^>]+charset\s*=\s*["']?([\w-]+)/i)?.[1]
-  for (const encoding of ['utf-8', named]) {
+function decodeText(bytes: ArrayBuffer, charset: string | undefined): string {
+  for (const encoding of ['utf-8', charset]) {
     try {
       return new TextDecoder(encoding, { fatal: true }).decode(bytes)
     } catch (error) {
       ignore(`decode a page as ${encoding}`)(error)
     }
   }
-  return windows1252
+  return new TextDecoder('windows-1252').decode(bytes)
 }

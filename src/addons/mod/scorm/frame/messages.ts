@@ -6,6 +6,8 @@ export interface Greeting {
   setup?: RuntimeSetup
   /** Whether the package's files have to come through a service worker. */
   needsWorker: boolean
+  /** By path: the files that a page may read synchronously, which goes past the service worker. */
+  files?: Map<string, Blob>
 }
 
 export type ToWrapper =

@@ -1,11 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { handleFrameRequest } from '@/core/ui/frames/frame-requests'
-import { navigateFrame } from '@/core/ui/frames/navigate'
 import { within } from '@/core/util/promises'
 import { apiFunctions, type RuntimeSetup, type ScormRuntime } from '../runtime/runtime'
 import type { FromWrapper, Greeting, ToWrapper } from './messages'
-import { readPackageFile, type PackageSite } from './package-site'
+import { listDataFiles, readPackageFile, type PackageSite } from './package-site'
 
 /** Milliseconds. A package that hangs must not hold the learner. */
 const leaveTimeout = 5000
@@ -33,7 +32,8 @@ export class PackageFrame {
     const frame = this.#element
     const allow = 'autoplay; encrypted-media; fullscreen; picture-in-picture'
     Object.assign(frame, { sandbox, allow, title, src: wrapperUrl })
-    const greeting: Greeting = { setup, needsWorker }
+    const files = needsWorker ? await listDataFiles(this.qx, this.site.folder) : undefined
+    const greeting: Greeting = { setup, needsWorker, files }
     const greet = () =>
       frame.contentWindow?.postMessage(greeting, new URL(wrapperUrl).origin, [port2])
     frame.addEventListener('load', greet, { once: true })
@@ -101,10 +101,9 @@ export class PackageFrame {
 
   readonly #followLink = async (message: MessageEvent) => {
     const wrapper = this.#element.contentWindow
-    if (!wrapper || this.site.needsWorker) return
+    if (!wrapper) return
     try {
-      const wanted = await handleFrameRequest(this.qx, this.site.folder, wrapper, message)
-      if (wanted && wanted.place !== wrapper) await navigateFrame(wanted.place, wanted.page.address)
+      await handleFrameRequest(this.qx, this.site.folder, wrapper, message)
     } catch (error) {
       this.qx.$qxUtil.showErrorModalDefault(error, 'qx.core.errorloadingcontent')
     }

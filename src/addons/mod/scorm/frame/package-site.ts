@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
 import { ownOriginSandbox, webSandbox } from '@/core/ui/frames/frame-source'
@@ -35,13 +36,40 @@ export async function readPackageFile(
   urlPath: string,
 ): Promise<Blob> {
   const path = safeDecodeURIComponent(urlPath)
-  if (path.split(/[/\\]/).includes('..')) throw new Error('The path leaves the package.')
+  if (path.split(/[/\\]/).includes('..')) throw new ExpectedError('The path leaves the package.')
   const file = await (await qx.$qxFS.getFile(`${folder}/${path}`)).file()
-  const type = file.type || getMimeType(getFileExtension(path)) || 'application/octet-stream'
-  // A page in a legacy encoding declares its own charset.
-  const isUtf8 = type === 'text/html' && !(await file.text()).includes('\ufffd')
+  const type = typeOf(path, file)
+  // A page in a legacy encoding declares its own charset, which also holds for its scripts and styles.
+  const isUtf8 = isText(type) && !(await file.text()).includes('\ufffd')
   return file.slice(0, file.size, isUtf8 ? `${type};charset=utf-8` : type)
 }
+
+/** What a browser loads by itself; to open every file of a large package would take seconds. */
+const isShown = (type: string) => /^(audio|font|image|video)\/|^text\/(css|html)$/.test(type)
+
+/** The files by path from which a course may read its structure. */
+export async function listDataFiles(qx: Services, folder: string): Promise<Map<string, Blob>> {
+  const files = new Map<string, Blob>()
+  const collect = async (path: string): Promise<void> => {
+    const entries = await qx.$qxFS.getDirectoryContents(`${folder}/${path}`)
+    await Promise.all(
+      entries.map(async (entry) => {
+        const inner = path + entry.name
+        if (entry.isDirectory) return collect(`${inner}/`)
+        if (isShown(typeOf(inner))) return
+        const file = await entry.file()
+        files.set(inner, file.slice(0, file.size, typeOf(inner, file)))
+      }),
+    )
+  }
+  await collect('')
+  return files
+}
+
+const typeOf = (path: string, file?: File) =>
+  file?.type || getMimeType(getFileExtension(path)) || 'application/octet-stream'
+
+const isText = (type: string) => /^text\/|(json|xml|javascript)$/.test(type)
 
 async function labelOf(folder: string): Promise<string> {
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(folder))

@@ -1,18 +1,24 @@
 // The script of `qx-content/scorm.html`. It runs on the package's origin and is bundled by itself.
+import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { apiFunctions, ScormRuntime, type RuntimeSetup } from '../runtime/runtime'
 import type { FromWrapper, Greeting, ToWrapper } from './messages'
 
 type Post = (message: FromWrapper, ports?: MessagePort[]) => void
 
+const application = parent
+// SCOs look for their API in one parent after the other, and may not look into the application's window.
+Object.assign(window, { parent: window })
+
 addEventListener('message', function greet({ source, data, ports }: MessageEvent<Greeting>) {
-  if (source !== parent || !ports[0]) return
+  if (source !== application || !ports[0]) return
   removeEventListener('message', greet)
   void start(data, ports[0])
 })
 
-async function start({ setup, needsWorker }: Greeting, port: MessagePort) {
+async function start({ setup, needsWorker, files }: Greeting, port: MessagePort) {
   const post: Post = (message, ports = []) => port.postMessage(message, ports)
   if (setup) offerRuntime(setup, port, post)
+  if (files) offerFiles(files)
   try {
     if (needsWorker) await startWorker((path, ports) => post({ type: 'file', path }, ports))
     post({ type: 'ready' })
@@ -29,7 +35,7 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
 
   const api = apiFunctions.map((name) => {
     const call = (first: unknown, second: unknown) => {
-      // Removing a frame fires its unload handlers once more.
+      // Handlers of other events may still run while the frame is removed.
       if (!frame) return name === 'LMSGetLastError' ? '0' : ''
       const args: [string, string] = [String(first), String(second)]
       if (!name.startsWith('LMSGet')) post({ type: 'call', page, name, args })
@@ -73,11 +79,31 @@ async function startWorker(requestFile: (path: string, ports: MessagePort[]) => 
   await serviceWorker.ready
 }
 
+/** Lets `web-folder.js` read files without waiting for anybody. */
+function offerFiles(files: Map<string, Blob>) {
+  const folder = new URL('files/', document.baseURI).href
+  const findFile = (url: string) => {
+    const path = url.startsWith(folder) && url.slice(folder.length).replace(/[?#][^]*$/, '')
+    const file = path && files.get(safeDecodeURIComponent(path))
+    return file && URL.createObjectURL(file)
+  }
+  Object.assign(window, { [Symbol.for('qx.package')]: { findFile } })
+}
+
 /** Many SCOs save only while unloading, and the browser's own events come too late or not at all. */
 function dispatchUnload(root: Window) {
   const windows = innermostFirst(root)
+  // As in the browser's own events, nothing may wait for an answer.
+  const dialogs = { alert() {}, confirm: () => false, prompt: () => null, print() {} }
+  for (const each of windows) Object.assign(each, dialogs)
   for (const type of ['beforeunload', 'pagehide', 'unload']) {
     for (const each of windows) each.dispatchEvent(new Event(type))
+  }
+  // Removing the frame fires them once more, which would count a tally twice.
+  const stop = (event: Event) => event.stopImmediatePropagation()
+  for (const each of windows) {
+    each.addEventListener('pagehide', stop, true)
+    each.addEventListener('unload', stop, true)
   }
 }
 

@@ -1,0 +1,69 @@
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { chromium, type Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../scripts/browser.mjs'
+import { serve } from './testing/serve.ts'
+
+const readScript = (name: string) =>
+  readFileSync(fileURLToPath(new URL(`../public/${name}`, import.meta.url)), 'utf8')
+
+const scripts = ['qx-content/web-folder.js', 'frame-script.js'].map(readScript).join('')
+
+/** A package with a menu beside its pages. */
+const pages: Record<string, string> = {
+  '/index.html': `<iframe name="menu" src="menu/menu.html"></iframe>
+    <iframe name="stage" src="one.html"></iframe>
+    <script>onmessage = ({ data, source }) => source.postMessage(data, '*')</script>`,
+  '/menu/menu.html': '<a href="two.html" target="stage">Two</a>',
+  '/menu/two.html': 'Two',
+  '/one.html': 'One',
+}
+
+let page: Page
+
+beforeAll(async () => {
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  page = await browser.newPage()
+  await page.addInitScript(`if (location.hostname === 'package.localhost') { ${scripts} }`)
+  return () => browser.close()
+}, 60_000)
+
+/** Shows the package as the application does, and returns the menu and the frame of that name. */
+async function show(name: string) {
+  const { port } = new URL(
+    await serve(({ url = '' }, response) => {
+      const framed = `<iframe name="package" sandbox="allow-scripts allow-same-origin"
+        src="http://package.localhost:${port}/index.html"></iframe>`
+      response.setHeader('Content-Type', 'text/html')
+      response.end(`<!doctype html>${url === '/' ? framed : (pages[url] ?? '')}`)
+    }),
+  )
+  await page.goto(`http://localhost:${port}/`)
+  return { menu: page.frame('menu')!, target: page.frame(name)! }
+}
+
+test.each([
+  ['stage', `parent.stage.location.href = 'two.html'`],
+  ['stage', `parent.frames['stage'].location = 'two.html'`],
+  ['stage', `parent.frames[1].location.replace('two.html')`],
+  ['stage', `open('two.html', 'stage')`],
+  ['stage', 'document.links[0].click()'],
+  ['package', `parent.location.assign('two.html')`],
+])('a page of a package navigates the frame "%s": %s', async (name, script) => {
+  const { menu, target } = await show(name)
+  await menu.evaluate(`void (${script})`)
+  await target.waitForURL('**/menu/two.html')
+})
+
+test('the window around a page is otherwise like its own', async () => {
+  const { menu } = await show('stage')
+  const compare = `new Promise((resolve) => {
+    onmessage = ({ data, source }) => resolve([data, source === parent])
+    parent.postMessage('hello', '*')
+  })`
+  expect(await menu.evaluate(compare)).toEqual(['hello', true])
+  const look = `(parent.score = 5, [parent.score, 'score' in parent, parent.frames === parent,
+    parent.stage.document.body.textContent, parent.getComputedStyle(document.body).display])`
+  expect(await menu.evaluate(look)).toEqual([5, true, true, 'One', 'block'])
+})

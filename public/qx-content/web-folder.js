@@ -1,0 +1,128 @@
+/**
+ * Runs in the pages of a package that has an origin of its own, before `frame-script.js` and their own
+ * scripts. It makes up for what a sandboxed frame of another site lacks, so that a package works as in
+ * a web folder. The sandbox stays: it keeps the package from navigating the application's window.
+ */
+{
+  const key = Symbol.for('qx.package')
+  const container = parent
+  /** What the page around this one has noted here; the application's own page is out of reach. */
+  const around = (() => {
+    try {
+      return container[key]
+    } catch {
+      return undefined
+    }
+  })()
+  // The wrapper of a SCORM package is its own parent.
+  const isInner = !!around?.lend && container.parent !== container
+
+  const isReachable = (frame) => {
+    try {
+      return !!frame.document
+    } catch {
+      return false
+    }
+  }
+
+  const lent = new WeakMap()
+  /**
+   * A sandboxed frame may navigate only itself and the frames inside it, and the browser goes by whose
+   * function does it. So a page lends its frames a stand-in for its window, which runs functions of the
+   * page: through it they navigate the page and one another.
+   */
+  const lend = (real, isLocation = false) => {
+    if (!lent.has(real)) lent.set(real, makeStandIn(real, isLocation))
+    return lent.get(real)
+  }
+  const makeStandIn = (real, isLocation) =>
+    new Proxy(
+      {},
+      {
+        has: (_, name) => name in real,
+        set(_, name, value) {
+          real[name] = value
+          return true
+        },
+        get(_, name) {
+          const value = real[name]
+          if (Object(value) !== value) return value
+          if (name === 'location') return lend(value, true)
+          if (value === real || Array.prototype.includes.call(real, value)) return lend(value)
+          // The browser's own functions refuse a stand-in as "this".
+          if (typeof value !== 'function' || value.prototype) return value
+          return isLocation ? (...input) => value.apply(real, input) : value.bind(real)
+        },
+      },
+    )
+
+  const root = isInner ? around.root : lend(window)
+
+  /** The frame that a link's target names, anywhere in the package. */
+  const findFrame = (name, within = root) => {
+    if (isInner && /^_parent$/i.test(name)) return parent
+    if (!isReachable(within)) return undefined
+    const inner = Array.from({ length: within.length }, (_, index) => within[index])
+    const isNamed = (frame) => (isReachable(frame) ? frame.name : within[name] === frame && name)
+    return (
+      inner.find((frame) => isNamed(frame) === name) ??
+      inner.map((frame) => findFrame(name, frame)).find(Boolean)
+    )
+  }
+
+  window[key] = { lend, root, findFrame, findFile: around?.findFile }
+
+  const redefine = (owner, name, change) => {
+    const native = Object.getOwnPropertyDescriptor(owner, name)
+    Object.defineProperty(owner, name, { ...native, ...change(native) })
+  }
+
+  if (isInner) {
+    const standIn = around.lend(container)
+    Object.defineProperty(window, 'parent', { value: standIn, writable: true, configurable: true })
+    // Pages compare the two.
+    redefine(MessageEvent.prototype, 'source', ({ get }) => ({
+      get() {
+        const source = get.call(this)
+        return source === container ? standIn : source
+      },
+    }))
+  }
+
+  // Browsers drop the cookies of an embedded page, unless they say that they are meant for one.
+  redefine(Document.prototype, 'cookie', ({ set }) => ({
+    set(cookie) {
+      set.call(this, `${cookie}; SameSite=None; Secure; Partitioned`)
+    },
+  }))
+
+  // Chromium retires the unload event, in which many SCOs save; pagehide comes at the same moment.
+  for (const name of ['addEventListener', 'removeEventListener']) {
+    redefine(EventTarget.prototype, name, ({ value }) => ({
+      value(type, ...rest) {
+        value.call(this, type === 'unload' ? 'pagehide' : type, ...rest)
+      },
+    }))
+  }
+  Object.defineProperty(window, 'onunload', { value: null, writable: true, configurable: true })
+  for (const { prototype } of [HTMLBodyElement, HTMLFrameSetElement]) {
+    redefine(prototype, 'onunload', () => ({
+      get: () => window.onunload,
+      set: (handler) => (window.onunload = handler),
+    }))
+  }
+  addEventListener('pagehide', (event) => {
+    const inline = document.body?.getAttribute('onunload')
+    document.body?.removeAttribute('onunload')
+    const handler = window.onunload ?? (inline && new Function('event', inline))
+    if (typeof handler === 'function') handler.call(window, event)
+  })
+
+  // Chromium does not ask a service worker for synchronous requests.
+  const { open } = XMLHttpRequest.prototype
+  XMLHttpRequest.prototype.open = function (method, address, ...rest) {
+    const isSynchronous = rest.length > 0 && !rest[0]
+    const file = isSynchronous && around?.findFile?.(new URL(address, document.baseURI).href)
+    open.call(this, method, file || address, ...rest)
+  }
+}
