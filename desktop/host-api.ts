@@ -14,7 +14,7 @@ export interface HostOperations {
   showInFolder(path: string): boolean
   /**
    * Opens a URL with the system's default handler, and returns whether that worked. Takes http,
-   * https, mailto, tel, geo and the custom URL scheme.
+   * https, mailto, tel, geo, sms, webcal and the custom URL scheme.
    */
   openExternal(url: string): boolean
   /** Closes every window but the main one. */
@@ -77,8 +77,8 @@ export interface HostOperations {
    */
   contentAddress(folder: string): string
 
-  /** Opens a secondary window on an http or https URL; `id` is any unused name. */
-  openWindow(input: { id: string; url: string; title?: string; userAgent?: string }): void
+  /** Opens a secondary window on an http or https URL. */
+  openWindow(input: HostWindow): void
   /** Evaluates a script in a window's page and returns its result as plain data. */
   runScript(input: { id: string; code: string }): unknown
   insertStyle(input: { id: string; code: string }): void
@@ -173,6 +173,16 @@ export interface HostUpload {
   /** The file name in the form; by default the file's own. */
   name?: string
   type?: string
+}
+
+export interface HostWindow {
+  /** Any unused name. */
+  id: string
+  url: string
+  title?: string
+  userAgent?: string
+  /** Deletes the session cookies of all sites first. */
+  clearsSession?: boolean
 }
 
 export interface HostWindowEvent {

@@ -6,7 +6,7 @@ import { ignore } from '../log.ts'
 import { isDocumentOrMedia } from './openable-types.ts'
 import type { Launch } from './programs.ts'
 
-const externalSchemes = ['http:', 'https:', 'mailto:', 'tel:', 'geo:']
+const externalSchemes = ['http:', 'https:', 'mailto:', 'tel:', 'geo:', 'sms:', 'webcal:']
 
 interface Opener {
   /** Opens a URL with its default application. */

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { roundToDecimals } from '@/core/util/numbers'
+import { resolveOnSite } from '@/core/util/urls'
 import * as addresses from './addresses'
 import * as characters from './characters'
 import { parseJSON, safeDecodeURI, safeDecodeURIComponent } from '@/core/util/decoding'
@@ -54,7 +55,9 @@ export class Texts {
   readonly sanitise: (html: string) => HTMLElement
 
   constructor(private readonly qx: Services) {
-    this.sanitise = createSanitiser(qx.qxCoreConfigConstants.customurlscheme)
+    this.sanitise = createSanitiser(qx.qxCoreConfigConstants.customurlscheme, (address) =>
+      resolveOnSite(address, qx.$qxSite.getURL()),
+    )
   }
 
   /** A human-readable size, such as "1.5 MB". */

@@ -1,5 +1,7 @@
 import createDOMPurify from 'dompurify'
 import { wouldClobber } from './clobbering'
+import { standInFor } from './stand-ins'
+import { expandUses } from './svg-uses'
 
 /** These operate elements outside the text, or load images behind the file pool's back. */
 const forbiddenAttributes = [
@@ -16,6 +18,15 @@ const forbiddenAttributes = [
 /** SVG attributes may refer to a fragment of the document, but load nothing. */
 const externalSvgReference = /url\((?!\s*["']?#)|\\/i
 
+/** An SVG image may only hold its picture: another address would load behind the file pool's back. */
+const embeddedPicture = /^data:image\//i
+
+function isExternalSvgReference({ localName }: SVGElement, name: string, value: string): boolean {
+  const isImageLink = localName === 'image' && /^(xlink:)?href$/.test(name)
+  if (isImageLink && !embeddedPicture.test(value)) return true
+  return name !== 'style' && externalSvgReference.test(value)
+}
+
 /** A same-origin iframe could do everything that the application can. */
 function isCrossOriginPage(url: string): boolean {
   if (!URL.canParse(url, location.href)) return false
@@ -26,31 +37,62 @@ function isCrossOriginPage(url: string): boolean {
 /**
  * Creates the one sanitiser for a site's HTML. It removes scripts and the application's own elements,
  * keeps what authors write (forms, media, iframes, styles), and returns an element of an inert
- * document, where nothing loads.
+ * document, where nothing loads. `resolve` makes a frame's relative address absolute.
  */
-export function createSanitiser(ownScheme: string): (html: string) => HTMLElement {
+export function createSanitiser(
+  ownScheme: string,
+  resolve: (address: string) => string,
+): (html: string) => HTMLElement {
   const purifier = createDOMPurify(window)
-  const schemes = `https?|ftp|mailto|tel|geo|sms|file|filesystem|blob|${ownScheme}`
+  const schemes = `https?|ftp|mailto|tel|geo|sms|webcal|file|filesystem|blob|${ownScheme}`
+  const values = new Map<HTMLInputElement | HTMLOptionElement, string>()
   purifier.setConfig({
-    ADD_TAGS: ['iframe'],
+    // In MathML, <none> is an empty script. No <use> is left in the end.
+    ADD_TAGS: ['iframe', 'none', 'use'],
     ADD_ATTR: ['allowfullscreen', 'frameborder', 'scrolling'],
     ALLOWED_URI_REGEXP: new RegExp(`^(?:(?:${schemes}):|[^a-z]|[a-z+.-]+(?:[^a-z+.\\-:]|$))`, 'i'),
     FORBID_ATTR: forbiddenAttributes,
-    FORBID_TAGS: ['image', 'feimage'],
+    FORBID_TAGS: ['feimage'],
     FORCE_BODY: true,
     RETURN_DOM: true,
     // DOMPurify's own clobbering check ignores the element and drops name="title" or id="links".
     SANITIZE_DOM: false,
   })
+  purifier.addHook('uponSanitizeElement', (node) => {
+    const standIn = node instanceof Element && standInFor(node)
+    // Only what comes after the node will be sanitised in its turn.
+    if (standIn) node.parentNode?.insertBefore(standIn, node.nextSibling)
+  })
   purifier.addHook('uponSanitizeAttribute', (element, attribute) => {
     const { attrName: name, attrValue: value } = attribute
-    const isSvgAttribute = element instanceof SVGElement && name !== 'style'
-    if (isSvgAttribute && externalSvgReference.test(value)) attribute.keepAttr = false
+    if (element instanceof SVGElement && isExternalSvgReference(element, name, value)) {
+      attribute.keepAttr = false
+    }
     if (wouldClobber(element, name, value)) attribute.keepAttr = false
+    // The same URL, which DOMPurify drops if it looks like the end of a comment.
+    if (name === 'href' || name === 'src') {
+      attribute.attrValue = value.replace(/(--!?|])>/g, '$1%3E')
+    }
+    const holdsAnswer = element instanceof HTMLInputElement || element instanceof HTMLOptionElement
+    if (holdsAnswer && name === 'value') values.set(element, value)
   })
   purifier.addHook('afterSanitizeAttributes', (element) => {
     if (element.localName !== 'iframe') return
-    if (!isCrossOriginPage(element.getAttribute('src') ?? '')) element.remove()
+    const address = element.getAttribute('src')
+    const absolute = address ? resolve(address) : ''
+    if (isCrossOriginPage(absolute)) element.setAttribute('src', absolute)
+    else element.remove()
   })
-  return (html) => purifier.sanitize(html) as unknown as HTMLElement
+  return (html) => {
+    const content = purifier.sanitize(html) as unknown as HTMLElement
+    expandUses(content)
+    // DOMPurify drops a value such as "A --> B", which could end a comment if it were parsed again. A
+    // property is never parsed.
+    for (const [control, value] of values) {
+      const isFile = control instanceof HTMLInputElement && control.type === 'file'
+      if (!isFile && !control.hasAttribute('value')) control.value = value
+    }
+    values.clear()
+    return content
+  }
 }

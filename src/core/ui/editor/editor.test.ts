@@ -1,11 +1,13 @@
 import { h, reactive } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { signInStudent } from '@/core/filepool/testing'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
+import { parseInertly } from '@/core/util/inert'
+import { multiplying } from '../../../../practice-site/activities/page/multiplying.ts'
 import { checkForm } from '../forms'
 import { toLinkUrl } from './link-url'
 import QxRichTextEditor from './QxRichTextEditor.vue'
@@ -86,6 +88,40 @@ test('offline, pooled files show, and an edit keeps all markup and the URLs of t
   expect([...new FormData(form)]).toEqual([['message', model.text]])
 })
 
+test.each([
+  '<p><object data="https://docs.example/a.pdf" type="application/pdf"><p>No viewer</p></object></p>',
+  '<p><embed src="https://docs.example/b.pdf"> and <iframe src="/mod/page/view.php?id=3" allow="fullscreen"></iframe></p>',
+  '<p><a href="webcal://cal.example/a.ics">cal</a> <a target="_blank" href="skype:ana" rel="opener">call</a></p>',
+  '<p><a href="/list?a--&gt;b" class="x">a --&gt; b</a></p>',
+  '<p>So <script type="math/tex">x^2</script> grows.</p>',
+  '<!-- Week 3 --><p>One<!-- inner --> two</p><table><!-- rows --><tbody><tr><td>1</td></tr></tbody></table>',
+  '<p>C<svg viewBox="0 0 9 9"><defs><path id="g" d="M0 0h9"></path></defs><use xlink:href="#g"></use><foreignObject><div>Cell</div></foreignObject></svg></p>',
+  '<p><math><mmultiscripts><mi>C</mi><none></none><semantics><mn>14</mn><annotation>C-14</annotation></semantics></mmultiscripts></math> is old.</p>',
+  '<p data-region="a" xml:lang="en" contextmenu="m" slot="b"><nolink class="x">moss</nolink> <my-box size="2">b</my-box></p>',
+  '<img src="data:," srcset="data:, 2x" sizes="9px" usemap="#m" longdesc="a.html"><map name="m"><area href="/a" coords="1,2,3,4"></map>',
+  'Loose <b>text</b><div>Block</div><iframe src="https://videos.example/1"></iframe>',
+  '<details open=""><summary>Hint</summary>Count twice.</details><style>p > b { color: red }</style>',
+  '<template><p>Row</p></template><dl><dt>a</dt><dd>b</dd></dl><link rel="prev" href="/1"><noscript>Off</noscript>',
+  '<form action="/search"><input name="q" value="a --&gt; b" required=""><select name="s"><option value="]&gt;">1</option></select></form>',
+  '<center><font color="red" size="2">Old</font></center><marquee behavior="slide">news</marquee>',
+])('one letter changes nothing else: %s', async (rest) => {
+  const { model } = await open(`<p>Start</p>${rest}`)
+  await typeAtStart('x')
+  expect(model.text).toBe(`<p>xStart</p>${rest}`)
+  await userEvent.keyboard('{Enter}y{Control>}zz{/Control}')
+  await typeAtStart('{End}z')
+  expect(model.text).toContain(rest)
+})
+
+test('one letter changes nothing else in a page with all that teachers embed', async () => {
+  const page = parseInertly(multiplying('https://videos.example')).innerHTML
+  const { model, area } = await open(page)
+  await typeAtStart('x')
+  expect(model.text).toBe(page.replace('A paramecium', 'xA paramecium'))
+  const formula = area.querySelector('span[data-qx-parked]')!.shadowRoot!
+  expect(formula.querySelector('math')!.getBoundingClientRect().width).toBeGreaterThan(0)
+})
+
 test('what is pasted from another screen holds no token and no local URL', async () => {
   const { model, area } = await open('')
   const url = 'https://school.example/webservice/pluginfile.php/1/a.pdf'
@@ -93,15 +129,32 @@ test('what is pasted from another screen holds no token and no local URL', async
   const local = URL.createObjectURL(new Blob())
   paste(
     area,
-    `<a href="${url}?token=abc">a</a><img src="${local}"><img src="${local}" target-src="data:,">`,
+    `<a href="${url}?token=abc">a</a><img src="${local}"><img src="${local}" target-src="data:,">
+    <img src="data:," srcset="${url}?token=abc 2x"><b style="background: url('${url}?token=abc')">b</b>
+    <i data-file="${url}?token=abc&amp;offline=1">i</i><u style="background: url(${local})">u</u>`,
   )
-  expect(model.text).toBe(`<p><a href="${url}">a</a><img src="data:,"></p>`)
+  expect(model.text).not.toMatch(/token|blob:/)
+  expect(model.text).toContain(`<a href="${url}">a</a><img src="data:,">`)
+})
+
+test('a click in the editor follows no link', async () => {
+  const link = '<p style="-webkit-user-modify: read-only"><a href="#away">away</a></p>'
+  const { area } = await open(`<p>Text</p>${link}`)
+  const target = area.querySelector('a')!
+  const click = new MouseEvent('click', { bubbles: true, cancelable: true })
+  expect(target.dispatchEvent(click)).toBe(false)
 })
 
 const hostile = `<p onclick="alert(1)">Hostile</p><img src="data:," onerror="alert(2)">
   <script>alert(3)</script><a href="javascript:alert(4)">link</a><iframe srcdoc="alert(5)"></iframe>
   <span data-qx-tag="script">void 6</span><x-y onclick="alert(7)">custom</x-y>
-  <style>form { display: none }</style>`
+  <style>form { display: none }</style>
+  <object data="javascript:alert(8)"><embed src="data:text/html,<script>alert(9)</script>"></object>
+  <svg onload="alert(10)"><script>alert(11)</script><a href="&#9;javascript:alert(12)"><text>a</text>
+  <animate attributeName="href" values="#;javascript:alert(13)"></animate></a></svg>
+  <template data-qx-parked="0"><img src="x" onerror="alert(14)"></template>
+  <noscript><img src="data:," onerror="alert(15)"></noscript>
+  <my-box style="display: none"><iframe src="javascript:alert(16)"></iframe></my-box>`
 
 test.each(['opened', 'pasted', 'typed as source'])(
   'a hostile text is harmless when %s',
@@ -126,8 +179,44 @@ test.each(['opened', 'pasted', 'typed as source'])(
   },
 )
 
+test('what is parked loads nothing, and a click on it leads nowhere', async () => {
+  performance.clearResourceTimings()
+  const address = `${location.origin}/no-such-`
+  const rest = `<p><object data="${address}a.pdf"><img src="${address}b.png"></object><embed src="${address}c">
+    <svg width="90" height="90"><style>rect { fill: url(${address}d.svg#a) } @import "${address}e.css";</style>
+    <a href="${address}f"><rect width="90" height="90"></rect></a><image href="${address}g.png"></image></svg>
+    <noscript><img src="${address}h.png"></noscript></p><link rel="stylesheet" href="${address}i.css">`
+  const { model, area } = await open(`<p>Start</p>${rest}`)
+  const left = vi.fn((event: Event) => event.preventDefault())
+  navigation.addEventListener('navigate', left)
+  onTestFinished(() => navigation.removeEventListener('navigate', left))
+  for (const parked of area.querySelectorAll('span[data-qx-parked]')) {
+    await userEvent.click(parked, { force: true })
+  }
+  await typeAtStart('x')
+  expect(model.text).toBe(`<p>xStart</p>${rest}`)
+  expect(left).not.toHaveBeenCalled()
+  const requests = performance.getEntriesByType('resource').map(({ name }) => name)
+  expect(requests.filter((name) => name.startsWith(address))).toEqual([])
+})
+
+test('a formula is deleted as one, comes back with undo, and stays when its paragraph is split', async () => {
+  const formula = '<math><none></none><mi>x</mi></math>'
+  const { model, area } = await open(`<p>a${formula}b</p>`)
+  await typeAtStart('{End}{ArrowLeft}{Backspace}')
+  expect(model.text).toBe('<p>ab</p>')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(model.text).toBe(`<p>a${formula}b</p>`)
+  expect(area.querySelector('span')!.shadowRoot!.querySelector('math')).not.toBeNull()
+  await typeAtStart('{ArrowRight}{Enter}')
+  expect(model.text).toBe(`<p>a</p><p>${formula}b</p>`)
+  await userEvent.keyboard('{Backspace}')
+  expect(model.text).toBe(`<p>a${formula}b</p>`)
+})
+
 test('cutting and pasting keeps the markup, and can be undone', async () => {
-  const line = 'A <strong>bold</strong> <span lang="es">charca</span><img src="data:,">'
+  const formula = '<math><none></none><mi>x</mi></math>'
+  const line = `A <strong>bold</strong> <span lang="es">charca</span><img src="data:,">${formula}.`
   const { model } = await open(`<p>${line}</p><p>End</p>`)
   await typeAtStart('{Shift>}{End}{/Shift}')
   await userEvent.cut()

@@ -10,7 +10,11 @@ import 'jodit/esm/plugins/redo-undo/redo-undo.js'
 import 'jodit/esm/plugins/wrap-nodes/wrap-nodes.js'
 import type { Services } from '@/kernel/services'
 import type { ExternalContentOptions } from '../external-content'
-import { cleanPasted, htmlOfRange, showFiles, toEditable, toSiteHtml } from './content'
+import { showFiles, toEditable } from './editable'
+import { outsideParagraphs, wrapLooseText } from './loose-text'
+import { ParkedMarkup } from './parked'
+import { cleanPasted, editedHtmlType } from './pasted'
+import { htmlOfRange, toSiteHtml } from './site-html'
 
 export type Command =
   'bold' | 'italic' | 'formatBlock' | 'insertOrderedList' | 'insertUnorderedList' | 'removeFormat'
@@ -43,6 +47,7 @@ export class Engine {
   /** The text as it was given, and as the editor serialises it. Unset while it is being replaced. */
   #opened?: { text: string; normalised: string }
   #text?: string
+  #parked = new ParkedMarkup()
   /** The last selection in the area; the toolbar and the link dialog take the real one away. */
   #range?: Range
 
@@ -52,7 +57,9 @@ export class Engine {
     private readonly options: EngineOptions,
   ) {
     // A timeout of 0 turns off the throttling of change events.
-    const config = { toolbar: false, defaultTimeout: 0, triggerChangeEvent: false, tabIndex: 0 }
+    const timing = { defaultTimeout: 0, triggerChangeEvent: false }
+    const wrapNodes = { exclude: outsideParagraphs, emptyBlockAfterInit: true }
+    const config = { toolbar: false, tabIndex: 0, wrapNodes, ...timing }
     // Jodit mirrors its value here at every key. A textarea would build a node for each line.
     const mirror = Object.assign(document.createElement('input'), { type: 'hidden' })
     this.#jodit = Jodit.make(mirror, config)
@@ -63,12 +70,13 @@ export class Engine {
     this.#jodit.events
       .on('afterGetValueFromEditor', (data: { value: string }) => {
         // Jodit asks several times for each key.
-        if (data.value !== last.edited) last = { edited: data.value, text: toSiteHtml(data.value) }
+        if (data.value !== last.edited)
+          last = { edited: data.value, text: this.#toSiteHtml(data.value) }
         data.value = last.text
       })
       // Undo and redo would assign their snapshot to innerHTML.
       .on('beforeSetNativeEditorValue', ({ value }: { value: string }) => {
-        this.#render(toSiteHtml(value))
+        this.#render(this.#toSiteHtml(value))
         return true
       })
       .on('change', (value: string) => this.#reportChange(value))
@@ -83,12 +91,15 @@ export class Engine {
     this.area.addEventListener('blur', () => this.#trackSelection(), { signal })
     this.area.addEventListener('beforeinput', (event) => this.#paste(event), { signal })
     document.addEventListener('selectionchange', () => this.#trackSelection(), { signal })
+    this.area.addEventListener('click', ignoreLink, { signal })
+    this.area.addEventListener('auxclick', ignoreLink, { signal })
   }
 
   /** Replaces the text and forgets the undo history, unless it is the current text. */
   open(text: string) {
     if (text === this.#text) return
     this.#opened = this.#range = undefined
+    this.#parked = new ParkedMarkup()
     this.#render(text)
     this.#jodit.setEditorValue()
     this.#jodit.history.clear()
@@ -135,9 +146,21 @@ export class Engine {
     this.#jodit.destruct()
   }
 
+  #toSiteHtml(editedHtml: string): string {
+    return toSiteHtml(editedHtml, this.#parked)
+  }
+
   #render(text: string) {
-    this.area.replaceChildren(...toEditable(this.qx, text || '<p><br></p>').childNodes)
+    const content = toEditable(this.qx, text || '<p><br></p>', this.#parked)
+    wrapLooseText(content, this.#parked)
+    this.area.replaceChildren(...content.childNodes)
+    this.#showContent()
+  }
+
+  /** Shows the files and previews of whatever has come into the area. */
+  #showContent() {
     showFiles(this.qx, this.area, this.options.owner())
+    this.#parked.showPreviews(this.area)
   }
 
   #reportChange(value: string) {
@@ -157,20 +180,24 @@ export class Engine {
   #exportSelection(transfer: DataTransfer | null): boolean {
     const { range } = this.#jodit.selection
     if (range.collapsed || !transfer) return false
-    transfer.setData('text/html', toSiteHtml(htmlOfRange(range, this.area)))
+    const html = this.#toSiteHtml(htmlOfRange(range, this.area))
+    transfer.setData('text/html', html)
+    transfer.setData(editedHtmlType, html)
     transfer.setData('text/plain', String(getSelection()))
     return true
   }
 
   /** Sanitises what is pasted or dropped. Plain text is left to the browser; files are refused. */
   #paste(event: InputEvent) {
-    const html = event.dataTransfer?.getData('text/html')
-    if (html || event.dataTransfer?.files.length) event.preventDefault()
+    const copied = event.dataTransfer?.getData('text/html')
+    const html =
+      event.dataTransfer?.getData(editedHtmlType) || (copied && cleanPasted(this.qx, copied))
+    if (copied || event.dataTransfer?.files.length) event.preventDefault()
     if (!html) return
-    const { innerHTML } = toEditable(this.qx, cleanPasted(html))
+    const { innerHTML } = toEditable(this.qx, html, this.#parked)
     // The browser's command merges paragraphs and drops redundant styles, as its own paste does.
     this.#jodit.nativeExecCommand('insertHTML', false, innerHTML)
-    showFiles(this.qx, this.area, this.options.owner())
+    this.#showContent()
     this.#jodit.setEditorValue()
   }
 
@@ -195,4 +222,10 @@ export class Engine {
     const found = (node instanceof Element ? node : node?.parentElement)?.closest(selector)
     return found && this.area.contains(found) ? found : undefined
   }
+}
+
+/** Chromium follows links in editable text inside SVG, and where a style makes them read-only. */
+function ignoreLink(event: Event) {
+  const isLink = (target: EventTarget) => target instanceof Element && target.matches('a, area')
+  if (event.composedPath().some(isLink)) event.preventDefault()
 }

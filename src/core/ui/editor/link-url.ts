@@ -1,4 +1,4 @@
-import { withoutToken } from './content'
+import { withoutToken } from './pasted'
 
 /** Completes what a user typed as a link's address. Undefined if it is not one that may be linked. */
 export function toLinkUrl(typed: string): string | undefined {

@@ -13,8 +13,11 @@ export interface ExternalContentOptions {
   componentId?: ComponentId
 }
 
-/** An `image` may load from the site while it downloads; a `picture` waits for the download. */
-export type FileUse = 'css' | 'image' | 'link' | 'medium' | 'picture' | 'subtitles'
+/**
+ * An `image` may load from the site while it downloads; a `picture` waits for the download. A `page` is
+ * a file in an iframe.
+ */
+export type FileUse = 'css' | 'image' | 'link' | 'medium' | 'page' | 'picture' | 'subtitles'
 
 /**
  * The URL to load a file from: the pool's copy, the site's, or the given one on failure. Nothing
@@ -52,12 +55,15 @@ async function askPool(
 ): Promise<string | undefined> {
   const siteId = site.getId()
   const download = () => pool.downloadUrl(siteId, address, false, component, componentId)
-  // CSS can render its own source as text and measure it, so it never gets a URL with the token.
-  if (use === 'css' && site.fixPluginfileURL(address) !== address) return download()
+  // CSS can render its own source as text and measure it, and a page's scripts can read its URL, so they
+  // never get one with the token.
+  const readsItsUrl = use === 'css' || use === 'page'
+  if (readsItsUrl && site.fixPluginfileURL(address) !== address) return download()
   // A track must be same-origin: Chromium refuses the site's URL, and logs it with the token.
   if (use === 'subtitles') return download().catch(ignore('download subtitles'))
   // A picture takes one request this way, and leaves no token in the HTTP cache.
-  if (use === 'picture') return download().catch(() => site.fixPluginfileURL(address))
+  if (use === 'picture')
+    return download().catch(ignore('download a picture', () => site.fixPluginfileURL(address)))
   const downloadsUnknownSize = use === 'image' || use === 'css'
   return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, downloadsUnknownSize)
 }

@@ -110,6 +110,31 @@ test('a link opens a file of the site without giving the token away', async () =
   expect(openInBrowser).not.toHaveBeenCalled()
 })
 
+test('a frame, an image map and a drawing reach a file of the site without the token', async () => {
+  const qx = await start()
+  const { file } = await signInStudent(qx)
+  const url = file('Course handbook.pdf').fileurl
+  const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
+  const text = `<iframe src="${url}"></iframe><iframe src="${file('pond.jpg').fileurl}"></iframe><map name="m"><area href="${url}"></map>
+    <svg><a xlink:href="${url}"><text>Handbook</text></a></svg>`
+  const choose = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl')
+  const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  const frames = () => [...page.querySelectorAll('iframe')].map(({ src }) => src.split(':')[0])
+  await vi.waitFor(() => expect(frames()).toEqual(['blob', 'blob']))
+  // Chromium's PDF viewer does not work in a sandbox. Any other file may be a page in disguise.
+  const sandboxes = [...page.querySelectorAll('iframe')].map((frame) =>
+    frame.getAttribute('sandbox'),
+  )
+  expect(sandboxes).toEqual([null, ''])
+  await vi.waitFor(() => expect(choose.mock.settledResults).toHaveLength(2))
+  expect(page.innerHTML).not.toContain('token')
+  for (const link of page.querySelectorAll('area, svg a')) {
+    link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
+  }
+  await vi.waitFor(() => expect(openFile).toHaveBeenCalledTimes(2))
+  expect(openFile.mock.calls.every(([address]) => isLocalFile(address))).toBe(true)
+})
+
 test('an element keeps its address when the pool has no better one', async () => {
   const image = '<img src="https://school.org/a.png">'
   const { page } = await show(image, () => Promise.reject())

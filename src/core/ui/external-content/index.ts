@@ -17,6 +17,9 @@ const loadingAttributes = {
   style: '*',
 }
 
+/** SVG links may have an `xlink:href`. */
+const links = ':is(a, area)[*|href]'
+
 /** The attribute that holds a URL until the file pool has resolved it. */
 export const held = (attribute: string) => `target-${attribute}`
 
@@ -27,7 +30,7 @@ const mayLoad = /url\(|src\(|image-set\(|\\/i
  * attached. Returns the elements to pass to `showExternalContent`.
  */
 export function holdExternalContent(content: Element): Element[] {
-  const elements = new Set<Element>(content.querySelectorAll('a[href]'))
+  const elements = new Set<Element>(content.querySelectorAll(links))
   for (const [attribute, loaders] of Object.entries(loadingAttributes)) {
     for (const element of content.querySelectorAll(`[${attribute}]:not(iframe)`)) {
       const value = element.getAttribute(attribute) ?? ''
@@ -56,7 +59,7 @@ export async function showExternalContent(
   element: Element,
   options: ExternalContentOptions = {},
 ): Promise<void> {
-  if (element instanceof HTMLAnchorElement) return showLink(qx, element, options)
+  if (element.matches(links)) return showLink(qx, element, options)
   if (element instanceof HTMLVideoElement) placeSubtitles(qx, element)
   const style = element.getAttribute(held('style'))
   const rules = element.getAttribute(held('rules'))
@@ -68,8 +71,9 @@ export async function showExternalContent(
   ])
 }
 
-async function showLink(qx: Services, link: HTMLAnchorElement, options: ExternalContentOptions) {
-  const address = link.getAttribute('href') ?? ''
+async function showLink(qx: Services, link: Element, options: ExternalContentOptions) {
+  const attribute = link.hasAttribute('href') ? 'href' : 'xlink:href'
+  const address = link.getAttribute(attribute) ?? ''
   if (!isDownloadableUrl(address)) return
   const chosen = await chooseAddress(qx, address, 'link', options)
   if (chosen === undefined) return link.remove()
@@ -79,7 +83,7 @@ async function showLink(qx: Services, link: HTMLAnchorElement, options: External
     }
     return
   }
-  link.setAttribute('href', chosen)
+  link.setAttribute(attribute, chosen)
   if (isOnlineAddress(chosen)) link.addEventListener('click', () => keepFile(qx, address, options))
 }
 

@@ -87,7 +87,9 @@ export function useSiteFile(props: SiteFileProps) {
     if (!site.canDownloadFiles()) {
       return qx.$qxLang.translateAndReject('qx.core.cannotdownloadfiles')
     }
-    return startDownload().catch((error) => findCopy().catch(() => Promise.reject(error)))
+    return startDownload().catch((error) =>
+      findCopy().catch(ignore('find an older copy', () => Promise.reject(error))),
+    )
   }
 
   function startDownload() {

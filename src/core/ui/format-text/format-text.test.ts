@@ -89,6 +89,8 @@ test('what people write stays: forms, classes, styles, frames and media', async 
   // Its page may run, but not take the application's place in the window.
   expect(frame.sandbox.value).toContain('allow-scripts')
   expect(frame.sandbox.value).not.toContain('allow-top-navigation')
+  expect(frame.allow).toContain('fullscreen')
+  expect(frame.allow).toContain('encrypted-media')
 })
 
 test('a cleaned text is text, whatever its entities spell', async () => {
@@ -211,6 +213,34 @@ test('a text higher than allowed is cut, and a tap shows the rest', async () => 
   props.text = 'Short'
   await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(3))
   expect(root.className).not.toContain('qx-shortened')
+})
+
+test('details open in a cut text, and stay', async () => {
+  const hint = `<details><summary>Hint</summary>${lines(9)}</details>`
+  const { root } = await show(`${hint}${lines(6)}`, { maxHeight: 100 })
+  root.querySelector('summary')!.click()
+  await vi.waitFor(() => expect(root.offsetHeight).toBeGreaterThan(300))
+  const small = await show(hint, { maxHeight: 100 })
+  small.root.querySelector('summary')!.click()
+  // The observer that would cut the text has run by the second frame.
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+  await nextTick()
+  expect(small.root.offsetHeight).toBe(200)
+})
+
+test('a table keeps its width and its missing lines, and a wide one scrolls', async () => {
+  const table = (attributes: string) => `<table ${attributes}><tr><td>1</td></tr></table>`
+  const { root, content } = await show(
+    table('border="0" width="100%"') + table('width="900"') + table('align="right" width="90"'),
+  )
+  root.style.setProperty('--qx-line-color', 'red')
+  const [plain, wide, right] = content.querySelectorAll('table')
+  expect(plain.offsetWidth).toBe(400)
+  expect(getComputedStyle(plain.querySelector('td')!).borderWidth).toBe('0px')
+  expect(getComputedStyle(right.querySelector('td')!).borderWidth).toBe('1px')
+  expect(right.getBoundingClientRect().right).toBe(root.getBoundingClientRect().right)
+  expect(wide.offsetWidth).toBe(900)
+  expect(wide.parentElement!.offsetWidth).toBe(400)
 })
 
 test('a text that grows while its images load is cut then', async () => {

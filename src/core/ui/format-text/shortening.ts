@@ -4,21 +4,27 @@ import { onBeforeUnmount, ref, watch, type Ref } from 'vue'
 export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref<number>) {
   const isTooHigh = ref(false)
   const isShortened = ref(false)
+  let staysWhole = false
 
   const measure = () => {
     const wasTooHigh = isTooHigh.value
     isTooHigh.value = maxHeight.value > 0 && (text.value?.offsetHeight ?? 0) > maxHeight.value
-    if (isTooHigh.value !== wasTooHigh) isShortened.value = isTooHigh.value
+    if (isTooHigh.value !== wasTooHigh) isShortened.value = isTooHigh.value && !staysWhole
   }
   const observer = new ResizeObserver(measure)
   onBeforeUnmount(() => observer.disconnect())
 
   /** Call after rendering a new text. */
   const restart = () => {
-    isTooHigh.value = isShortened.value = false
+    isTooHigh.value = isShortened.value = staysWhole = false
     measure()
     if (text.value && maxHeight.value) observer.observe(text.value)
   }
+  /** Shows the text whole, also when it grows. */
+  const expand = () => {
+    isShortened.value = false
+    staysWhole = true
+  }
   watch(maxHeight, restart, { flush: 'post' })
-  return { isTooHigh, isShortened, restart }
+  return { isTooHigh, isShortened, restart, expand }
 }

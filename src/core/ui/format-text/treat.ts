@@ -11,6 +11,7 @@ import { adaptImages } from './images'
 import { confineLabels } from './labels'
 import { confineStyles } from './styles'
 import { embedServiceVideo } from './video'
+import { boxWideBlocks } from './wide-blocks'
 
 export interface TreatmentOptions extends ExternalContentOptions {
   /** Adds no image viewer buttons. */
@@ -37,11 +38,12 @@ export function treatText(
     if (button.querySelector('a')) button.classList.add('qx-button-with-inner-link')
   }
   text.querySelectorAll('select').forEach(showWholeOptions)
+  boxWideBlocks(text)
   confineStyles(text)
   const addViewerButtons = notAdaptImg ? () => {} : adaptImages(qx, text, options)
   const external = holdExternalContent(text)
   const labels = [...text.querySelectorAll<HTMLLabelElement>('label[for]')]
-  const showFrames = holdFrames(qx, text)
+  const showFrames = holdFrames(qx, text, options)
 
   return (shown) => {
     addViewerButtons(shown)
