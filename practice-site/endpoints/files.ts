@@ -98,8 +98,8 @@ export const upload: Handler = async (site, { headers, body }) => {
   )
 }
 
-/**
- * `/elsewhere/leaf.jpg`: a cross-origin image, which this server serves under another host name.
- */
-export const foreignPicture: Handler = () =>
-  sendFile({ name: 'leaf.jpg', source: { asset: 'leaf.jpg' }, timemodified: 0 })
+/** `/elsewhere/leaf.jpg`: a cross-origin file, which this server serves under another host name. */
+export const foreignFile =
+  (name: string): Handler =>
+  () =>
+    sendFile({ name, source: { asset: name }, timemodified: 0 })

@@ -14,6 +14,10 @@ export interface Fault {
   status?: number
   /** With `status`: the JSON body, such as a gateway's error page under 200. */
   body?: unknown
+  /** With `status`: an HTML body in its place; an empty one too. */
+  page?: string
+  /** With `status`: the site handles the request all the same, as when a gateway has lost patience. */
+  late?: boolean
   /** With a `status` of 3xx: where the redirect leads. */
   location?: string
   /** Seconds, sent as "Retry-After". */

@@ -28,13 +28,18 @@ export async function handle(site: PracticeSite, request: SiteRequest): Promise<
 }
 
 async function decide(site: PracticeSite, request: SiteRequest, fault: Fault): Promise<Answer> {
-  const { status, body, location, retryAfter, refuse } = fault
+  const { status, body, page, location, retryAfter, refuse } = fault
   if (status) {
+    if (fault.late) await decide(site, request, { refuse })
     const headers = {
       ...(location && { Location: location }),
       ...(retryAfter !== undefined && { 'Retry-After': String(retryAfter) }),
     }
-    return { ...json(body ?? { error: `Status ${status}, as asked for` }, status), headers }
+    const shown =
+      page === undefined
+        ? json(body ?? { error: `Status ${status}, as asked for` }, status)
+        : answer('text/html', page, status)
+    return { ...shown, headers: { ...shown.headers, ...headers } }
   }
   const route = findRoute(request.script)
   if (!route) return answer('text/plain', 'There is nothing at this address.', 404)

@@ -1,6 +1,6 @@
 import { externalTool } from '../activities/lti/tool.ts'
 import { json } from './answer.ts'
-import { browserFile, foreignPicture, tokenFile, upload } from '../endpoints/files.ts'
+import { browserFile, foreignFile, tokenFile, upload } from '../endpoints/files.ts'
 import { ajax, rest } from '../endpoints/functions.ts'
 import { keyLogin, launch } from '../endpoints/launch.ts'
 import { checkPlugin, token } from '../endpoints/sign-in.ts'
@@ -17,7 +17,7 @@ import {
 } from '../pages/account.ts'
 import { activity } from '../pages/activity.ts'
 import { course, frontPage, myCourses } from '../pages/courses.ts'
-import { canteen, library, mail, policy } from '../pages/info.ts'
+import { canteen, library, mail, player, policy } from '../pages/info.ts'
 import { refusalPage } from '../pages/layout.ts'
 import { profile } from '../pages/profile.ts'
 import { describe, refuseInError, refuseWithStatus, routes, type Route } from './route.ts'
@@ -43,7 +43,8 @@ const table = {
     '/theme/banner.svg': banner,
     '/theme/logo.svg': logo,
     '/theme/captcha.svg': captcha,
-    '/elsewhere/leaf.jpg': foreignPicture,
+    '/elsewhere/leaf.jpg': foreignFile('leaf.jpg'),
+    '/elsewhere/paramecium.webm': foreignFile('paramecium.webm'),
   }),
   ...routes(refusalPage, {
     '/index.php': frontPage,
@@ -68,6 +69,7 @@ const table = {
     '/info/library.html': library,
     '/info/canteen.html': canteen,
     '/mail': mail,
+    '/elsewhere/player.html': player,
     '/elsewhere/tool.php': externalTool,
   }),
 }

@@ -1,4 +1,5 @@
 import { html, raw } from '../html.ts'
+import { answer } from '../http/answer.ts'
 import type { Handler } from '../http/route.ts'
 import { page } from './layout.ts'
 
@@ -86,3 +87,26 @@ export const mail: Handler = (site) =>
       )}
     `,
   })
+
+/** The player of a video service, made to be embedded. */
+export const player: Handler = () =>
+  answer(
+    'text/html; charset=utf-8',
+    html`
+      <!doctype html>
+      <html lang="en">
+        <title>Paramecia</title>
+        <link rel="icon" href="data:," />
+        <style>
+          body,
+          video {
+            width: 100%;
+            height: 100vh;
+            margin: 0;
+            background: #1b2430;
+          }
+        </style>
+        <video src="paramecium.webm" controls muted aria-label="Paramecia"></video>
+      </html>
+    `.text,
+  )

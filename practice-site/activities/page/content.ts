@@ -1,6 +1,7 @@
 import { day } from '../../content/dates.ts'
 import type { CourseModule, FileSource, SiteState } from '../../state.ts'
 import { addFiles, addModule, foreignUrl } from '../seed.ts'
+import { countingSheet, multiplying } from './multiplying.ts'
 
 type Details = Pick<CourseModule, 'id' | 'section' | 'name'> & Partial<CourseModule>
 
@@ -32,6 +33,11 @@ export function seedPages(state: SiteState, siteUrl: string) {
       'pond.mp3': { asset: 'pond.mp3' },
       'Checklist.pdf': { pdf: checklist },
     },
+  )
+  addPage(
+    { id: 230, section: 13, name: 'How fast do they multiply?' },
+    multiplying(foreignUrl(siteUrl)),
+    { 'microscope.png': { asset: 'microscope.png' }, 'Counting sheet.pdf': { pdf: countingSheet } },
   )
   addPage(
     { id: 211, section: 21, instance: 3, name: 'A letter from Paris', completion: 'manual' },

@@ -20,7 +20,8 @@ function answerField({ format }: EssayQuestion, view: View): Markup {
 }
 
 function finalAnswer({ format }: EssayQuestion, { response: { answer = '' } }: View): Markup {
-  const text = format === 'editor' ? answer : escape(answer).replaceAll('\n', '<br>')
+  // The site's style sheet keeps the lines of a plain text.
+  const text = format === 'editor' ? answer : escape(answer)
   return raw(`<div class="qtype_essay_${format} qtype_essay_response readonly">${text}</div>`)
 }
 

@@ -167,6 +167,21 @@ test.each<[keyof typeof bank, Step[], Step[]]>([
   expect(changed).not.toEqual(onSite)
 })
 
+test.each(['2H2 + O2 --> 2H2O', 'a[i]>0', '</style> & "<b>"'])(
+  'an embedded field keeps %j on the way to the site, back, and into the review',
+  async (answer) => {
+    const form = await open(bank.onionSlide, { offline: true })
+    await perform(form, [type(answer)])
+    await form.store()
+    await form.show()
+    await form.send()
+    await form.send()
+    expect(form.usage.slots[0].response.sub1_answer).toBe(answer)
+    await form.finish()
+    await expect.element(form.slot().getByRole('textbox')).toHaveValue(answer)
+  },
+)
+
 test('a wrong choice is reviewed with its own feedback', async () => {
   const form = await open(bank.powerhouse)
   await perform(form, [tick('The ribosome')])
@@ -230,6 +245,14 @@ describe('essay', () => {
     await perform(form, [type(typed)])
     await form.send()
     expect(answerOf(form)).toBe(sent)
+  })
+
+  test('in plain text keeps its lines in the review', async () => {
+    const form = await open(bank.method)
+    await perform(form, [type('a\nb <i>\n\nc')])
+    await form.finish()
+    const answer = form.slot().element().querySelector<HTMLElement>('.qxa-qtype-essay-answer')!
+    await expect.poll(() => answer.innerText.trim()).toBe('a\nb <i>\n\nc')
   })
 
   test('with inline files is shown but not edited', async () => {

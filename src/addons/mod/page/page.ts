@@ -1,13 +1,13 @@
 import { ContentService } from '@/core/components/course/activity/content/service'
+import type { ContentRecord } from '@/core/components/course/activity/content/wire'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { ModuleContent } from '@/core/components/course/types'
 import { isMainPage, mapPaths } from './files'
-import type { PageRecord } from './wire'
 
 export const qxaModPageComponent = 'qxaModPage'
 
 /** Pages: one HTML document each, with files of its own. */
-export class Page extends ContentService<PageRecord> {
+export class Page extends ContentService<ContentRecord> {
   readonly component = qxaModPageComponent
   protected readonly listFunction = 'mod_page_get_pages_by_courses'
 

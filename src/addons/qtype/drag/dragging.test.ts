@@ -207,6 +207,17 @@ describe('drops', () => {
     expect(pointOf(find('.placed')[0])).toEqual([258, 90])
     expect(fields().p2).toBe('3')
   })
+
+  test('zones at the edge of a small picture stay apart', async () => {
+    await page.viewport(320, windowHeight)
+    await open('frogYear', { replace: [/258,90(.*?)466,90/s, '480,90$1570,90'] })
+    await tap('Frog', 'May', 'Tadpole', 'August')
+    expect(fields()).toMatchObject({ p2: '1', p3: '3' })
+    expect(['.place2', '.place3'].map((place) => pointOf(find(place)[0]))).toEqual([
+      [480, 90],
+      [570, 90],
+    ])
+  })
 })
 
 describe('markers', () => {

@@ -1,3 +1,4 @@
+import { ExpectedError } from '@/kernel/log'
 import { addElement } from './markup'
 
 export interface Point {
@@ -18,7 +19,7 @@ export class Picture {
 
   constructor(area: HTMLElement) {
     const image = area.querySelector<HTMLImageElement>('img.dropbackground')
-    if (!image) throw new Error('The question has no background image.')
+    if (!image) throw new ExpectedError('The question has no background image.')
     this.image = image
     this.width = image.naturalWidth
     this.height = image.naturalHeight
