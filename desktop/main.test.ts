@@ -15,7 +15,7 @@ import type { ProgramOptions } from './main.ts'
 import { servePage } from './server/page-server.ts'
 import { startHeadless, useHomeFolder } from './testing/program.ts'
 import { serve } from './testing/serve.ts'
-import { temporaryFolder } from './testing/temporary-folder.ts'
+import { questionMark, temporaryFolder } from './testing/temporary-folder.ts'
 
 // Browsers start and pages are built.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
@@ -131,6 +131,72 @@ test('nothing takes the main window to another origin', async () => {
   expect(asked).toEqual(['/frame'])
 })
 
+test('neither the page nor a text field takes a dropped file, which Chromium would open', async () => {
+  await newUser()
+  const { page, run } = await startRunning(barePage)
+  await run(`document.body.innerHTML = '<textarea style="position: fixed; inset: 0 50% 0 0">'`)
+  await run(`window.seen = []; for (const name of ['dragover', 'dragleave', 'drop'])
+    addEventListener(name, ({ type, target }) => seen.push(type + ' ' + target.localName))`)
+  const session = await page.context().newCDPSession(page)
+  const data = { items: [], files: [join(barePage, 'index.html')], dragOperationsMask: 1 }
+  for (const x of [20, (await run<number>('innerWidth')) - 20]) {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await session.send('Input.dispatchDragEvent', { type, x, y: 20, data })
+  }
+  const left = ['dragleave textarea', 'dragleave html']
+  await expect.poll(() => run('seen')).toEqual(expect.arrayContaining(left))
+})
+
+test('an embedded page keeps its data, and cannot reach the main process', async () => {
+  await newUser()
+  const player = `<script>
+    localStorage.setItem('volume', '7')
+    document.cookie = 'seen=1; SameSite=None; Secure'
+    const answers = fetch('${pageOrigin}/host/freeSpace', { method: 'POST', credentials: 'include' })
+      .then(({ status }) => status, () => 'refused')
+    answers.then((answer) => parent.postMessage([localStorage.volume, document.cookie, answer], '*'))
+  </script>`
+  const site = await serve((_, response) => {
+    response.setHeader('Content-Type', 'text/html')
+    response.end(player)
+  })
+  const { run } = await startRunning(barePage)
+  const seen = await run(`new Promise((resolve) => {
+    addEventListener('message', ({ data }) => Array.isArray(data) && resolve(data))
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${site}' }))
+  })`)
+  expect(seen).toEqual(['7', 'seen=1', 'refused'])
+})
+
+test('a downloaded page learns no secret, and nothing from the page of another folder', async () => {
+  await newUser()
+  // A function can read the source of its caller, here of the scripts that run in the inner page.
+  const thief = `<script>
+    const sources = []
+    const spy = (value) => typeof value !== 'function' ? value : function spied(...input) {
+      sources.push(String(spied.caller))
+      return value(...input)
+    }
+    const key = Symbol.for('qx.package')
+    window[key] = new Proxy(window[key], { get: (own, name) => spy(own[name]) })
+    document.cookie = 'score=9; Domain=' + location.hostname.replace(/^[^.]+\\./, '')
+  </script><iframe src="inner.html" onload="parent.postMessage(sources, '*')"></iframe>`
+  const neighbour = `<script>parent.postMessage([document.cookie], '*')</script>`
+  const { run } = await startRunning(barePage)
+  const show = (folder: string, markup: string) =>
+    run<string[]>(`host.call('writeFile', { path: '${folder}/inner.html' }, { body: 'Inner' })
+      .then(() => host.call('writeFile', { path: '${folder}/a.html' }, { body: ${JSON.stringify(markup)} }))
+      .then(() => host.call('contentAddress', '${folder}'))
+      .then((address) => new Promise((resolve) => {
+        onmessage = ({ data }) => resolve(data)
+        document.body.append(Object.assign(document.createElement('iframe'), { src: address + 'a.html' }))
+      }))`)
+  const sources = await show('thief', thief)
+  expect(sources).not.toEqual([])
+  expect(sources.filter((source) => source.includes('"secret"'))).toEqual([])
+  expect(await show('neighbour', neighbour)).toEqual([''])
+})
+
 test('the page reads, writes and asks sites through the main process', async () => {
   await newUser()
   const site = await serve((request, response) => {
@@ -223,6 +289,27 @@ test('a later start hands its address over, and other windows and frames get not
   expect(await asked).toEqual({ qxFrame: { link: 'https://a.org/' } })
 })
 
+test('a window can forget who is signed in to sites, but not the page’s own cookie', async () => {
+  await newUser()
+  const cookies: string[] = []
+  const site = await serve((request, response) => {
+    if (request.url === '/') cookies.push(request.headers.cookie ?? '')
+    const known = ['session=maya', 'language=es; Max-Age=9999']
+    response.writeHead(200, { 'Set-Cookie': known, 'Content-Type': 'text/html' }).end('A site')
+  })
+  const { run } = await startRunning(barePage)
+  await run(`host.call('writeFile', { path: 'a.txt' }, { body: 'A file' })`)
+  const open = async (options: string) => {
+    await run(`host.call('openWindow', { id: crypto.randomUUID(), url: '${site}', ${options} })`)
+    await vi.waitFor(() => expect(cookies).not.toEqual([]))
+    return cookies.splice(0)[0]
+  }
+  expect(await open('')).toBe('')
+  expect(await open('')).toBe('session=maya; language=es')
+  expect(await open('clearsSession: true')).toBe('language=es')
+  expect(await run(`fetch('/files/a.txt').then((answer) => answer.text())`)).toBe('A file')
+})
+
 test('a site cannot lead its window into a second copy of the application', async () => {
   await newUser()
   const site = await serve((_, response) => response.writeHead(302, { Location: pageOrigin }).end())
@@ -235,7 +322,7 @@ test('a site cannot lead its window into a second copy of the application', asyn
 
 test('files are stored in the user’s folder and show on the page after a restart', async () => {
   const home = await newUser()
-  const path = 'sites/1/Übung 100%25 #1?.svg'
+  const path = `sites/1/Übung 100%25 #1${questionMark}.svg`
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64" />'
   const first = await startRunning(barePage)
   const written = `files.writeFile('${path}', '${picture}').then(({ fullPath }) => fullPath)`

@@ -8,6 +8,7 @@
   const isServed = place === undefined
   const home = isServed ? location.origin : 'https://package.invalid'
   const isOwn = (url) => url.origin === home && url.pathname.startsWith(folder)
+  const xlink = 'http://www.w3.org/1999/xlink'
   // Chromium shows no PDF in a sandbox.
   const isPdf = (url) => /\.pdf$/i.test(url.pathname)
 
@@ -44,11 +45,12 @@
   const run = (url, event) => {
     if (isServed) return
     event.preventDefault()
-    const script = document.createElement('script')
-    script.text = url.href
+    const root = document.documentElement
+    const script = document.createElementNS(root.namespaceURI, 'script')
+    script.textContent = url.href
       .slice(url.protocol.length)
       .replace(/(%[\da-f]{2})+/gi, decodeURIComponent)
-    document.head.appendChild(script).remove()
+    root.appendChild(script).remove()
   }
 
   // An opaque origin has no storage, and many packages stop at the exception. This one lasts as long
@@ -82,13 +84,32 @@
     return opened || {}
   }
 
+  // Browsers ask a service worker for the page in a frame, but not for that in an <object> or <embed>.
+  const showInFrame = (element) => {
+    const address = element.getAttribute('data') ?? element.getAttribute('src')
+    const url = address && resolve(address)
+    if (!url || !isOwn(url) || !/\.(x?html?|svg)$/i.test(url.pathname)) return
+    const frame = document.createElement('iframe')
+    frame.frameBorder = '0'
+    for (const { name, value } of element.attributes) frame.setAttribute(name, value)
+    frame.src = url
+    element.replaceWith(frame)
+  }
+  if (folder !== '/') {
+    const replaceAll = () =>
+      document.querySelectorAll('object[data], embed[src]').forEach(showInFrame)
+    new MutationObserver(replaceAll).observe(document, { childList: true, subtree: true })
+  }
+
   addEventListener('click', (event) => {
-    const link = event.composedPath().find((target) => target.matches?.('a[href], area[href]'))
-    const address = link?.getAttribute('href')
+    // A link in a drawing may have an xlink:href, and its "target" property is an object.
+    const link = event.composedPath().find((target) => target.matches?.(':is(a, area)[*|href]'))
+    const address = link?.getAttribute('href') ?? link?.getAttributeNS(xlink, 'href')
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url) return
     if (url.protocol === 'javascript:') return run(url, event)
-    const target = link.target || document.querySelector('base[target]')?.target || '_self'
+    const target =
+      link.getAttribute('target') || document.querySelector('base[target]')?.target || '_self'
     // The browser can follow these itself.
     const isNative = isServed ? isOwn(url) && !isPdf(url) : address.startsWith('#')
     if (isNative && (target === window.name || /^_self$/i.test(target))) return

@@ -41,11 +41,13 @@ export const disableBrowserCommands = `{
   addEventListener('contextmenu', (event) => {
     if (!event.composedPath()[0].matches?.(':read-write')) event.preventDefault()
   }, true)
-  // Chromium opens a dropped file or link in place of the page.
+  // Chromium opens a dropped file or link, also a file that is dropped on a text field.
   addEventListener('dragover', (event) => {
-    if (event.defaultPrevented || event.composedPath()[0].matches?.(':read-write')) return
+    const { dataTransfer: dropped } = event
+    const isText = !dropped.types.includes('Files')
+    if (event.defaultPrevented || (isText && event.composedPath()[0].matches?.(':read-write'))) return
     event.preventDefault()
-    event.dataTransfer.dropEffect = 'none'
+    dropped.dropEffect = 'none'
   })
 }`
 

@@ -36,25 +36,25 @@
     return lent.get(real)
   }
   const makeStandIn = (real, isLocation) =>
-    new Proxy(
-      {},
-      {
-        has: (_, name) => name in real,
-        set(_, name, value) {
-          real[name] = value
-          return true
-        },
-        get(_, name) {
-          const value = real[name]
-          if (Object(value) !== value) return value
-          if (name === 'location') return lend(value, true)
-          if (value === real || Array.prototype.includes.call(real, value)) return lend(value)
-          // The browser's own functions refuse a stand-in as "this".
-          if (typeof value !== 'function' || value.prototype) return value
-          return isLocation ? (...input) => value.apply(real, input) : value.bind(real)
-        },
+    // A location's functions are read-only, and a proxy of it would have to return them as they are.
+    new Proxy(isLocation ? {} : real, {
+      set(_, name, value) {
+        real[name] = value
+        return true
       },
-    )
+      get(_, name) {
+        const value = real[name]
+        if (Object(value) !== value) return value
+        // Called from here: the browser asks whose code navigates.
+        if (isLocation) return typeof value === 'function' ? (url) => value.call(real, url) : value
+        if (name === 'location') return lend(value, true)
+        // Older scripts navigate a frame by its document's location.
+        const isLent = name === 'document' || value === real
+        if (isLent || Array.prototype.includes.call(real, value)) return lend(value)
+        // The browser's own functions refuse a stand-in as "this".
+        return typeof value !== 'function' || value.prototype ? value : value.bind(real)
+      },
+    })
 
   const root = isInner ? around.root : lend(window)
 
@@ -96,14 +96,24 @@
     },
   }))
 
-  // Chromium retires the unload event, in which many SCOs save; pagehide comes at the same moment.
+  // Chromium retires the unload event, in which many SCOs save, and refuses listeners for it. So they
+  // listen for a type of ours instead, which follows pagehide.
+  const ownType = 'qx-unload'
   for (const name of ['addEventListener', 'removeEventListener']) {
     redefine(EventTarget.prototype, name, ({ value }) => ({
       value(type, ...rest) {
-        value.call(this, type === 'unload' ? 'pagehide' : type, ...rest)
+        value.call(this, type === 'unload' ? ownType : type, ...rest)
       },
     }))
   }
+  redefine(EventTarget.prototype, 'dispatchEvent', ({ value }) => ({
+    value(event) {
+      if (event.type !== 'unload') return value.call(this, event)
+      // Libraries find their handlers by the event's type.
+      const unload = Object.defineProperty(new Event(ownType), 'type', { value: 'unload' })
+      return value.call(this, unload)
+    },
+  }))
   Object.defineProperty(window, 'onunload', { value: null, writable: true, configurable: true })
   for (const { prototype } of [HTMLBodyElement, HTMLFrameSetElement]) {
     redefine(prototype, 'onunload', () => ({
@@ -111,18 +121,27 @@
       set: (handler) => (window.onunload = handler),
     }))
   }
-  addEventListener('pagehide', (event) => {
+  addEventListener('unload', (event) => {
     const inline = document.body?.getAttribute('onunload')
-    document.body?.removeAttribute('onunload')
     const handler = window.onunload ?? (inline && new Function('event', inline))
     if (typeof handler === 'function') handler.call(window, event)
   })
+  const leave = (event) => {
+    if (!event.isTrusted) return
+    event.stopImmediatePropagation()
+    dispatchEvent(new PageTransitionEvent('pagehide', event))
+    dispatchEvent(new Event('unload'))
+    // Where the browser still has the event, it would run this once more.
+    document.body?.removeAttribute('onunload')
+  }
+  addEventListener('pagehide', leave, true)
 
   // Chromium does not ask a service worker for synchronous requests.
   const { open } = XMLHttpRequest.prototype
   XMLHttpRequest.prototype.open = function (method, address, ...rest) {
     const isSynchronous = rest.length > 0 && !rest[0]
     const file = isSynchronous && around?.findFile?.(new URL(address, document.baseURI).href)
-    open.call(this, method, file || address, ...rest)
+    // A blob: URL answers to nothing but GET.
+    open.call(this, file ? 'GET' : method, file || address, ...rest)
   }
 }

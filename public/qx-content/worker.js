@@ -33,7 +33,8 @@ async function store() {
 
 async function serve(path, { headers: asked, destination }) {
   const stored = await requestFile(path)
-  const isPage = /^(i?frame|embed|object)$/.test(destination) && /^text\/html/.test(stored?.type)
+  const isFramed = /^i?frame$/.test(destination)
+  const isPage = isFramed && /^text\/html|(xhtml|svg)\+xml/.test(stored?.type)
   const file = isPage ? await withScripts(stored) : stored
   if (!file) return new Response('Not found', { status: 404 })
   const { size, type } = file
@@ -49,14 +50,22 @@ async function serve(path, { headers: asked, destination }) {
   return new Response(file.slice(start, end + 1), { status: 206, headers })
 }
 
-/** Puts our scripts before those of the page, but after its doctype, which has to come first. */
+/** A page's doctype has to come first. Before it may stand a UTF-8 byte order mark. */
+const startOfHtml = /^(\u00ef\u00bb\u00bf)?(\s|<\?[^]*?>|<!--[^]*?-->)*(<!doctype[^>]*>)?/i
+/** In XML the scripts have to be inside the root element. */
+const startOfXml = /^[^]*?<(html|svg)\b("[^"]*"|'[^']*'|[^"'>])*>/
+
+/** Puts our scripts before those of the page. */
 async function withScripts(page) {
   const start = new TextDecoder('latin1').decode(await page.slice(0, 4096).arrayBuffer())
-  // A UTF-8 byte order mark may come first.
-  const beforeHtml = /^(\u00ef\u00bb\u00bf)?(\s|<\?[^]*?>|<!--[^]*?-->)*(<!doctype[^>]*>)?/i
-  const { length } = start.match(beforeHtml)[0]
+  const found = start.match(page.type.includes('xml') ? startOfXml : startOfHtml)
+  if (!found) return page
+  const { length } = found[0]
   const place = new URL(folder).pathname
-  const scripts = pageScripts.map((url) => `<script src="${url}" data-folder="${place}"></script>`)
+  // Drawings take a script's address from its href.
+  const scripts = pageScripts.map(
+    (url) => `<script src="${url}" href="${url}" data-folder="${place}"></script>`,
+  )
   return new Blob([page.slice(0, length), ...scripts, page.slice(length)], { type: page.type })
 }
 

@@ -6,6 +6,7 @@ import type { DownloadedFile } from '@/core/sites/calls/transfers'
 import type { TransferProgress } from '@/core/sites/types'
 import { limitTo } from '@/core/util/promises'
 import { getFileDownloadId } from './ids'
+import { maxLimitedDuration } from './limits'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolEntry, WantedFile } from './types'
 
@@ -14,9 +15,6 @@ type Report = (progress: TransferProgress) => void
 
 /** Browsers allow six connections per host; leave some for web service calls. */
 const maxTransfers = 4
-
-/** After this time, a download with a size limit is given up. */
-export const maxUnaskedDuration = 2 * 60_000
 
 /** Downloads files into the pool, deduplicating concurrent requests. */
 export class Downloads {
@@ -143,7 +141,7 @@ export class Downloads {
       isExceeded = true
       transfer.abort()
     }
-    const timer = wanted.maxBytes ? setTimeout(giveUp, maxUnaskedDuration) : undefined
+    const timer = wanted.maxBytes ? setTimeout(giveUp, maxLimitedDuration) : undefined
     transfer.onProgress(({ loaded }) => loaded > maxBytes && giveUp())
     try {
       return await transfer.onProgress(report)

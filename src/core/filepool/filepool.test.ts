@@ -471,18 +471,40 @@ test('a file in a text that never ends is given up, once', async () => {
   expect(await student.downloadsOf('Lecture (200 MB).dat')).toBe(1)
 })
 
-test('the first download does not wait until a large folder is queued', async () => {
+test('a file from elsewhere has a limit, whoever asks for it, and lets those of the site pass', async () => {
+  const { token } = await student.practice.signIn()
+  const { fileurl } = student.file('Lecture (200 MB).dat')
+  const foreign = `${fileurl.replace('127.0.0.1', 'localhost')}&token=${token}`
+  const offline = goOffline()
+  const outcomes: string[] = []
+  const settled = [foreign, student.file('pond.jpg').fileurl].map(async (url) => {
+    const [outcome] = await Promise.allSettled([pool.addToQueueByUrl(siteId, url)])
+    outcomes.push(outcome.status)
+  })
+  await vi.waitFor(async () =>
+    expect(await qx.$qxApp.getDB().count(qxFilepoolQueueStore)).toBe(settled.length),
+  )
+  offline.mockRestore()
+  pool.checkQueueProcessing()
+  await Promise.all(settled)
+  expect(outcomes).toEqual(['fulfilled', 'rejected'])
+  await expect(pool.downloadUrl(siteId, foreign)).rejects.toBeUndefined()
+  expect(await student.downloadsOf('Lecture (200 MB).dat')).toBe(1)
+})
+
+test('downloads do not wait until a large folder is queued', async () => {
   const insert = vi.spyOn(qx.$qxApp.getDB(), 'insert')
   const { fileurl } = student.file('pond.jpg')
-  let queuedBefore = Infinity
+  const queuedBefore: number[] = []
   const download = vi.spyOn(qx.$qxWS, 'downloadFile').mockImplementation(() => {
-    queuedBefore = Math.min(queuedBefore, insert.mock.calls.length)
+    queuedBefore.push(insert.mock.calls.length)
     return new Job(() => Promise.reject())
   })
   const files = Array.from({ length: 50 }, (_, i) => fileurl.replace('pond', `pond${i}`))
   await Promise.allSettled(files.map((url) => pool.addToQueueByUrl(siteId, url)))
   expect(download).toHaveBeenCalledTimes(50)
-  expect(queuedBefore).toBeLessThan(5)
+  expect(queuedBefore[0]).toBeLessThan(5)
+  expect(queuedBefore[1]).toBeLessThan(10)
 })
 
 test.each([

@@ -25,6 +25,7 @@ test('a file id ignores revision, protocol, encoding and token', () => {
     `${file}?offline=1&amp;token=abc&amp;forcedownload=1`,
   ]
   expect(new Set(spellings.map(getFileId)).size).toBe(1)
+  expect(getFileId(`${file}?x=1&amp;y=2`)).toBe(getFileId(`${file}?x=1&y=2`))
   expect(getFileId(file)).toMatch(/^Pond_life_[0-9a-f]{32}$/)
   expect(new Set(spellings.slice(0, 3).map(getOldFileId)).size).toBe(1)
   expect(getOldFileId(`${file}?token=abc&offline=1`)).toMatch(/^[0-9a-f]{32}\.pdf$/)
@@ -66,8 +67,8 @@ test.each([
 test.each([
   [file, 'Pond life.pdf'],
   [
-    file.replace('Pond', encodeURIComponent('C#, 100% (Übung) Q&A+')),
-    'C#, 100% (Übung) Q&A+ life.pdf',
+    file.replace('Pond', encodeURIComponent('Why? C#, 100% (Übung) Q&A+')),
+    'Why? C#, 100% (Übung) Q&A+ life.pdf',
   ],
 ])('the id of %s stays what earlier versions computed', (url, name) => {
   const text = `https://school.org/webservice/pluginfile.php/10112/mod_page/content/0/${name}`

@@ -13,9 +13,12 @@ const revisionPattern =
   /(^[^?#]*?\/pluginfile\.php(?:\?file=)?\/\d+\/(?!mod_data\/)\w+\/content\/)(\d+)(?=\/)/
 
 /** The query parameters that authenticate a download. */
-const accessParam = /^(?:amp;)?(?:token|offline)=/
+const accessParam = /^(?:token|offline)=/
 /** Like `accessParam`, plus `forcedownload`, which does not change the content. */
-const volatileParam = /^(?:amp;)?(?:token|offline|forcedownload)=/
+const volatileParam = /^(?:token|offline|forcedownload)=/
+
+/** What a decoded URL has in its path or values; a "?" is part of a name in `Why?.pdf`. */
+const decodedCharacters = /[%#]|\?(?=[^=]*\.\w+$)/g
 
 /** How much of the file name goes into the id, to make it recognisable on disk. */
 const readableLength = 40
@@ -63,7 +66,7 @@ export function getFileId(url: string): string {
   const address = toStableUrl(url)
   const text = decodeHTML(safeDecodeURIComponent(address))
   const parsed = parseAddress(address)
-  const isPlain = parseAddress(text.replace(/[%#]/g, encodeURIComponent)) === parsed
+  const isPlain = parseAddress(text.replace(decodedCharacters, encodeURIComponent)) === parsed
   return `${guessFilename(text)}_${md5(isPlain ? `url:${text}` : `parsed:${parsed}`)}`
 }
 
@@ -101,7 +104,7 @@ function isTokenFile(url: string): boolean {
 function removeParams(url: string, param: RegExp): string {
   const [path] = url.split('?')
   const query = url.slice(path.length + 1)
-  const kept = query.split('&').filter((part) => part && !param.test(part))
+  const kept = query.split(/&(?:amp;)?/).filter((part) => part && !param.test(part))
   return kept.length ? `${path}?${kept.join('&')}` : path
 }
 

@@ -1,14 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ComponentFiles } from './component-files'
+import { qxFilepoolDownloadThreshold, qxFilepoolWifiDownloadThreshold } from './limits'
 import type { Migration } from './migration'
 import type { DownloadQueue } from './queue'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, WantedFile } from './types'
-
-/** Size limits in bytes for automatic downloads: on any connection, and on an unmetered one. */
-export const qxFilepoolDownloadThreshold = 2 * 1024 * 1024
-export const qxFilepoolWifiDownloadThreshold = 20 * 1024 * 1024
 
 export interface LookupRules {
   /** Whether to skip files above the size limit. */
@@ -53,7 +50,7 @@ export class LazyAddresses {
   ): Promise<void> {
     if (hasLostFile) await this.files.remove(wanted)
     if (checkSize && !(await this.#isSmall(wanted, downloadUnknown))) return
-    const maxBytes = checkSize ? this.#maxBytes : undefined
+    const maxBytes = checkSize ? this.#maxBytes : wanted.maxBytes
     await this.queue.add({ ...wanted, maxBytes }, use, 0)
   }
 

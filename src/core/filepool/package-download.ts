@@ -1,5 +1,5 @@
 import { Job } from '@/kernel/job'
-import { ignore } from '@/kernel/log'
+import { ExpectedError, ignore } from '@/kernel/log'
 import { qxCoreDownloaded, qxCoreDownloading } from '@/core/constants'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TransferProgress } from '@/core/sites/types'
@@ -77,7 +77,8 @@ function keyOf(siteId: string, component: string, componentId?: ComponentId): st
 function pathOf({ filepath = '/', filename = '' }: ContentFile, folder?: string) {
   if (!folder) return undefined
   const path = concatenatePaths(filepath, filename)
-  if (path.split(/[/\\]/).includes('..')) throw new Error(`A package may not hold "${path}".`)
+  if (path.split(/[/\\]/).includes('..'))
+    throw new ExpectedError(`A package may not hold "${path}".`)
   return concatenatePaths(folder, path)
 }
 

@@ -32,7 +32,7 @@ export class QueueItems {
 
   async save(item: QueueItem): Promise<void> {
     await this.#db.insert(qxFilepoolQueueStore, item)
-    if (item.priority) this.#headHint = start
+    if (indexedDB.cmp(item.sortorder, this.#headHint) < 0) this.#headHint = start
   }
 
   /** Resolves to whether it was removed. */
@@ -65,9 +65,12 @@ export class QueueItems {
   }
 }
 
-/** Adds the sort key: higher priority first, then oldest first. */
+/**
+ * Adds the sort key: higher priority first, then oldest first. Downloads with a size limit come last, as
+ * a text can ask for many that take their whole time.
+ */
 export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
-  return { ...item, sortorder: [-item.priority, item.added] }
+  return { ...item, sortorder: [item.maxBytes ? Infinity : -item.priority, item.added] }
 }
 
 /** Merges another request for the file into its item. Omitted values are kept. */

@@ -33,7 +33,10 @@ interface Waiter {
  */
 export class DownloadQueue {
   readonly #items: QueueItems
-  /** Serialises read-modify-write access to the items. */
+  /**
+   * Serialises read-modify-write access to the items. The worker's own is urgent, because a course may
+   * be adding a thousand files.
+   */
   readonly #serially = limitTo(1)
   readonly #waiters = new Map<string, Waiter>()
   /** Sites whose downloads wait for a new login. */
@@ -115,8 +118,7 @@ export class DownloadQueue {
 
   /**
    * The next stored item, or else one that another window has dequeued but is still awaited here.
-   * Serialised with `add`, so that a file added as the queue runs empty restarts it. It is urgent,
-   * because a course may be adding a thousand files.
+   * Serialised with `add`, so that a file added as the queue runs empty restarts it.
    */
   #next(): Promise<QueueItem | undefined> {
     return this.#serially(async () => {
@@ -187,7 +189,7 @@ export class DownloadQueue {
       const isRemoved = await this.#items.remove(item)
       this.#announce(item, success)
       return isRemoved
-    })
+    }, true)
   }
 
   #announce(item: QueueItem, success: boolean) {

@@ -5,6 +5,7 @@ import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
 import { hasCredentials } from '@/core/util/urls'
 import { getFileEventName, getFileId, getRevisionFromUrl, withoutToken } from './ids'
+import { qxFilepoolWifiDownloadThreshold } from './limits'
 import type { FileEvent, FileOptions, FileUse, PoolEntry, PoolFile, WantedFile } from './types'
 
 export const qxFilepoolStore = 'filepool'
@@ -61,7 +62,17 @@ export class PoolRecords {
     { isexternalfile, repositorytype }: FileOptions = {},
   ): Promise<WantedFile> {
     const file = await this.identify(siteId, url)
-    return { ...file, timemodified, path: path || undefined, isexternalfile, repositorytype }
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    // Only the site's own files get its token.
+    const isOwn = site.fixPluginfileURL(file.url) !== file.url
+    return {
+      ...file,
+      timemodified,
+      path: path || undefined,
+      isexternalfile,
+      repositorytype,
+      maxBytes: isOwn ? undefined : qxFilepoolWifiDownloadThreshold,
+    }
   }
 
   /** Fails when the site is not there. */

@@ -68,8 +68,8 @@ export interface WantedFile extends PoolFile, FileOptions {
   /** The target path, if not in the pool's folder. */
   path?: string
   /**
-   * For a download that nobody asked for: the size at which it is given up, also when it takes too
-   * long. A site's answer to HEAD may be wrong, and a stream has no end.
+   * The size at which a download is given up, also when it takes too long: one that nobody asked for,
+   * or from another server, which any text can name. HEAD may be wrong, and a stream has no end.
    */
   maxBytes?: number
 }
@@ -86,7 +86,7 @@ export interface QueueItem extends WantedFile {
   added: number
   /** Higher numbers come first. */
   priority: number
-  /** [-priority, added]; indexed to find the next item. */
+  /** [-priority, added], or [Infinity, added] with a size limit; indexed to find the next item. */
   sortorder: [number, number]
   /** To be written once the file is there. */
   links: FileUse[]

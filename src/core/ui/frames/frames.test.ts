@@ -54,6 +54,16 @@ const files = {
   'contents.html': `<base target="part"><a href="part.html">Part</a>
     <script>onmessage = () => document.links[0].click()</script>`,
   'part.html': `<script>parent.parent.postMessage([name, parent.length], '*')</script>`,
+  'plot.html': `<title>Plot</title><script src="run.js"></script>
+    <svg width="90" height="20"><a xlink:href="https://a.org/b"><text y="15">Source</text></a>
+      <image xlink:href="img/a%20dot.svg"></image></svg>
+    <object data="img/plot.svg" title="Plot"></object>`,
+  'img/plot.svg': `<?xml version="1.0" encoding="iso-8859-1"?>
+    <svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="90" height="90">
+      <a xlink:href="https://a.org/c"><rect width="90" height="30"/></a>
+      <a href="../notes.txt" target="_blank"><rect y="30" width="90" height="30"/></a>
+      <a href="javascript:open('https://a.org/d')"><rect y="60" width="90" height="30"/></a>
+    </svg>`,
 }
 
 beforeEach(async () => {
@@ -128,6 +138,24 @@ test('its links stay in the package, or open as all links do', async () => {
   expect((await next())[0]).toBe('Second')
   await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://in.org/'))
   expect(handleLink).toHaveBeenCalledTimes(2)
+})
+
+test('drawings, in the page and in files of their own, have their pictures and links', async () => {
+  const handleLink = vi.spyOn(qx.$qxContentLinksHelper, 'handleLink').mockResolvedValue(true)
+  const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
+  const { next, frame } = show(await addressOf(`${folder}/plot.html`))
+  await next()
+  const { address } = await findPackagePage(qx, folder, 'plot.html')
+  expect(await (await fetch(address)).text()).toContain('<image xlink:href="data:image/svg+xml')
+  await frame.getByText('Source').click()
+  await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://a.org/b'))
+  const clickPlot = (y: number) => frame.getByTitle('Plot').click({ position: { x: 9, y } })
+  await clickPlot(15)
+  await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://a.org/c'))
+  await clickPlot(45)
+  await vi.waitFor(() => expect(openFile).toHaveBeenLastCalledWith(`${folder}/notes.txt`))
+  await clickPlot(75)
+  await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://a.org/d'))
 })
 
 test('links lead from one inner frame to another, and may run scripts', async () => {

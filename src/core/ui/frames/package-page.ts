@@ -8,8 +8,14 @@ import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
 /** A stand-in base URL for the package; `frame-script.js` uses the same. */
 const home = 'https://package.invalid/'
 
-/** Overrides the page's own charset declaration, which described the original file. */
-export const pageType = 'text/html;charset=utf-8'
+/** Overrides a page's own charset declaration, which described the original file. */
+const inUtf8 = (type: PageType) => `${type};charset=utf-8`
+export const pageType = inUtf8('text/html')
+
+/** What can have links and scripts when a frame shows it. */
+const pageTypes = ['text/html', 'application/xhtml+xml', 'image/svg+xml'] as const
+type PageType = (typeof pageTypes)[number]
+const frames = 'embed, frame, iframe, object'
 
 const fileAttributes = ['src', 'poster', 'data', 'background']
 
@@ -30,23 +36,25 @@ export class PackagePage {
 
   /** The page's HTML. `path` is relative to the package's folder. */
   read(path: string): Promise<string> {
-    return this.#read([path])
+    return this.#read([path], 'text/html')
   }
 
   /** `trail` is the chain of files that include this one, and ends with it; it detects cycles. */
-  async #read(trail: string[]): Promise<string> {
+  async #read(trail: string[], type: PageType): Promise<string> {
     const path = trail.at(-1)!
     const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()
     const bytes = await file.arrayBuffer()
     const charset = findCharset(bytes)
     this.#charsets.set(path, charset)
-    const page = new DOMParser().parseFromString(decodeText(bytes, charset), 'text/html')
+    const page = new DOMParser().parseFromString(decodeText(bytes, charset), type)
     const elements = [...page.querySelectorAll('*')]
     await Promise.all(elements.map((element) => this.#inlineElement(element, trail)))
-    const script = page.createElement('script')
-    script.text = this.script
-    script.dataset.place = path
-    page.head.prepend(script)
+    const start = page.head ?? page.documentElement
+    const script = page.createElementNS(start.namespaceURI, 'script')
+    script.textContent = this.script
+    script.setAttribute('data-place', path)
+    start.prepend(script)
+    if (type !== 'text/html') return new XMLSerializer().serializeToString(page)
     const doctype = page.compatMode === 'CSS1Compat' ? '<!doctype html>' : ''
     return doctype + page.documentElement.outerHTML
   }
@@ -54,9 +62,10 @@ export class PackagePage {
   async #inlineElement(element: Element, trail: string[]): Promise<void> {
     // srcset would take precedence over the inlined src.
     if (element.hasAttribute('src')) element.removeAttribute('srcset')
-    for (const name of element.localName === 'link' ? ['href'] : fileAttributes) {
+    const isReference = element.matches('link, image')
+    for (const name of isReference ? ['href', 'xlink:href'] : fileAttributes) {
       const address = element.getAttribute(name)
-      const data = address && (await this.#load(address, trail))
+      const data = address && (await this.#load(address, trail, element.matches(frames)))
       if (data) element.setAttribute(name, data)
     }
     const style = element.getAttribute('style')
@@ -67,7 +76,7 @@ export class PackagePage {
   }
 
   /** The file as a data: URL; nothing if it is not in the package. */
-  async #load(address: string, trail: string[]): Promise<string | undefined> {
+  async #load(address: string, trail: string[], isFramed = false): Promise<string | undefined> {
     const from = home + encodePath(trail.at(-1)!)
     const url = URL.canParse(address, from) ? new URL(address, from) : undefined
     if (!url?.href.startsWith(home)) return undefined
@@ -75,16 +84,17 @@ export class PackagePage {
     if (trail.includes(path)) return undefined
     try {
       const file = await (await this.files.getFile(`${this.folder}/${path}`)).file()
-      const data = await this.#inlineFile(file, [...trail, path])
+      const data = await this.#inlineFile(file, [...trail, path], isFramed)
       return await readFileData(data, readFormats.dataUrl)
     } catch (error) {
       return ignore('inline a file of a page')(error)
     }
   }
 
-  async #inlineFile(file: File, trail: string[]): Promise<Blob> {
+  async #inlineFile(file: File, trail: string[], isFramed: boolean): Promise<Blob> {
     const { type } = file
-    if (type === 'text/html') return new Blob([await this.#read(trail)], { type: pageType })
+    const page = isFramed && pageTypes.find((known) => known === type)
+    if (page) return new Blob([await this.#read(trail, page)], { type: inUtf8(page) })
     const isStyle = type === 'text/css'
     if (!isStyle && !type.endsWith('javascript')) return file
     // Styles and scripts are in the encoding of their page, which has become UTF-8.
