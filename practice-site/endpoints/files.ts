@@ -3,7 +3,7 @@ import { browserUser, checkIsOpen, findLogin } from '../accounts.ts'
 import { json, type Answer } from '../http/answer.ts'
 import { contextOf } from '../areas.ts'
 import { now } from '../content/dates.ts'
-import { addFiles, addPrivateFiles, draftArea } from '../files/drafts.ts'
+import { addDraftFiles, addPrivateFiles, draftArea } from '../files/drafts.ts'
 import { checkMayRead, findFile } from '../files/files.ts'
 import { mimeType } from '../files/mime-types.ts'
 import { Refusal } from '../refusal.ts'
@@ -82,7 +82,7 @@ export const upload: Handler = async (site, { headers, body }) => {
   const { state } = site
   const stored = isPrivate
     ? addPrivateFiles({ state, user }, received)
-    : addFiles(state, area, received)
+    : addDraftFiles({ state, user }, itemid, received)
   return json(
     stored.map((file) => ({
       component: 'user',

@@ -44,6 +44,15 @@ export function saveDraft(call: Caller, id: number, area: string, limits: Limits
   return saved
 }
 
+/** Refuses a name that the draft area already has. */
+export function addDraftFiles(caller: Caller, id: number, files: StoredFile[]): StoredFile[] {
+  const taken = draftFiles(caller, id).map(({ name }) => name)
+  const rejected = files.find(({ name }) => taken.includes(name))
+  if (rejected) throw new Refusal('fileexists', `There is already a file named ${rejected.name}.`)
+  caller.state.files.push(...files)
+  return files
+}
+
 /** Adds files to the user's private ones, under free names and within the quota. */
 export function addPrivateFiles({ state, user }: Caller, files: StoredFile[]): StoredFile[] {
   const area = privateArea(user)
@@ -51,11 +60,6 @@ export function addPrivateFiles({ state, user }: Caller, files: StoredFile[]): S
   if (userquota > 0 && sizeOf([...filesIn(state, area), ...files]) > userquota) {
     throw new Refusal('userquotalimit', 'You have reached your file quota limit.')
   }
-  return addFiles(state, area, files)
-}
-
-/** Numbers a name that the area already has. */
-export function addFiles(state: SiteState, area: string, files: StoredFile[]): StoredFile[] {
   return files.map((file) => {
     const added = { ...file, area, name: freeName(filesIn(state, area), file) }
     state.files.push(added)

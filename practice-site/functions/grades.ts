@@ -6,6 +6,13 @@ import { Refusal } from '../refusal.ts'
 import { define, type Call, type Functions } from './define.ts'
 
 const firstOutcomeItem = 1000
+
+/** A site can show grades on a scale with their percentage, which is then no item of the scale. */
+function scaleItemWithShare(scale: string, position: number | null): string {
+  const share = formatGrade((100 * (position ?? 0)) / scale.split(',').length)
+  return position ? `${scaleItem(scale, position)} (${share} %)` : '-'
+}
+
 const whose = { courseid: int, userid: optional(int, 0) }
 
 /** Students see their own grades, teachers those of everybody in their course. */
@@ -48,7 +55,9 @@ export const gradeFunctions: Functions = {
           scaleid: null,
           graderaw: grade,
           grademax: max,
-          gradeformatted: module?.scale ? scaleItem(module.scale, grade) : formatGrade(grade),
+          gradeformatted: module?.scale
+            ? scaleItemWithShare(module.scale, grade)
+            : formatGrade(grade),
           gradedategraded: time,
           feedback: call.text(feedback),
         }

@@ -11,9 +11,12 @@ export interface RemoteDevice {
   app: Remote<Commands>
 }
 
-/** Loads the device into a page, and returns the ways to call it and its application. */
+/** Loads a new device into a page, and returns the ways to call it and its application. */
 export async function openDevice(page: Page, origin: string): Promise<RemoteDevice> {
   await page.goto(`${origin}/blank.html`)
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' })
+  await devtools.detach()
   await page.evaluate(`import('/device.js').then(() => {})`)
   const call = (name: string, ...args: unknown[]) =>
     page.evaluate(

@@ -6,16 +6,19 @@ import type {
   HandledCall,
   KindSummary,
   Line,
+  Sabotage,
   Verdict,
 } from '../../src/testing/soak/protocol.ts'
+import { elsewhereMark } from '../../src/testing/soak/protocol.ts'
 import { Random } from '../../src/testing/soak/random.ts'
 import type { RemoteDevice } from './device.ts'
+import { fileRefusals, gatewayAnswers } from './answers.ts'
 import { accounts, makePlan, type Effect, type Plan, type Step, type Trouble } from './plan.ts'
 
 export interface HistoryOptions {
   /** The kinds of work to choose from. */
   kinds: KindSummary[]
-  deletesFirst?: boolean
+  sabotage?: Sabotage
 }
 
 export interface Outcome extends Verdict {
@@ -70,6 +73,7 @@ export class History {
     const { app } = this.remote
     await this.#start()
     this.#note(`npm run soak -- --count 1 --seed ${this.outcome.seed} --kinds ${this.#kindNames()}`)
+    this.#note(`     the device's clock is ${this.#plan.clockError / 60_000} minutes ahead`)
     for (const kind of this.#kindNames()) {
       merge(this.site.state, await app('arrange', kind, this.site.state, this.#nextSeed()))
     }
@@ -92,6 +96,7 @@ export class History {
     const actions: Record<Step['action'], () => Promise<unknown>> = {
       work,
       synchronise,
+      'somebody else works': () => this.#workElsewhere(random),
       'work during a synchronisation': () => Promise.all([synchronise(), work()]),
       'change the connection': () => this.#setOnline(!this.#isOnline),
       'change the account': () => this.#switch(),
@@ -135,10 +140,12 @@ export class History {
   }
 
   async #intercept(request: LoggedRequest): Promise<Fault> {
+    if (isElsewhere(request)) return {}
     const fault = this.#isOnline ? await this.#faultFor(request) : unreachable
     const id = Number(request.address.match(/[?&]call=(\d+)/)?.[1])
-    if (id && !fault.status && !fault.refuse) {
-      this.#handled.push({ id, parameters: JSON.stringify(request.parameters) })
+    const { late: isLate = false } = fault
+    if (id && !fault.refuse && (!fault.status || isLate)) {
+      this.#handled.push({ id, parameters: JSON.stringify(request.parameters), isLate })
     }
     return fault
   }
@@ -157,10 +164,10 @@ export class History {
     if (!trouble || !effect) return {}
     this.outcome.struck.push(effect)
     if (!trouble.lasts || /^(restart|account|tokens)/.test(effect)) this.#trouble = undefined
-    return this.#strike(effect)
+    return this.#strike(effect, isWrite)
   }
 
-  async #strike(effect: Effect): Promise<Fault> {
+  async #strike(effect: Effect, isWrite: boolean): Promise<Fault> {
     switch (effect) {
       case 'connection broken before the site acts':
         return unreachable
@@ -171,15 +178,17 @@ export class History {
         return { lose: true }
       case '5xx':
         return { status: this.#random.pick([500, 502, 503, 504]) }
-      case 'error page of a gateway':
-        return { status: 200, body: { error: 'Bad gateway' } }
+      case 'answer of a gateway':
+        return { ...this.#random.pick(gatewayAnswers), late: this.#random.chance(0.4) }
       case 'site in maintenance':
         return {
           refuse: { errorcode: this.#random.pick(['sitemaintenance', 'dbconnectionfailed']) },
         }
       case 'refusal':
-        await this.remote.device('onRefusal')
+        if (isWrite) await this.remote.device('onRefusal')
         return { refuse: { errorcode: 'nopermissions', message: 'You may not do this now.' } }
+      case 'file refused':
+        return { refuse: this.#random.pick(fileRefusals) }
       case 'tokens expired':
         this.site.expireTokens()
         for (const account of accounts) this.#expired.add(account)
@@ -194,8 +203,18 @@ export class History {
   }
 
   async #start() {
-    const { deletesFirst } = this.options
-    await this.remote.device('start', { kinds: this.#kindNames(), deletesFirst })
+    const { sabotage } = this.options
+    const { clockError } = this.#plan
+    await this.remote.device('start', { kinds: this.#kindNames(), clockError, sabotage })
+  }
+
+  /** For a kind that nobody else can work on, nothing happens. */
+  async #workElsewhere(random: Random) {
+    const kinds = this.#plan.kinds.filter(({ isShared }) => isShared)
+    if (!kinds.length) return
+    const { name } = random.pick(kinds)
+    await this.remote.app('settle')
+    await this.remote.app('workElsewhere', name, this.site.state, this.#nextSeed())
   }
 
   async #switch() {
@@ -242,3 +261,5 @@ export class History {
     return this.#random.int(0, 2 ** 31)
   }
 }
+
+const isElsewhere = ({ address }: LoggedRequest) => address.includes(`${elsewhereMark}=`)

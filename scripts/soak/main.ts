@@ -1,5 +1,6 @@
 import { availableParallelism } from 'node:os'
 import { parseArgs } from 'node:util'
+import { sabotages, type Sabotage } from '../../src/testing/soak/protocol.ts'
 import type { HistoryOptions, Outcome } from './history.ts'
 import { describeHistory, printTotals } from './report.ts'
 import { Soak } from './runner.ts'
@@ -10,7 +11,7 @@ const { values } = parseArgs({
     seed: { type: 'string', default: '1' },
     kinds: { type: 'string' },
     workers: { type: 'string', default: String(Math.ceil(availableParallelism() / 2)) },
-    'delete-first': { type: 'boolean', default: false },
+    sabotage: { type: 'string' },
     verbose: { type: 'boolean', default: false },
   },
 })
@@ -18,6 +19,12 @@ const [count, firstSeed, workers] = (['count', 'seed', 'workers'] as const).map(
   if (!/^[1-9]\d*$/.test(values[name])) throw new Error(`--${name} takes a positive whole number.`)
   return Number(values[name])
 })
+
+function sabotageOf(name?: string): Sabotage | undefined {
+  const sabotage = sabotages.find((each) => each === name)
+  if (name && !sabotage) throw new Error(`--sabotage takes one of ${sabotages.join(', ')}.`)
+  return sabotage
+}
 
 const soak = await Soak.open()
 const started = Date.now()
@@ -35,7 +42,7 @@ async function work(options: HistoryOptions) {
 
 try {
   const kinds = await soak.kinds(values.kinds?.split(','))
-  const options = { kinds, deletesFirst: values['delete-first'] }
+  const options = { kinds, sabotage: sabotageOf(values.sabotage) }
   await Promise.all(Array.from({ length: workers }, () => work(options)))
 } finally {
   await soak.close()

@@ -4,6 +4,7 @@ import type { Random } from '../../src/testing/soak/random.ts'
 const actionWeights = {
   work: 12,
   'work during a synchronisation': 3,
+  'somebody else works': 3,
   synchronise: 5,
   'change the connection': 4,
   'change the account': 2,
@@ -15,9 +16,10 @@ const effectWeights = {
   'connection broken after the site acts': 6,
   'connection gone during a call': 1,
   '5xx': 3,
-  'error page of a gateway': 1,
+  'answer of a gateway': 4,
   'site in maintenance': 1,
   refusal: 2,
+  'file refused': 3,
   'tokens expired': 2,
   'account changed during a call': 8,
   'restart before the site acts': 1,
@@ -47,10 +49,14 @@ export interface Step {
 
 export interface Plan {
   kinds: KindSummary[]
+  /** Milliseconds by which the device's clock is ahead of the site's. */
+  clockError: number
   steps: Step[]
 }
 
 export const accounts: Account[] = ['student', 'teacher']
+
+const [minute, day] = [60_000, 86_400_000]
 
 /** A history has few kinds of work, so that its steps meet on the same items. */
 export const maxKinds = 3
@@ -60,6 +66,7 @@ export function makePlan(random: Random, kinds: KindSummary[]): Plan {
   const choice = random.fork()
   return {
     kinds: kinds.length <= maxKinds ? kinds : choice.some(kinds, choice.int(1, maxKinds)),
+    clockError: random.pick([0, random.int(-20, 20) * minute, -day, day]),
     steps: Array.from({ length: random.int(20, 32) }, () => makeStep(random)),
   }
 }
@@ -67,7 +74,7 @@ export function makePlan(random: Random, kinds: KindSummary[]): Plan {
 function makeStep(random: Random): Step {
   const action = random.weighted(actionWeights)
   const seed = random.int(0, 2 ** 31)
-  const isTroubled = /work|synchronise/.test(action) && random.chance(0.7)
+  const isTroubled = /^work|^synchronise|account/.test(action) && random.chance(0.7)
   return { action, seed, trouble: isTroubled ? makeTrouble(random, action) : undefined }
 }
 
@@ -76,6 +83,12 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
   // The user cannot leave the account while a form is being saved.
   if (effect === 'account changed during a call' && action !== 'synchronise') {
     return makeTrouble(random, action)
+  }
+  if (action === 'change the account') {
+    return { effect: 'answer of a gateway', target: 'any', after: random.int(0, 3), lasts: false }
+  }
+  if (effect === 'file refused') {
+    return { effect, target: 'upload', after: 0, lasts: random.chance(0.5) }
   }
   if (effect === 'restart before a write to the storage') {
     return { effect, target: 'any', after: random.int(0, 9), lasts: false }

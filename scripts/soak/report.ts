@@ -28,8 +28,6 @@ export function printTotals(outcomes: Outcome[]) {
   const doubles = outcomes.reduce((sum, { excusedDoubles }) => sum + excusedDoubles, 0)
   const failed = outcomes.filter(({ problems }) => problems.length).map(({ seed }) => seed)
   console.log(`${outcomes.length} histories, ${pieces.length} pieces of work.`)
-  console.log(
-    `On the site twice, or in two versions, after a lost answer or a restart: ${doubles}.`,
-  )
+  console.log(`In two versions on the site, as nobody knew that the first was there: ${doubles}.`)
   console.log(failed.length ? `FAILED seeds: ${failed.sort((a, b) => a - b)}` : 'None failed.')
 }

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { chromium, type Browser } from 'playwright-core'
+import { chromium, type Browser, type Page } from 'playwright-core'
 import { build, type Plugin } from 'vite'
 import { appFiles } from '../../build-tools/app-files.ts'
 import { servePage } from '../../desktop/server/page-server.ts'
@@ -26,6 +26,9 @@ const withoutScreens: Plugin = {
 
 /** The built page, a browser and a practice server, for any number of histories. */
 export class Soak {
+  /** Pages of earlier histories. Opening a new one would take a third of a history's time. */
+  readonly #idlePages: Page[] = []
+
   private constructor(
     private readonly browser: Browser,
     private readonly sites: PracticeServer,
@@ -51,11 +54,11 @@ export class Soak {
 
   /** The kinds of work with these names, or all. */
   async kinds(names?: string[]): Promise<KindSummary[]> {
-    const page = await this.browser.newPage()
+    const page = await this.#openPage()
     const { device, app } = await openDevice(page, this.origin)
-    await device('start', { kinds: [] })
+    await device('start', { kinds: [], clockError: 0 })
     const known = await app('kinds')
-    await page.close()
+    this.#idlePages.push(page)
     const find = (name: string) => {
       const kind = known.find((kind) => kind.name === name)
       if (kind) return kind
@@ -66,22 +69,29 @@ export class Soak {
 
   /** Plays a history on a new device and a new site. What goes wrong is among its `problems`. */
   async play(seed: number, options: HistoryOptions): Promise<Outcome> {
-    const context = await this.browser.newContext({ locale: 'en-GB' })
+    const page = this.#idlePages.pop() ?? (await this.#openPage())
     const name = `soak-${crypto.randomUUID()}`
+    let isOver = false
     try {
-      const remote = await openDevice(await context.newPage(), this.origin)
+      const remote = await openDevice(page, this.origin)
       const history = new History(seed, this.sites.open(name), remote, options)
       const hang = wait(timeLimit, undefined, { ref: false }).then(() => {
         throw new Error('The history hangs.')
       })
-      await Promise.race([history.play(), hang]).catch((error) =>
-        history.outcome.problems.push(String(error)),
+      await Promise.race([history.play(), hang]).then(
+        () => (isOver = true),
+        (error) => history.outcome.problems.push(String(error)),
       )
       return history.outcome
     } finally {
-      await context.close()
+      if (isOver) this.#idlePages.push(page)
+      else await page.context().close()
       this.sites.sites.delete(name)
     }
+  }
+
+  async #openPage(): Promise<Page> {
+    return (await this.browser.newContext({ locale: 'en-GB' })).newPage()
   }
 }
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { KindSummary } from '../../src/testing/soak/protocol.ts'
+import type { KindSummary, Sabotage } from '../../src/testing/soak/protocol.ts'
 import { maxKinds } from './plan.ts'
 import { describeHistory } from './report.ts'
 import { Soak } from './runner.ts'
@@ -26,12 +26,17 @@ test.concurrent.for(seeds)('history %i loses and doubles nothing', async (seed) 
   expect(outcome.fates.length).toBeGreaterThan(0)
 })
 
-test('a synchroniser that deletes before it sends is found out', async () => {
-  const discussions = kinds.filter(({ name }) => name === 'discussion')
+const broken: [Sabotage, kind: string, problem: RegExp][] = [
+  ['delete-first', 'discussion', /^(lost|wrong files): /],
+  ['never-look', 'reply', /^doubled: /],
+  ['false-conflicts', 'grade', /^given up needlessly: /],
+]
+
+test.concurrent.for(broken)('sabotage is found out: %s', async ([sabotage, name, problem]) => {
+  const played = kinds.filter((kind) => kind.name === name)
   const problems: string[] = []
   for (let seed = 1; seed <= 10 && !problems.length; seed++) {
-    const outcome = await soak.play(seed, { kinds: discussions, deletesFirst: true })
-    problems.push(...outcome.problems)
+    problems.push(...(await soak.play(seed, { kinds: played, sabotage })).problems)
   }
-  expect(problems).toContainEqual(expect.stringMatching(/^(lost|wrong files): discussion/))
+  expect(problems).toContainEqual(expect.stringMatching(problem))
 })

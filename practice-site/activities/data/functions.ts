@@ -94,6 +94,8 @@ function addEntry(call: Call, sent: { databaseid: number; groupid: number; data:
 export const dataFunctions: Functions = {
   mod_data_get_databases_by_courses: defineList('data', 'databases', (call, module) => ({
     ...describeInstance(call, module),
+    // Some sites leave it out here.
+    course: undefined,
     ...findDatabase(call, module).settings,
   })),
 

@@ -63,7 +63,7 @@ const fieldTripItems = () => [
   item(1, 'label', '', welcome),
   item(2, 'multichoice', 'Did you take water samples?', 'r>>>>>Yes|No', required),
   item(3, 'multichoice', 'What did you see?', sightings),
-  item(4, 'numeric', 'How many hours did you spend outside?', '0|8', required),
+  item(4, 'numeric', 'How many hours did you spend outside?', '0|7.5', required),
   item(5, 'pagebreak'),
   item(6, 'multichoice', 'Where did you sample?', 'd>>>>>Reeds|Open water|Outflow', ifSampled),
   item(7, 'textfield', 'What was your best find?', '30|60', ifSampled),

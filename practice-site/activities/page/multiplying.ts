@@ -61,7 +61,7 @@ the result.</p>
 <p>After <math><mi>t</mi></math> hours a drop with <math><msub><mi>N</mi><mn>0</mn></msub></math> of them has</p>
 <p><math display="block"><semantics><mrow><mi>N</mi><mo>=</mo><msub><mi>N</mi><mn>0</mn></msub><mo>⋅</mo><msup><mn>2</mn><mrow><mi>t</mi><mo>/</mo><mi>T</mi></mrow></msup></mrow><annotation encoding="application/x-tex">N = N_0 \\cdot 2^{t/T}</annotation></semantics></math></p>
 <p>We can follow what they eat, because the yeast holds a trace of
-<math><mmultiscripts><mi>C</mi><none></none><none></none><mprescripts></mprescripts><mn>6</mn><mn>14</mn></mmultiscripts></math>.</p>
+<math><mmultiscripts><mi>C</mi><mprescripts></mprescripts><none></none><mn>14</mn></mmultiscripts></math>.</p>
 <p>${plot}</p>
 <details><summary>How long is <math><mi>T</mi></math> in our drop?</summary>
 <p>From 3 to 47 is nearly four doublings in 48 hours: about 12 hours.</p></details>

@@ -50,7 +50,8 @@ export const wikiFunctions: Functions = {
 
   mod_wiki_get_subwikis: define({ wikiid: int }, (call, { wikiid }) => ({
     subwikis: listSubwikis(call, openInstance(call, 'wiki', wikiid)).map((subwiki) => {
-      const { id, groupid, userid } = subwiki
+      // Sites send these ids as numbers or as text.
+      const [id, groupid, userid] = [subwiki.id, subwiki.groupid, subwiki.userid].map(String)
       return { id, wikiid, groupid, userid, canedit: mayEdit(call, subwiki) }
     }),
     warnings: [],

@@ -1,6 +1,7 @@
 import { core } from '@/core'
 import type { RawRequest } from '@/core/http'
 import { getCacheId, qxCoreWSCacheStore } from '@/core/sites/calls/response-cache'
+import { qxWSTimeout } from '@/core/sites/calls/web-services'
 import type { SiteInfo } from '@/core/sites/types'
 import { bootForTest } from '../boot'
 import { compareTimes } from './measure'
@@ -48,6 +49,26 @@ export async function countRequests(parallelReads: number): Promise<number> {
     Array.from({ length: parallelReads }, () => site.read(contents, { courseid: 2 })),
   )
   return sent.length
+}
+
+/** How many of some reads, all of them cached, wait for the timeout of a site that never answers. */
+export async function countTimeouts(courses: number): Promise<number> {
+  const ids = Array.from({ length: courses }, (_, index) => index + 1)
+  answerWithSections()
+  for (const courseid of ids) await site.read(contents, { courseid })
+  await site.invalidateWsCache()
+  qx.$qxHttp.transport.send = ({ timeout }) =>
+    new Promise((resolve) => {
+      const noAnswer = { status: 0, statusText: '', headers: {}, body: '' }
+      setTimeout(() => resolve(noAnswer), timeout)
+    })
+  let timeouts = 0
+  for (const courseid of ids) {
+    const start = performance.now()
+    await site.read(contents, { courseid })
+    if (performance.now() - start >= qxWSTimeout / 2) timeouts++
+  }
+  return timeouts
 }
 
 /** Stubs the transport with a site that answers after a delay. Returns the requests to the site. */

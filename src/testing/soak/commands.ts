@@ -4,6 +4,7 @@ import { qxCoreSynchronizationStore } from '@/core/background/synchroniser'
 import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged } from '@/core/events'
 import { textOfFailure } from '@/core/util/failures'
 import type { Device } from './device'
+import { makeWriter } from './elsewhere'
 import { judge } from './judge'
 import type { SiteState } from './kind'
 import { kindOf, kinds } from './kinds'
@@ -24,10 +25,11 @@ export class SoakCommands implements Commands {
   ) {}
 
   kinds() {
-    return kinds.map(({ name, writes, accounts = ['student', 'teacher'] }) => ({
+    return kinds.map(({ name, writes, accounts = ['student', 'teacher'], elsewhere }) => ({
       name,
       writes,
       accounts,
+      isShared: !!elsewhere,
     }))
   }
 
@@ -39,6 +41,7 @@ export class SoakCommands implements Commands {
     const { $qxSitesManager: sites } = this.qx
     await sites.logout()
     const { token, privatetoken } = await sites.getUserToken(siteUrl, account, 'practice')
+    this.device.tokens.set(token, account)
     this.device.siteIds.set(account, await sites.newSite(siteUrl, token, privatetoken))
     await this.#loadHandlers()
   }
@@ -46,7 +49,9 @@ export class SoakCommands implements Commands {
   async renewToken(account: Account) {
     const { $qxSitesManager: sites, $qxLoginHelper: login } = this.qx
     const site = await sites.getSite(this.device.siteIds.get(account))
-    await login.renewToken(site, await sites.getUserToken(site.getURL(), account, 'practice'))
+    const answer = await sites.getUserToken(site.getURL(), account, 'practice')
+    this.device.tokens.set(answer.token, account)
+    await login.renewToken(site, answer)
   }
 
   async switchTo(account: Account) {
@@ -79,6 +84,12 @@ export class SoakCommands implements Commands {
     }
   }
 
+  async workElsewhere(name: string, state: unknown, seed: number) {
+    const place = { siteUrl: this.qx.$qxSite.getURL() ?? '', state: state as SiteState }
+    const writer = makeWriter(this.device, name, place, new Random(seed), () => this.#isBusy)
+    await kindOf(name).elsewhere?.(writer, place.state)
+  }
+
   async synchronise(account?: Account) {
     this.device.skew += timeBetweenRuns
     const siteId = (account && this.device.siteIds.get(account)) ?? ''
@@ -90,10 +101,14 @@ export class SoakCommands implements Commands {
   }
 
   async settle() {
-    while (this.callsUnderWay.size || this.qx.$qxSync.ongoing.size) {
+    while (this.#isBusy) {
       await new Promise((resolve) => setTimeout(resolve, 2))
     }
-    for (const account of this.device.siteIds.keys()) {
+    for (const [account, siteId] of this.device.siteIds) {
+      const site = await this.qx.$qxSitesManager.getSite(siteId)
+      if (!site.getInfo()?.functions?.length) {
+        this.device.errors.push(`The site information of the ${account} is gone.`)
+      }
       await takeWarnings(this.qx, this.device, account)
     }
   }
@@ -123,12 +138,18 @@ export class SoakCommands implements Commands {
 
   judge(state: unknown, calls: HandledCall[]) {
     const { pieces, answered, cutShort } = this.device
+    const isHidden = ({ id, isLate }: HandledCall) =>
+      isLate || !answered.has(id) || cutShort.has(id)
     return judge({
       pieces,
       find: (piece) => kindOf(piece.kind).find(piece, state as SiteState),
-      cutShort: calls.filter(({ id }) => cutShort.has(id)).map(({ parameters }) => parameters),
-      unanswered: calls.filter(({ id }) => !answered.has(id)).map(({ parameters }) => parameters),
+      hidden: calls.filter(isHidden).map(({ parameters }) => parameters),
+      isFinal: (kind) => !!kindOf(kind).isFinal,
     })
+  }
+
+  get #isBusy(): boolean {
+    return this.callsUnderWay.size > 0 || this.qx.$qxSync.ongoing.size > 0
   }
 
   /** Downloads, which lie in the file pool, are meant to stay. */

@@ -10,8 +10,15 @@ export class Device implements DeviceControls {
   /** Those of them that came in a step in which it was then killed. */
   readonly cutShort = new Set<number>()
   readonly errors: string[] = []
+  /** Whose token it is. */
+  readonly tokens = new Map<string, Account>()
+  /**
+   * The marks of work that the application has not sent, or does not know of because it was killed
+   * meanwhile; with the accounts whose answers have shown it since.
+   */
+  readonly foreign = new Map<string, Set<Account>>()
   isOnline = true
-  options: StartOptions = { kinds: [] }
+  options: StartOptions = { kinds: [], clockError: 0 }
   /** Milliseconds by which the schedule's clock is ahead. */
   skew = 0
   /** The frame calls it once the application is ready. */
@@ -40,6 +47,18 @@ export class Device implements DeviceControls {
   onAnswer(call: number) {
     this.answered.add(call)
     this.#answeredInStep.push(call)
+  }
+
+  /** Notes which foreign work an answer shows. */
+  onShown(token: string, body: unknown) {
+    const account = this.tokens.get(token)
+    if (!account || !this.foreign.size) return
+    const text = typeof body === 'string' ? body : ''
+    for (const [mark, seenBy] of this.foreign) if (text.includes(mark)) seenBy.add(account)
+  }
+
+  knownTo(account: Account): string[] {
+    return [...this.foreign].filter(([, seenBy]) => seenBy.has(account)).map(([mark]) => mark)
   }
 
   onRefusal() {

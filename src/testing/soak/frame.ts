@@ -3,12 +3,14 @@
 import { Clock } from '@/core/background/clock'
 import { CronDelegate } from '@/core/background/schedule'
 import { SyncRun } from '@/core/background/sync-run'
+import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
+import { refuseWrite } from '@/core/util/failures'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '../boot'
 import { SoakCommands } from './commands'
 import type { Device } from './device'
-import { otherActivities } from './kinds'
+import { kindOf, kinds, otherActivities } from './kinds'
 import { isKilled } from './user'
 
 const { device } = parent as unknown as { device: Device }
@@ -63,6 +65,7 @@ function isRefusing(body: unknown): boolean {
 /** Numbers the calls, so that the judge knows which answers arrived. Returns those under way. */
 function followCalls({ $qxHttp: http }: Services): Set<number> {
   const underWay = new Set<number>()
+  const writes = device.options.kinds.flatMap((name) => kindOf(name).writes)
   const { transport } = http
   http.transport = {
     ...transport,
@@ -71,8 +74,13 @@ function followCalls({ $qxHttp: http }: Services): Set<number> {
       const url = request.url.replace('/server.php?', `$&call=${id}&`)
       underWay.add(id)
       const answer = await transport.send({ ...request, url }).finally(() => underWay.delete(id))
-      if (answer.status === 200 && !isKilled()) device.onAnswer(id)
-      if (answer.status === 200 && isRefusing(answer.body)) device.onRefusal()
+      if (answer.status !== 200 || isKilled()) return answer
+      const form = typeof request.body === 'string' ? new URLSearchParams(request.body) : undefined
+      device.onAnswer(id)
+      device.onShown(form?.get('wstoken') ?? '', answer.body)
+      if (writes.includes(form?.get('wsfunction') ?? '') && isRefusing(answer.body)) {
+        device.onRefusal()
+      }
       return answer
     },
   }
@@ -88,6 +96,19 @@ function skipIdleTasks() {
   }
 }
 
+/** The whole application sees the device's clock, whatever it reads it with. */
+function setClockWrong() {
+  const { clockError } = device.options
+  const RightDate = Date
+  const now = () => RightDate.now() + clockError
+  globalThis.Date = new Proxy(RightDate, {
+    construct: (target, args, newTarget) =>
+      Reflect.construct(target, args.length ? args : [now()], newTarget),
+    apply: () => new RightDate(now()).toString(),
+    get: (target, name) => (name === 'now' ? now : Reflect.get(target, name)),
+  })
+}
+
 function deleteBeforeSending() {
   const { send } = SyncRun.prototype
   SyncRun.prototype.send = function (store, records, sender) {
@@ -101,17 +122,40 @@ function deleteBeforeSending() {
   }
 }
 
+function neverLook() {
+  const { send } = OnceOnlySender.prototype
+  OnceOnlySender.prototype.send = function (write, siteId) {
+    return send.call(this, { ...write, findSent: async () => [] }, siteId) as never
+  }
+}
+
+/** Gives waiting work up as if somebody else had changed what it is about. */
+function reportFalseConflicts({ $qxLang: language }: Services) {
+  const { send } = SyncRun.prototype
+  const reasons = kinds.flatMap(({ conflicts = [] }) =>
+    conflicts.map((key) => language.instant(key)),
+  )
+  SyncRun.prototype.send = function (store, records, sender) {
+    const refusing = { ...sender, send: () => refuseWrite(reasons.join(' ')) }
+    return (send<(typeof records)[number]>).call(this, store, records, refusing)
+  }
+}
+
 async function start() {
   Object.defineProperty(Navigator.prototype, 'onLine', { get: () => device.isOnline })
   reportErrors()
   reportWrites()
   skipIdleTasks()
-  if (device.options.deletesFirst) deleteBeforeSending()
+  setClockWrong()
+  const { sabotage } = device.options
+  if (sabotage === 'delete-first') deleteBeforeSending()
+  if (sabotage === 'never-look') neverLook()
   const qx = bootForTest({ services: { $qxClock: new HistoryClock() } })
   const underWay = followCalls(qx)
   qx.$qxNavigation.go = async () => true
   Object.assign(qx.$qxUtil, { showConfirm: async () => {} })
   await Promise.all([qx.$qxApp.ready(), qx.$qxLang.start()])
+  if (sabotage === 'false-conflicts') reportFalseConflicts(qx)
   device.onStarted(new SoakCommands(qx, device, underWay))
 }
 

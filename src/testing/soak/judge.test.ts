@@ -7,8 +7,7 @@ interface Case {
   /** The versions of one post, marked "w1x", "w2x" and so on. */
   versions: Partial<Piece>[]
   site?: Record<string, Found[]>
-  unanswered?: string[]
-  cutShort?: string[]
+  hidden?: string[]
 }
 
 const name = 'w9x.txt'
@@ -18,13 +17,20 @@ const postWith = (content: string) => ({
 })
 const twice = { w1x: [{ id: 1 }, { id: 2 }] }
 const both = { w1x: [{ id: 1 }], w2x: [{ id: 2 }] }
+const foreign: Partial<Piece> = { account: 'elsewhere' }
+const conflict: Partial<Piece> = { warning: { text: 'Modified.', causes: ['conflict'] } }
+const sawFirst = { knows: ['w1x'] }
+const alike = { words: 'OK' }
 
 const cases: [string, Case, problem?: string][] = [
   ['saved and missing', { versions: [{}] }, 'lost'],
-  ['given up after a refusal', { versions: [{ warning: { text: 'Deleted.', cause: 'refusal' } }] }],
+  [
+    'given up after a refusal',
+    { versions: [{ warning: { text: 'Deleted.', causes: ['refusal'] } }] },
+  ],
   [
     'given up without one',
-    { versions: [{ warning: { text: 'Deleted.' } }] },
+    { versions: [{ warning: { text: 'Deleted.', causes: [] } }] },
     'given up needlessly',
   ],
   ['replaced by an edit', { versions: [{}, {}], site: { w2x: [{ id: 1 }] } }],
@@ -35,37 +41,45 @@ const cases: [string, Case, problem?: string][] = [
   ['with its file', { versions: [withFile], site: postWith(contentOf(name)) }],
   ['without its file', { versions: [withFile], site: { w1x: [{ id: 1 }] } }, 'wrong files'],
   ['with an empty file', { versions: [withFile], site: postWith('') }, 'wrong files'],
-  ['twice', { versions: [{}], site: twice, unanswered: ['w7x'] }, 'doubled'],
-  ['twice after a lost answer', { versions: [{}], site: twice, unanswered: ['w1x'] }],
-  ['twice after a restart', { versions: [{}], site: twice, cutShort: ['w1x'] }, 'doubled'],
+  ['twice', { versions: [{}], site: twice }, 'doubled'],
+  ['twice after a lost answer', { versions: [{}], site: twice, hidden: ['w1x'] }, 'doubled'],
   ['both versions', { versions: [{}, {}], site: both }, 'doubled'],
   [
-    'edited after a restart hid that it was sent',
-    { versions: [{}, {}], site: both, cutShort: ['w1x'] },
+    'edited while nobody knew that it was sent',
+    { versions: [{}, {}], site: both, hidden: ['w1x'] },
   ],
   [
     'the old version after an edit that was cut when it had arrived',
-    { versions: [{}, { outcome: 'cut' }], site: both, cutShort: ['w2x'] },
+    { versions: [{}, { outcome: 'cut' }], site: both, hidden: ['w2x'] },
     'doubled',
   ],
+  ['the old version after an edit', { versions: [{}, {}], site: both, hidden: ['w2x'] }, 'doubled'],
+  ['a conflict with nobody', { versions: [conflict] }, 'given up needlessly'],
+  ['a conflict with somebody', { versions: [foreign, conflict], site: { w1x: [{ id: 1 }] } }],
   [
-    'the old version after a saved edit',
-    { versions: [{}, {}], site: both, cutShort: ['w2x'] },
-    'doubled',
+    'a conflict with work that was seen before',
+    { versions: [foreign, { ...conflict, ...sawFirst }], site: { w1x: [{ id: 1 }] } },
+    'given up needlessly',
   ],
+  ['over work that was seen', { versions: [foreign, sawFirst], site: { w2x: [{ id: 1 }] } }],
+  ['over unseen work', { versions: [foreign, {}], site: { w2x: [{ id: 1 }] } }, 'overwritten'],
+  ['under unseen work', { versions: [{}, foreign], site: { w2x: [{ id: 1 }] } }, 'lost'],
+  [
+    'the same words, twice and once',
+    { versions: [alike, { ...alike, slot: 'two' }], site: { w1x: [{ id: 1 }] } },
+    'lost',
+  ],
+  ['the same words, twice each', { versions: [alike, { ...alike, slot: 'two' }], site: twice }],
 ]
 
-test.for(cases)(
-  'the judge: %s',
-  ([, { versions, site = {}, unanswered = [], cutShort = [] }, problem]) => {
-    const usual = { kind: 'post', slot: 'one', outcome: 'saved', files: [] }
-    const pieces = versions.map((each, at) => ({ ...usual, mark: `w${at + 1}x`, ...each }) as Piece)
-    const { problems } = judge({
-      pieces,
-      find: ({ mark }) => site[mark] ?? [],
-      unanswered,
-      cutShort,
-    })
-    expect(problems.map((text) => text.split(':')[0])).toEqual(problem ? [problem] : [])
-  },
-)
+test.for(cases)('the judge: %s', ([, { versions, site = {}, hidden = [] }, problem]) => {
+  const usual = { kind: 'post', slot: 'one', outcome: 'saved', files: [], knows: [] }
+  const pieces = versions.map((each, at) => ({ ...usual, mark: `w${at + 1}x`, ...each }) as Piece)
+  const { problems } = judge({
+    pieces,
+    find: ({ mark }) => site[mark] ?? [],
+    hidden,
+    isFinal: () => true,
+  })
+  expect(problems.map((text) => text.split(':')[0])).toEqual(problem ? [problem] : [])
+})

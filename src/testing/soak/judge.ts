@@ -6,54 +6,97 @@ export interface Evidence {
   /** All work of a history, oldest first. */
   pieces: Piece[]
   find(piece: Piece): Found[]
-  /** The parameters of each call that the site acted on and whose answer never arrived. */
-  unanswered: string[]
-  /** The same for calls whose answer came just before the application was killed. */
-  cutShort: string[]
+  /**
+   * The parameters of each call that the site acted on, but whose answer the application never got, or
+   * got just before it was killed.
+   */
+  hidden: string[]
+  /** Whether the site cannot change a kind's work once it is there. */
+  isFinal?(kind: string): boolean
 }
 
 /** The content of a picked file. */
 export const contentOf = (name: string) => `The content of ${name}`
 
 /** Decides whether any work was lost or doubled. */
-export function judge({ pieces, find, unanswered, cutShort }: Evidence): Verdict {
+export function judge({ pieces, find: search, hidden, isFinal }: Evidence): Verdict {
   const verdict: Verdict = { problems: [], fates: [], excusedDoubles: 0 }
-  const slots = Map.groupBy(pieces, ({ kind, slot, mark }) => `${kind} ${slot ?? mark}`)
-  for (const [slot, versions] of slots) {
+  const find = dealOut(pieces, search)
+  const hasArrived = (piece: Piece) =>
+    find(piece).some((found) => isForeign(piece) || hasFiles(found, piece))
+  for (const [slot, versions] of Map.groupBy(pieces, slotOf)) {
     const work = versions.filter(({ isDiscard }) => !isDiscard)
-    const hasArrived = (piece: Piece) => find(piece).some((found) => hasFiles(found, piece))
     for (const piece of work) {
-      const fate = fateOf(piece, versions.slice(versions.indexOf(piece) + 1), hasArrived)
+      const later = versions.slice(versions.indexOf(piece) + 1)
+      const rivals = pieces.filter((other) => isRival(other, piece))
+      const fate = fateOf(piece, later, rivals, hasArrived)
       verdict.fates.push({ kind: piece.kind, fate })
       if (fate === 'lost') verdict.problems.push(describeLoss(piece, find(piece)))
     }
     const copies = new Set(work.flatMap(find).map(({ id }) => id)).size
-    const excuses = unanswered.filter((call) => work.some(({ mark }) => call.includes(mark)))
-    // Killed before it noted the answer, the application still lets the user edit the work. The
-    // version that they replaced cannot be taken back.
-    const outdated = work
-      .slice(0, -1)
-      .filter(
-        ({ mark }) => mark !== work.at(-1)?.mark && cutShort.some((call) => call.includes(mark)),
-      )
-      .filter((piece) => find(piece).length === 1)
-    if (copies > 1 + excuses.length + outdated.length)
-      verdict.problems.push(`doubled: ${slot}, ${copies} times`)
+    const unknown = work.filter(({ mark }) => hidden.some((call) => call.includes(mark)))
+    const excuses = unknown.filter((piece) => {
+      // No search finds what somebody else has changed since.
+      if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return true
+      // The user can replace a version without knowing that it has arrived. Nobody can take it back.
+      return isFinal?.(piece.kind) && piece.mark !== work.at(-1)?.mark && find(piece).length === 1
+    })
+    if (copies > 1 + excuses.length) verdict.problems.push(`doubled: ${slot}, ${copies} times`)
     else if (copies > 1) verdict.excusedDoubles++
   }
   return verdict
 }
 
+const isForeign = ({ account }: Piece) => account === 'elsewhere'
+const slotOf = ({ kind, slot, mark }: Piece) => `${kind} ${slot ?? mark}`
+const scopeOf = (piece: Piece) => slotOf({ ...piece, slot: piece.scope ?? piece.slot })
+
+/**
+ * Whether other work is a reason for a conflict with a piece: it came without notice, also from the user
+ * when a restart hid it.
+ */
+function isRival(other: Piece, piece: Piece): boolean {
+  const isUnnoticed = isForeign(other) || other.outcome === 'cut'
+  return isUnnoticed && !piece.knows.includes(other.mark) && scopeOf(other) === scopeOf(piece)
+}
+
 /** A later version that failed or was cut replaces a piece only if it has reached the site. */
-function fateOf(piece: Piece, later: Piece[], hasArrived: (piece: Piece) => boolean): Fate {
+function fateOf(
+  piece: Piece,
+  later: Piece[],
+  rivals: Piece[],
+  hasArrived: (piece: Piece) => boolean,
+): Fate {
   if (hasArrived(piece)) return 'arrived'
   if (piece.outcome !== 'saved') return piece.outcome === 'cut' ? 'cut' : 'refused'
-  const replaces = (next: Piece) =>
-    next.outcome === 'saved' || (next.isDiscard ? next.outcome === 'cut' : hasArrived(next))
+  const replaces = (next: Piece) => {
+    // Nobody can replace what they have not seen.
+    if (isForeign(piece) || isForeign(next)) return next.knows.includes(piece.mark)
+    return next.outcome === 'saved' || (next.isDiscard ? next.outcome === 'cut' : hasArrived(next))
+  }
   if (later.some(replaces)) return 'replaced'
-  const { cause } = piece.warning ?? {}
-  if (!cause) return 'lost'
-  return cause === 'conflict' ? 'conflict' : 'warned'
+  const { causes = [] } = piece.warning ?? {}
+  if (causes.includes('conflict') && rivals.length) return 'conflict'
+  return causes.includes('refusal') ? 'warned' : 'lost'
+}
+
+/** The search, where pieces with the same words each get one of the site's records of these. */
+function dealOut(pieces: Piece[], search: Evidence['find']): Evidence['find'] {
+  const dealt = new Map<Piece, Found[]>()
+  const discarded = new Set(pieces.filter(({ isDiscard }) => isDiscard).map(slotOf))
+  const alike = pieces.filter(({ words, isDiscard }) => words !== undefined && !isDiscard)
+  const keyOf = ({ kind, account, words }: Piece) => `${kind} ${account} ${words}`
+  for (const group of Map.groupBy(alike, keyOf).values()) {
+    const found = search(group[0])
+    const isOwed = (piece: Piece) =>
+      piece.outcome === 'saved' && !piece.warning?.causes.length && !discarded.has(slotOf(piece))
+    const inOrder = [...group.filter(isOwed), ...group.filter((piece) => !isOwed(piece))]
+    for (const [index, piece] of inOrder.entries()) {
+      const isLast = index === inOrder.length - 1
+      dealt.set(piece, found.slice(index, isLast ? undefined : index + 1))
+    }
+  }
+  return (piece) => dealt.get(piece) ?? search(piece)
 }
 
 function hasFiles({ files = [] }: Found, piece: Piece): boolean {
@@ -70,6 +113,7 @@ function isIntact({ name, source }: StoredFile, { contents = {} }: Piece): boole
 
 function describeLoss(piece: Piece, [found]: Found[]): string {
   const { kind, mark, files, warning } = piece
+  if (isForeign(piece)) return `overwritten: ${kind} ${mark}, which came from elsewhere`
   if (!found && warning) return `given up needlessly: ${kind} ${mark}, "${warning.text}"`
   if (!found) return `lost: ${kind} ${mark}`
   const names = (found.files ?? []).filter((file) => isIntact(file, piece)).map(({ name }) => name)

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import type { Answer } from '@/core/sites/wire'
 import type { Attachment, PickedAttachment } from '@/core/files/attachments'
 import type { SiteState, StoredFile } from '../../../practice-site/state'
 import type { Changes } from '../practice-site'
@@ -22,10 +23,13 @@ export interface SoakKind<Data = unknown> {
   /** The stores that must be empty once everything is synchronised. */
   stores: string[]
   /**
-   * The language keys of its reasons for giving work up because the site has moved on. Any other
-   * warning excuses a loss only if the site has just refused something.
+   * The language keys of its reasons for giving work up because the site has moved on. They excuse a
+   * loss only where somebody else has written. Any other warning excuses it only if the site has just
+   * refused something.
    */
   conflicts?: string[]
+  /** The site cannot change such work, so an edit stands beside a version whose arrival was hidden. */
+  isFinal?: boolean
   /** Changes the site before the history begins. */
   arrange?(state: SiteState, random: Random): Changes<SiteState>
   /** Downloads what the work needs. Runs once for each account, while the site is healthy. */
@@ -35,6 +39,11 @@ export interface SoakKind<Data = unknown> {
    * through `user.save`. A rejection is a screen that did not load; an `Error` fails the history.
    */
   act(user: User<Data>): Promise<unknown>
+  /**
+   * Changes what `act` may be working on, as the user on another device or as somebody else. Every write
+   * goes through `writer.write`, and must still be there when the device has synchronised.
+   */
+  elsewhere?(writer: Writer<Data>, state: SiteState): Promise<unknown>
   /** Runs at the end, while the site is healthy: for work that needs the user, such as a password. */
   finish?(user: User<Data>): Promise<unknown>
   /** Every record on the site that holds the piece now. */
@@ -52,6 +61,8 @@ export interface User<Data = unknown> {
   random: Random
   /** This user's earlier pieces of this kind, oldest first. */
   pieces: Piece<Data>[]
+  /** A few words, in part those of other work. */
+  words(): string
   /** A word such as "w17x" that is unique in the history and part of no other mark. */
   mark(): string
   /** Picks up to `max` new files, perhaps none. They are cleared after the step, as a form's are. */
@@ -67,6 +78,23 @@ export interface User<Data = unknown> {
   discard(slot: string, discard: () => Promise<unknown>): Promise<boolean>
 }
 
+/** Somebody who reaches the site without the application, and sees only what is there. */
+export interface Writer<Data = unknown> {
+  random: Random
+  /** The device's work of this kind, oldest first. */
+  pieces: Piece<Data>[]
+  mark(): string
+  /** The functions of the site as somebody may call them. */
+  signIn(username: string): Promise<SiteCaller>
+  /** Records a piece of work unless the site refuses it; `save` rejects then. */
+  write(by: SiteCaller, work: Work<Data>, save: () => Promise<unknown>): Promise<void>
+}
+
+export interface SiteCaller {
+  userid: number
+  call<Name extends string>(name: Name, parameters: object): Promise<Answer<Name>>
+}
+
 export interface Work<Data = unknown> {
   /** From `user.mark()`. Put it into the text: it also tells which requests carried the work. */
   mark: string
@@ -80,13 +108,21 @@ export interface Work<Data = unknown> {
    * accounts share the slots, so put the user's id into one that is personal.
    */
   slot?: string
+  /** Somebody else's change to any slot of a scope is a reason for a conflict; by default the slot. */
+  scope?: string
+  /**
+   * Plain text that other pieces of the user may share, with all else that `find` goes by. The records
+   * on the site are dealt out among them.
+   */
+  words?: string
   /** Where a synchronisation stores its warning when it gives this work up. */
   warnsAt: { component: string; id: string | number }
 }
 
 export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files'> {
   kind: string
-  account: Account
+  /** Whose device it was written on, or "elsewhere". */
+  account: Account | 'elsewhere'
   userid: number
   /** The attachments' names. */
   files: string[]
@@ -94,6 +130,8 @@ export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files'> {
   contents?: Record<string, string>
   /** "cut" until the save reports something, and so for ever when a restart ends it. */
   outcome: 'cut' | 'saved' | 'failed'
+  /** The marks of the work that its author had seen without having sent it here. */
+  knows: string[]
   /** It stands for `user.discard`, and is not looked for. */
   isDiscard?: boolean
   /** It waits on the device no longer, so a later warning is about other work. */
@@ -104,8 +142,8 @@ export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files'> {
 
 export interface Warning {
   text: string
-  /** Absent when the work was given up for no good reason, such as a broken connection. */
-  cause?: 'refusal' | 'conflict'
+  /** Empty when work was given up for no good reason, such as a broken connection. */
+  causes: ('refusal' | 'conflict')[]
 }
 
 export interface Found {

@@ -6,13 +6,25 @@ export interface KindSummary {
   name: string
   accounts: Account[]
   writes: string[]
+  /** Whether somebody else can change the same items. */
+  isShared: boolean
 }
+
+/** Marks the requests of those who work elsewhere, in their URL. No fault strikes them. */
+export const elsewhereMark = 'elsewhere'
+
+/** Ways to break the application on purpose, to show that the test can fail. */
+export const sabotages = ['delete-first', 'never-look', 'false-conflicts'] as const
+
+export type Sabotage = (typeof sabotages)[number]
 
 /** A request that the site has acted on. */
 export interface HandledCall {
   /** The number that the application's frame put into its URL. */
   id: number
   parameters: string
+  /** A gateway has answered in the site's place. */
+  isLate: boolean
 }
 
 /** A line of the printed history. */
@@ -28,7 +40,7 @@ export type Fate = 'arrived' | 'replaced' | 'refused' | 'warned' | 'conflict' | 
 export interface Verdict {
   problems: string[]
   fates: { kind: string; fate: Fate }[]
-  /** How much work is on the site twice because an answer never arrived. */
+  /** How much work is on the site twice, or in two versions, which nobody could have prevented. */
   excusedDoubles: number
 }
 
@@ -43,6 +55,8 @@ export interface Commands {
   setOnline(isOnline: boolean): void
   /** Runs one of a kind's functions for the signed-in user. */
   play(kind: string, part: 'prepare' | 'act' | 'finish', seed: number): Promise<void>
+  /** Has somebody else change what a kind's work is about, through the site alone. */
+  workElsewhere(kind: string, state: unknown, seed: number): Promise<void>
   /** Runs the periodic tasks, for one account or for all. */
   synchronise(account?: Account): Promise<void>
   /** Moves the schedule's clock on. */
@@ -57,8 +71,9 @@ export interface Commands {
 export interface StartOptions {
   /** The kinds of work in this history. */
   kinds: string[]
-  /** Breaks the synchroniser on purpose, to show that the test can fail. */
-  deletesFirst?: boolean
+  /** Milliseconds by which the device's clock is ahead. */
+  clockError: number
+  sabotage?: Sabotage
 }
 
 /** The page that holds the application's frame, and outlives it. */

@@ -9,6 +9,7 @@ import { textOfFailure } from '@/core/util/failures'
 import { pickedFile } from '../picked-file'
 import type { Device } from './device'
 import { contentOf } from './judge'
+import { findGone } from './warnings'
 import type { Piece, User, Work } from './kind'
 import type { Account } from './protocol'
 import type { Random } from './random'
@@ -21,6 +22,25 @@ export const isKilled = () => !window.frameElement
 
 const haltIfKilled = () => isKilled() && new Promise(() => {})
 
+/**
+ * The foreign work that the user has seen. An edit of waiting work starts from that, whatever the
+ * site has shown since.
+ */
+async function findKnown(
+  qx: Services,
+  device: Device,
+  { kind, account, slot }: Pick<Piece, 'kind' | 'slot'> & { account: Account },
+): Promise<string[]> {
+  const known = device.knownTo(account)
+  if (!known.length || !slot) return known
+  const earlier = device.pieces.findLast(
+    (piece) => piece.kind === kind && piece.account === account && piece.slot === slot,
+  )
+  if (!earlier || earlier.hasLeft) return known
+  const isGone = (await findGone(await qx.$qxSitesManager.getSiteDb(), [earlier])).length > 0
+  return isGone ? known : earlier.knows
+}
+
 /** The signed-in user for one step, and the files that they have picked in it. */
 export function makeUser(qx: Services, device: Device, kind: string, random: Random) {
   const siteId = qx.$qxSite.getId() ?? ''
@@ -30,22 +50,26 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
   const pickedContents = new Map<Attachment, string>()
 
   async function record(work: Work, action: () => Promise<unknown>, isDiscard = false) {
-    if (isKilled()) return false
     const files = (work.files ?? []).map(nameOf)
-    const piece: Piece = { ...work, kind, account, userid, files, isDiscard, outcome: 'cut' }
+    const knows = await findKnown(qx, device, { kind, account, slot: work.slot })
+    if (isKilled()) return false
+    const piece: Piece = { ...work, kind, account, userid, files, isDiscard, outcome: 'cut', knows }
     for (const file of work.files ?? []) {
       const content = pickedContents.get(file)
       if (content) piece.contents = { ...piece.contents, [nameOf(file)]: content }
     }
     device.pieces.push(piece)
+    device.foreign.set(work.mark, new Set())
     const { mark, slot, data } = work
     const details = [slot && `in slot ${slot}`, JSON.stringify(data), ...files].filter(Boolean)
     device.note(`${isDiscard ? 'discards' : 'saves'} ${mark} ${details.join(' ')}`)
     try {
       await action().finally(haltIfKilled)
+      device.foreign.delete(work.mark)
       piece.outcome = 'saved'
       device.note(`${mark} is done`)
     } catch (failure) {
+      device.foreign.delete(work.mark)
       if (failure instanceof Error) console.error(failure)
       piece.outcome = 'failed'
       device.note(`${mark} fails: ${textOfFailure(failure)}`)
@@ -69,6 +93,10 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
     return files
   }
 
+  function words() {
+    return random.chance(0.4) ? random.pick(['My photo', 'A walk']) : `About ${device.nextMark()}`
+  }
+
   const user: User = {
     qx,
     account,
@@ -81,6 +109,7 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
       )
     },
     mark: () => device.nextMark(),
+    words,
     pickFiles,
     pickNamesake: (of) => pick(nameOf(of), `${contentOf(nameOf(of))}, ${device.nextMark()}`),
     save: (work, save) => record(work, save),

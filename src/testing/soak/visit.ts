@@ -21,6 +21,11 @@ export async function beforePlaying(qx: Services, moduleId: number, hasWaiting: 
   return download?.beforePlaying(hasWaiting).finally(() => scope.stop())
 }
 
+/** For work whose waiting records are told apart by the second: people are not that fast. */
+export async function waitForNextSecond(hasOneNow: () => Promise<boolean>) {
+  while (await hasOneNow()) await new Promise((resolve) => setTimeout(resolve, 100))
+}
+
 /** Keeps synchronisations away from an item, as an open player does. */
 export async function whileHolding<Item extends SyncItem, Extra>(
   { qx, siteId }: Pick<User, 'qx' | 'siteId'>,

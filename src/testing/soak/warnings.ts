@@ -6,6 +6,9 @@ import type { Piece, Warning } from './kind'
 import { kindOf } from './kinds'
 import type { Account } from './protocol'
 
+/** Once a site has refused an emoji, the application does not ask it again. */
+const emojiRefused = 'qx.core.unicodenotsupportedcleanerror'
+
 type StoredWarnings = Piece['warnsAt'] & { warnings: string[] }
 
 /** Takes the stored warnings, as a screen would, and notes them on the work that they can be about. */
@@ -16,24 +19,32 @@ export async function takeWarnings(qx: Services, device: Device, account: Accoun
   const gone = await findGone(database, pieces)
   for (const { component, id } of await database.getAll<StoredWarnings>(store)) {
     const taken = await database.modify<StoredWarnings>(store, [component, id], () => undefined)
-    const text = taken?.warnings.join(' ') ?? ''
+    const warnings = taken?.warnings ?? []
+    const text = warnings.join(' ')
     device.note(`${account} is warned at ${component} ${id}: ${text}`)
     for (const piece of pieces) {
       if (piece.warnsAt.component !== component || piece.warnsAt.id !== id) continue
-      if (!piece.warning?.cause) piece.warning = { text, cause: findCause(qx, device, piece, text) }
+      const causes = warnings.flatMap((each) => findCause(qx, device, piece, each) ?? [])
+      if (!piece.warning?.causes.length) piece.warning = { text, causes }
     }
   }
   for (const piece of gone) piece.hasLeft = true
 }
 
-function findCause(qx: Services, device: Device, piece: Piece, text: string): Warning['cause'] {
+function findCause(
+  qx: Services,
+  device: Device,
+  piece: Piece,
+  text: string,
+): Warning['causes'][number] | undefined {
   const { conflicts = [] } = kindOf(piece.kind)
   if (conflicts.some((key) => text.includes(qx.$qxLang.instant(key)))) return 'conflict'
-  return device.wasJustRefused ? 'refusal' : undefined
+  const isKnownRefusal = text.includes(qx.$qxLang.instant(emojiRefused))
+  return device.wasJustRefused || isKnownRefusal ? 'refusal' : undefined
 }
 
 /** The pieces that no waiting record holds. Any record of its kind may hold an unmarked one. */
-async function findGone(database: DBHandle, pieces: Piece[]): Promise<Piece[]> {
+export async function findGone(database: DBHandle, pieces: Piece[]): Promise<Piece[]> {
   const gone: Piece[] = []
   for (const [kind, ofKind] of Map.groupBy(pieces, ({ kind }) => kind)) {
     const stores = await Promise.all(kindOf(kind).stores.map((name) => database.getAll(name)))

@@ -5,8 +5,12 @@ import type { User } from './kind'
 /* New versions of a text and of its files, among them those that are hard to tell from the old. */
 
 /** The mark stands in the markup, so half the time the words can stay as they were. */
-export function reviseText(user: Pick<User, 'random' | 'mark'>, mark: string, before = ''): string {
-  const words = (user.random.chance(0.5) && toPlainText(before).trim()) || `About ${user.mark()}`
+export function reviseText(
+  user: Pick<User, 'random' | 'words'>,
+  mark: string,
+  before = '',
+): string {
+  const words = (user.random.chance(0.5) && toPlainText(before).trim()) || user.words()
   return `<p title="${mark}">${words}</p>`
 }
 

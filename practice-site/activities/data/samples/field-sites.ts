@@ -26,6 +26,12 @@ const card = (footer: string) => `<article class="card">
 <footer>##userpicture## <span class="by">##user##</span> ${footer}</footer>
 </article>`
 
+/** Labels and fields side by side, as in the templates that the site suggests. */
+const table = (names: string[]) =>
+  `<table><tbody>
+${names.map((name) => `<tr><td><label for="[[${name}#id]]">${name}:</label></td><td>[[${name}]]</td></tr>`).join('\n')}
+</tbody></table>`
+
 const csstemplate = `.cards { display: grid; grid-template-columns: repeat(auto-fill, minmax(260px, 1fr)); gap: 16px }
 .card { display: flex; flex-direction: column; gap: 8px }
 .cards .card { padding: 12px; border: 1px solid #dde2e8; border-radius: 10px }
@@ -58,7 +64,7 @@ export const fieldSites = (): Sample => ({
     listtemplate: card('<span>##more####edit####delete##</span>'),
     listtemplatefooter: '</div>',
     singletemplate: `${card('##edit####delete##')}<p class="kind">Changed on ##timemodified##</p>`,
-    addtemplate: formOf(fields.map(({ name }) => name)),
+    addtemplate: table(fields.map(({ name }) => name)),
     asearchtemplate: formOf(
       fields.map(({ name }) => name),
       false,

@@ -96,8 +96,9 @@ const attempts: SoakKind<Data> = {
 
   find({ mark, data: { attemptid, slot } }, state) {
     const attempt = state.quizAttempts.find(({ id }) => id === attemptid)
+    const { response, autosaved } = attempt?.usage.slots[(slot ?? 1) - 1] ?? {}
     const isThere = slot
-      ? attempt?.usage.slots[slot - 1].response.answer === mark
+      ? [response?.answer, autosaved?.answer].includes(mark)
       : attempt?.state === ATTEMPT_FINISHED
     return isThere ? [{ id: attemptid }] : []
   },

@@ -6,7 +6,12 @@ import { getState } from '@/core/components/question/states'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import { timestamp } from '@/core/util/times'
-import { classifyAnswersInQuestions } from './answers'
+import {
+  classifyAnswersInQuestions,
+  extractAnswersFromQuestions,
+  sequenceCheck,
+  type AnswerGroups,
+} from './answers'
 import type { Attempt } from '../attempts'
 import { qxaModQuizComponent as component } from '../constants'
 import type { QuizQuestion, QuizRecord } from '../wire'
@@ -176,11 +181,28 @@ export class QuizOffline {
           .catch(ignore('work out the state of a question')),
       ),
     )
-    await store.saveAnswers(...owner, answers, undefined, siteId)
+    const based = await this.#onWaitingSteps(attempt.id, groups, siteId)
+    await store.saveAnswers(...owner, extractAnswersFromQuestions(based), undefined, siteId)
     const saves = states.map(
       (state, index) => state && store.saveQuestion(...owner, answered[index], state.name, siteId),
     )
     await Promise.all(saves).catch(ignore('store the state of a question'))
+  }
+
+  /**
+   * A question shows its waiting answer, and not what the site has got since. So a new answer keeps the
+   * sequence check of the waiting one, also when the question was downloaded again in between.
+   */
+  async #onWaitingSteps(attemptId: number, groups: AnswerGroups, siteId?: string) {
+    const waiting = classifyAnswersInQuestions(await this.getAttemptAnswers(attemptId, siteId))
+    const based: AnswerGroups = new Map()
+    for (const [slot, group] of groups) {
+      const check = waiting.get(slot)?.answers[sequenceCheck]
+      const answers = { ...group.answers }
+      if (check !== undefined) answers[sequenceCheck] = check
+      based.set(slot, { ...group, answers })
+    }
+    return based
   }
 
   async #modify(

@@ -75,6 +75,15 @@ test('a question changed on the site is reported, and no second try closes the a
   })
 })
 
+test('an answer over a waiting one does not replace what the site has got since', async () => {
+  const session = await answerOffline(false)
+  await moveOn(3)
+  await download(app, modules.sequential)
+  await session.processAttempt({ 'q1:3_answer': 'Wien', 'q1:3_:sequencecheck': '2' })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('were discarded')])
+  expect((await attemptOnSite()).responses[2]).toEqual({ answer: 'Paris' })
+})
+
 test('an attempt that was closed on the site is given up with a warning', async () => {
   await answerOffline()
   await practiceSite.fault({ on: process, status: 502, times: 1 })

@@ -174,7 +174,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   ) {
     if (!waiting.isFinishUnconfirmed || attempt?.state !== ATTEMPT_FINISHED) return false
     const review = await this.qx.$qxaModQuiz.findAttemptReview(attempt.id, siteId)
-    // The answers cannot be compared, so only the site's own time limit speaks against it.
+    // Without a review the answers cannot be compared. The finish then counts as ours, unless the site may
+    // have closed the attempt itself when its time ran out.
     if (!review) return !hasRunOut(quiz, attempt)
     return showsSubmission(
       review.questions,
