@@ -7,7 +7,7 @@ import { ContentSites } from './server/content-sites.ts'
 import { Files } from './files/files.ts'
 import { Folder } from './files/folder.ts'
 import type { HostFacts } from './host-api.ts'
-import { introduce } from './window/introduction.ts'
+import { forDownloadedPages, introduce } from './window/introduction.ts'
 import { ignore } from './log.ts'
 import { warmUp } from './network/exchange.ts'
 import { makeOperations } from './operations.ts'
@@ -73,7 +73,8 @@ export async function startHost(options: HostOptions) {
     /** For the time in which the browser starts and this process is idle. */
     warmUp: () => warmUp(port).catch(ignore('warm up the HTTP client')),
     cookie: { name: filesCookie, value: server.cookie },
-    introduction: introduce({ secret: server.secret, facts }, folderScript + frameScript),
+    introduction: introduce({ secret: server.secret, facts }),
+    frameScript: forDownloadedPages(folderScript + frameScript),
     system,
     close: () => server.close(),
   }

@@ -14,6 +14,7 @@ const scripts = ['qx-content/web-folder.js', 'frame-script.js'].map(readScript).
 const pages: Record<string, string> = {
   '/index.html': `<iframe name="menu" src="menu/menu.html"></iframe>
     <iframe name="stage" src="one.html"></iframe>
+    <iframe name="web" src="data:text/html,A page of the web"></iframe>
     <script>onmessage = ({ data, source }) => source.postMessage(data, '*')</script>`,
   '/menu/menu.html': '<a href="two.html" target="stage">Two</a>',
   '/menu/two.html': 'Two',
@@ -23,7 +24,8 @@ const pages: Record<string, string> = {
 let page: Page
 
 beforeAll(async () => {
-  const browser = await chromium.launch({ executablePath: findBrowser() })
+  const args = ['--enable-features=DeprecateUnload:rollout_percent/100']
+  const browser = await chromium.launch({ executablePath: findBrowser(), args })
   page = await browser.newPage()
   await page.addInitScript(`if (location.hostname === 'package.localhost') { ${scripts} }`)
   return () => browser.close()
@@ -47,6 +49,8 @@ test.each([
   ['stage', `parent.stage.location.href = 'two.html'`],
   ['stage', `parent.frames['stage'].location = 'two.html'`],
   ['stage', `parent.frames[1].location.replace('two.html')`],
+  ['stage', `parent.stage.document.location = 'two.html'`],
+  ['web', `parent.web.location.replace('two.html')`],
   ['stage', `open('two.html', 'stage')`],
   ['stage', 'document.links[0].click()'],
   ['package', `parent.location.assign('two.html')`],
@@ -64,6 +68,19 @@ test('the window around a page is otherwise like its own', async () => {
   })`
   expect(await menu.evaluate(compare)).toEqual(['hello', true])
   const look = `(parent.score = 5, [parent.score, 'score' in parent, parent.frames === parent,
-    parent.stage.document.body.textContent, parent.getComputedStyle(document.body).display])`
-  expect(await menu.evaluate(look)).toEqual([5, true, true, 'One', 'block'])
+    parent.stage.document.body.textContent, parent.getComputedStyle(document.body).display,
+    Object.defineProperty(parent, 'tries', { value: 2, configurable: true }).tries])`
+  expect(await menu.evaluate(look)).toEqual([5, true, true, 'One', 'block', 2])
+})
+
+test('a page can save while it unloads, although the browser has retired that event', async () => {
+  const { menu, target } = await show('stage')
+  await target.evaluate(`{
+    const note = ({ type }) => (parent.seen = [...(parent.seen ?? []), type])
+    for (const type of ['unload', 'pagehide']) addEventListener(type, note)
+    document.body.setAttribute('onunload', 'parent.seen.push("inline")')
+    location.href = 'menu/two.html'
+  }`)
+  await target.waitForURL('**/two.html')
+  expect(await menu.evaluate('parent.seen')).toEqual(['pagehide', 'inline', 'unload'])
 })

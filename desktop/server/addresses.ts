@@ -5,18 +5,21 @@
 export const pageHost = 'variruzududa.localhost'
 export const pageOrigin = `http://${pageHost}`
 
-/** Cross-site to the page, so downloaded pages get their own renderer process and no cookies. */
-export const contentHost = 'variruzududa-content.localhost'
+/**
+ * Ends the host names of downloaded pages. Each folder is a site of its own, cross-site to the page and
+ * to the others, so it gets its own renderer process and shares no cookies.
+ */
+export const contentSuffix = '-variruzududa-content.localhost'
 
 export function resolverRules(port: number): string {
   // Cookies ignore the port, and another local program could listen on any other one.
-  return [pageHost, `*.${pageHost}`, `*.${contentHost}`]
+  return [pageHost, `*.${pageHost}`, `*${contentSuffix}`]
     .flatMap((name) => [`MAP ${name}:80 127.0.0.1:${port}`, `MAP ${name} ~NOTFOUND`])
     .join(', ')
 }
 
 export function contentOrigin(label: string): string {
-  return `http://${label}.${contentHost}`
+  return `http://${label}${contentSuffix}`
 }
 
 type Destination = { kind: 'page' | 'calls' } | { kind: 'content'; label: string }
@@ -24,8 +27,8 @@ type Destination = { kind: 'page' | 'calls' } | { kind: 'content'; label: string
 /** Routes by the Host header. Unknown names are refused, which prevents DNS rebinding. */
 export function readHost(host: string | undefined): Destination | undefined {
   if (host === pageHost) return { kind: 'page' }
-  const [, label, rest] = host?.match(/^([\w-]+)\.(.+)$/) ?? []
-  if (rest === pageHost) return { kind: 'calls' }
-  if (label && rest === contentHost) return { kind: 'content', label }
-  return undefined
+  if (host?.endsWith(contentSuffix)) {
+    return { kind: 'content', label: host.slice(0, -contentSuffix.length) }
+  }
+  return /^[\w-]+\.(.+)$/.exec(host ?? '')?.[1] === pageHost ? { kind: 'calls' } : undefined
 }

@@ -25,6 +25,7 @@ beforeEach(async () => {
   writeFileSync(`${files}film.mp4`, '0123456789')
   writeFileSync(`${files}page.html`, '<script>steal()</script>')
   writeFileSync(`${files}old.html`, '<meta charset="latin1">Größe', 'latin1')
+  writeFileSync(`${files}older.html`, '<p>Größe', 'latin1')
   writeFileSync(`${files}old.js`, 'title = "Größe"', 'latin1')
   const folder = new Folder(files)
   content = new ContentSites(folder, 'key')
@@ -119,8 +120,9 @@ test('a downloaded page runs no scripts in the application’s name', async () =
 test('a downloaded text is called UTF-8 only when it is', async () => {
   const { host } = new URL(await content.open(''))
   const typeOf = async (path: string) => (await ask(host, path)).headers['content-type']
-  expect(await typeOf('/page.html')).toBe('text/html; charset=utf-8')
+  expect(await typeOf('/page.html')).toBe('text/html;charset=utf-8')
   expect(await typeOf('/old.html')).toBe('text/html')
+  expect(await typeOf('/older.html')).toBe('text/html;charset=windows-1252')
   expect(await typeOf('/old.js')).toBe('text/javascript')
 })
 

@@ -4,10 +4,11 @@ import { closeBrowserPages, disableBrowserCommands } from './browser-commands.ts
 import { launchChromium, type LaunchOptions } from './chromium-launch.ts'
 import { removeTraces } from './chromium-traces.ts'
 import { refuse } from '../failure.ts'
-import type { HostWindowEvent } from '../host-api.ts'
+import type { HostWindow, HostWindowEvent } from '../host-api.ts'
 import { ignore } from '../log.ts'
 import { grantPermissions } from './chromium-permissions.ts'
 import { keepOnOrigin } from './keep-on-origin.ts'
+import { clearSessionCookies } from './session-cookies.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
 
@@ -15,6 +16,8 @@ interface ChromiumOptions extends LaunchOptions {
   cookie: { name: string; value: string }
   /** The main window's init script. */
   introduction: string
+  /** The init script of its frames. */
+  frameScript: string
   shortcuts: Shortcuts
   onWindowEvent(event: HostWindowEvent): void
 }
@@ -72,14 +75,15 @@ export class ChromiumShell implements Shell {
 
   close = (): Promise<void> => (this.#closing ??= this.context.close().catch(isGone))
 
-  async openWindow(input: { id: string; url: string; title?: string; userAgent?: string }) {
-    const { id, url, title = new URL(url).host, userAgent } = input
+  async openWindow(input: HostWindow) {
+    const { id, url, title = new URL(url).host, userAgent, clearsSession } = input
     // `runScript` could read a file: or chrome: page. Downloaded pages have http origins.
     if (!/^https?:$/.test(new URL(url).protocol))
       throw refuse('A window opens only http and https.')
     const page = await this.#openBlankWindow(title)
     this.#windows.set(id, page)
     this.#report(id, page)
+    if (clearsSession) await clearSessionCookies(this.context, page)
     if (userAgent) {
       const session = await this.context.newCDPSession(page)
       await session.send('Emulation.setUserAgentOverride', { userAgent })
@@ -143,11 +147,12 @@ export class ChromiumShell implements Shell {
   }
 
   async #openMainWindow(page: Page): Promise<void> {
-    const { introduction } = this.options
+    const { introduction, frameScript } = this.options
     this.#mainWindow = page
     page.on('close', () => (this.#mainWindow = undefined))
     await Promise.all([
       page.addInitScript(introduction),
+      page.addInitScript(frameScript),
       this.#disableFocusEmulation(page),
       keepOnOrigin(this.context, page, pageOrigin),
     ])

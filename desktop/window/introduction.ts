@@ -1,4 +1,4 @@
-import { contentHost, pageOrigin } from '../server/addresses.ts'
+import { contentSuffix, pageOrigin } from '../server/addresses.ts'
 import type { HostFacts } from '../host-api.ts'
 
 /** The main window's minimum width and height. */
@@ -6,13 +6,10 @@ const minSize = 400
 
 /**
  * The main window's init script. It hands the page the secret for its calls, which the application waits
- * for before it boots, and enforces what Chromium has no setting for. Among the window's frames, only
- * downloaded pages get something: `frameScript`. Running it twice in a document is harmless.
+ * for before it boots, and enforces what Chromium has no setting for. The window's frames get nothing.
+ * Running it twice in a document is harmless.
  */
-export function introduce(
-  introduction: { secret: string; facts: HostFacts },
-  frameScript: string,
-): string {
+export function introduce(introduction: { secret: string; facts: HostFacts }): string {
   return `if (window === top && location.origin === '${pageOrigin}' && !window.qxHost) {
     window.qxHost = ${JSON.stringify(introduction)}
     dispatchEvent(new Event('qxhost'))
@@ -26,7 +23,13 @@ export function introduce(
       const height = Math.max(outerHeight, ${minSize})
       if (width !== outerWidth || height !== outerHeight) resizeTo(width, height)
     })
-  } else if (location.hostname.endsWith('.${contentHost}')) {
-    ${frameScript}
   }`
+}
+
+/**
+ * An init script for downloaded pages alone. It is apart from the main window's, because it calls
+ * functions of the pages around, and a function can read its caller's source.
+ */
+export function forDownloadedPages(script: string): string {
+  return `if (location.hostname.endsWith('${contentSuffix}')) { ${script} }`
 }

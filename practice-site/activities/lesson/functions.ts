@@ -61,6 +61,12 @@ function ownRetakes(call: Call, lessonid: number, userid = call.user.id) {
 
 const reviewed = ({ finished }: Visit) => need(finished.at(-1), 'a finished attempt')
 
+/** Sites send some ids as text. */
+const withPageIdAsText = <T extends { pageid: number }>(record: T) => ({
+  ...record,
+  pageid: String(record.pageid),
+})
+
 export const lessonFunctions: Functions = {
   mod_lesson_get_lessons_by_courses: defineList('lesson', 'lessons', (call, { instance }) =>
     describeLesson(call, visit(call, instance)),
@@ -145,14 +151,15 @@ export const lessonFunctions: Functions = {
   mod_lesson_get_questions_attempts: define(
     { lessonid: int, attempt: int, userid: optional(int) },
     (call, { lessonid, attempt, userid }) => ({
-      attempts: ownRetakes(call, lessonid, userid).at(attempt)?.attempts ?? [],
+      attempts:
+        ownRetakes(call, lessonid, userid).at(attempt)?.attempts.map(withPageIdAsText) ?? [],
     }),
   ),
 
   mod_lesson_get_content_pages_viewed: define(
     { lessonid: int, lessonattempt: int },
     (call, { lessonid, lessonattempt }) => ({
-      pages: ownRetakes(call, lessonid).at(lessonattempt)?.views ?? [],
+      pages: ownRetakes(call, lessonid).at(lessonattempt)?.views.map(withPageIdAsText) ?? [],
     }),
   ),
 

@@ -1,6 +1,6 @@
 import { calendarOutline } from 'ionicons/icons'
 import type { Services } from '@/kernel/services'
-import type { NotificationClick } from '@/core/background/local-notifications'
+import type { NotificationClick } from '@/core/background/notifications/local-notifications'
 import type { SideMenuHandler } from '@/core/components/sidemenu/delegate'
 
 export class CalendarHandlers {

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { isMessagePush } from '@/core/background/pushes'
+import { isMessagePush } from '@/core/background/notifications/pushes'
 import type { Inbox } from '@/core/components/sidemenu/inbox'
 import {
   messagesState,

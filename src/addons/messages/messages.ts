@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { UnreadCount } from '@/core/background/pushes'
+import type { UnreadCount } from '@/core/background/notifications/pushes'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { failWrite, refuseWrite } from '@/core/util/failures'

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { isNotificationPush } from '@/core/background/pushes'
+import { isNotificationPush } from '@/core/background/notifications/pushes'
 import type { Inbox } from '@/core/components/sidemenu/inbox'
 import {
   qxaNotificationsPushSimulationComponent,

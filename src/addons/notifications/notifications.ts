@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { UnreadCount } from '@/core/background/pushes'
+import type { UnreadCount } from '@/core/background/notifications/pushes'
 import type { OutputPreferences } from '@/core/components/settings/wire'
 import type { Site } from '@/core/sites/site'
 import { timestamp } from '@/core/util/times'

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { UnreadCount } from '@/core/background/pushes'
+import type { UnreadCount } from '@/core/background/notifications/pushes'
 import type { StoreSchema } from '@/core/database'
 import { qxaPushNotificationsBadgeStore } from './constants'
 

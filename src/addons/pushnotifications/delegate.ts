@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { PushData, PushRegistry } from '@/core/background/pushes'
+import type { PushData, PushRegistry } from '@/core/background/notifications/pushes'
 
 /** Who hears of clicked and received pushes, and whose unread counts add up to a site's total. */
 export class PushNotificationsDelegate implements PushRegistry {

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import type { PushData } from '@/core/background/pushes'
+import type { PushData } from '@/core/background/notifications/pushes'
 import {
   qxCoreEventLogin,
   qxCoreEventNotificationSoundChanged,

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import type { PushData } from '@/core/background/pushes'
+import type { PushData } from '@/core/background/notifications/pushes'
 
 /** A push as the platform delivers it. */
 export interface Push {

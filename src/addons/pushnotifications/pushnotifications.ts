@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { PushData, UnreadCount, UnreadCounters } from '@/core/background/pushes'
+import type { PushData, UnreadCount, UnreadCounters } from '@/core/background/notifications/pushes'
 import { qxCoreSettingsNotificationSound } from '@/core/settings'
 import type { Site } from '@/core/sites/site'
 import { limitTo, promiseFails } from '@/core/util/promises'
@@ -141,7 +141,8 @@ export class PushNotifications implements UnreadCounters {
   async #showLocally({ notif, site, ...push }: PushData): Promise<void> {
     const { $qxLocalNotifications: notifications, $qxText: texts } = this.qx
     if (!notifications.isAvailable()) return
-    const plain = (text?: string) => texts.formatText(text, true, true).catch(() => text)
+    const plain = (text?: string) =>
+      texts.formatText(text, true, true).catch(ignore('format a push notification', () => text))
     const [title, text] = await Promise.all([plain(push.title), plain(push.message)])
     const notification = { id: 1, at: new Date(), title, text, data: { notif, site } }
     await notifications.schedule(notification, qxaPushNotificationsComponent, site ?? '')

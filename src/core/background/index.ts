@@ -14,11 +14,11 @@ import {
   LocalNotifications,
   qxCoreNotificationsTriggeredStore,
   type NotificationCentre,
-} from './local-notifications'
+} from './notifications/local-notifications'
 import {
   qxCoreNotificationsComponentsStore,
   qxCoreNotificationsSitesStore,
-} from './notification-codes'
+} from './notifications/codes'
 import { CronDelegate, qxCoreCronStore } from './schedule'
 import { Sync } from './sync'
 import { SyncBlock } from './sync-block'

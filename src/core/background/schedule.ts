@@ -1,4 +1,4 @@
-import { ignore, isProgrammingError } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
@@ -200,10 +200,7 @@ export class CronDelegate {
     try {
       await this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
     } catch (failure) {
-      if (isProgrammingError(failure)) {
-        this.#log.error(`The cron hook '${name}' is broken.`, failure)
-      }
-      this.#log.debug(`Execution of hook '${name}' failed.`)
+      logFailure(`Execution of hook '${name}' failed`, failure)
       this.#runAfter(record, qxCoreCronMinInterval)
       return Promise.reject()
     }

@@ -7,8 +7,9 @@ import type { WaitingStore } from './waiting-store'
 /** How the records of one store are sent. */
 export interface Sender<R> {
   /**
-   * Sends a fresh copy of the record. Only a `WriteFailure` with `wserror` gives the record up, unless
-   * it concerns a file; every other failure keeps it. A record that takes two calls notes the first with `saveProgress`.
+   * Sends a fresh copy of the record. Only a `WriteFailure` with `wserror` and without `advice` gives the
+   * record up; every other failure keeps it. A record that takes two calls notes the first with
+   * `saveProgress`.
    */
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
   /** What the user is told when the site has refused the record. `error` may be empty. */
@@ -86,14 +87,13 @@ export class SyncRun {
     }
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
     if (!refusal) return this.sent(store, record)
-    if (refusal.isFile) return this.#keepForChange(refusal.error)
+    if (refusal.advice) return this.#keepForChange(refusal.advice, refusal.error)
     return this.discard(store, record, sender.warning(record, textOfFailure(refusal.error)))
   }
 
-  /** The user can still remove the refused file from the work, and has to know of it. */
-  async #keepForChange(failure: unknown): Promise<never> {
-    const error = textOfFailure(failure)
-    await this.warn(this.qx.$qxLang.instant('qx.core.warningfilerefused', { error }))
+  /** The user can still change what the site has refused, and has to know of it. */
+  async #keepForChange(advice: string, failure: unknown): Promise<never> {
+    await this.warn(this.qx.$qxLang.instant(advice, { error: textOfFailure(failure) }))
     return Promise.reject(failure)
   }
 }

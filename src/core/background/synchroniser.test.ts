@@ -74,6 +74,9 @@ test('an item is due again five minutes after its last synchronisation', async (
   expect(await sync.isSyncNeeded(5, 'other')).toBe(true)
   await clock.advance(1)
   expect(await sync.isSyncNeeded(5)).toBe(true)
+  // As if the clock had been set back.
+  await sync.setSyncTime(5, undefined, Date.now() + 1440 * minute)
+  expect(await sync.isSyncNeeded(5)).toBe(true)
 })
 
 test('a second caller joins the running synchronisation of the same item and site only', async () => {

@@ -64,8 +64,9 @@ export class Synchroniser {
 
   /** Whether the item's last synchronisation is old enough for the next scheduled one. */
   async isSyncNeeded(id: SyncItemId, siteId?: string): Promise<boolean> {
-    const lastTime = await this.getSyncTime(id, siteId)
-    return this.qx.$qxClock.now() - this.syncInterval >= lastTime
+    const elapsed = this.qx.$qxClock.now() - (await this.getSyncTime(id, siteId))
+    // A negative time means that the clock has been set back since.
+    return elapsed < 0 || elapsed >= this.syncInterval
   }
 
   async getSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {

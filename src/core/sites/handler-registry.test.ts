@@ -45,6 +45,18 @@ test('keeps what the site can use, highest priority first', async () => {
   expect(asked).not.toHaveBeenCalled()
 })
 
+test('a fault in the check of a handler is logged as an error', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  const { menu, use, keys } = makeMenu()
+  const fault = new TypeError('A programming error')
+  menu.register('broken', { isEnabled: () => Promise.reject(fault) })
+  use('one')
+  await menu.update()
+  expect(keys()).toEqual([])
+  expect(logged).toHaveBeenCalledExactlyOnceWith(expect.any(String), fault)
+  logged.mockRestore()
+})
+
 test('follows the site and updates its list in place', async () => {
   const { menu, use, events, keys } = makeMenu()
   const { entries } = menu

@@ -1,5 +1,6 @@
 import { ref, shallowReactive } from 'vue'
 import { Latest } from '@/kernel/latest'
+import { logFailure } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import {
@@ -173,7 +174,7 @@ export class HandlerRegistry<H extends Handler> {
       const isEnabled = !handler?.isEnabled || (await handler.isEnabled())
       return isEnabled ? handler : undefined
     } catch (failure) {
-      this.#log.debug(`'${key}' counts as disabled, because its check failed.`, failure)
+      logFailure(`'${key}' counts as disabled, because its check failed`, failure)
       return undefined
     }
   }

@@ -140,3 +140,20 @@ test('opens pages signed in, with one key in six minutes, and other sites plainl
   await site.openInBrowserWithAutoLoginIfSameSite(page)
   expect(opened.slice(1)).toEqual([page, 'https://other.test/', expect.stringContaining('key=')])
 })
+
+test('asks for a new key once the in-app browser has lost its session', async () => {
+  const opened: string[] = []
+  const open = (url: string) => {
+    opened.push(new URL(url).pathname.split('/').at(-1) ?? '')
+    return { addEventListener() {} }
+  }
+  const services = { $qxEmulatorInAppBrowser: { open } }
+  const app = bootForTest({ modules: core, services })
+  const site = await signIn(app)
+  const page = `${practiceSite.url}/course/view.php?id=2`
+  await site.openInAppWithAutoLogin(page)
+  await site.openInAppWithAutoLogin(page)
+  app.$qxUtil.openInApp(`${practiceSite.url}/launch.php`, { clearsessioncache: 'yes' })
+  await site.openInAppWithAutoLogin(page)
+  expect(opened).toEqual(['autologin.php', 'view.php', 'launch.php', 'autologin.php'])
+})

@@ -5,8 +5,11 @@ export interface WriteFailure {
   /** The failure as it came: usually a text, and absent when the site refused without a message. */
   error?: unknown
   wserror: boolean
-  /** Whether it is a file that the site refused, so that the work can be sent without it. */
-  isFile?: boolean
+  /**
+   * The language key of what the user should change, if the site refused only a part of the work, such
+   * as a file. The work then stays on the device.
+   */
+  advice?: string
 }
 
 /** Far more than can be between a rejection and its handler at one time. */
@@ -57,9 +60,9 @@ export function failWrite(failure: unknown): Promise<never> {
   return Promise.reject(toWriteFailure(failure))
 }
 
-/** Fails a write whose answer says no, such as by a warning. */
-export function refuseWrite(message?: string): Promise<never> {
-  const failure: WriteFailure = { error: message && siteVerdict(message), wserror: true }
+/** Fails a write whose answer says no, such as by a warning. `advice` is explained in `WriteFailure`. */
+export function refuseWrite(message?: string, advice?: string): Promise<never> {
+  const failure: WriteFailure = { error: message && siteVerdict(message), wserror: true, advice }
   return Promise.reject(failure)
 }
 

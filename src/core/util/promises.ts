@@ -65,6 +65,16 @@ export function limitTo(concurrency: number, next: 'oldest' | 'latest' = 'oldest
   }
 }
 
+/** `Promise.all(items.map(work))`, with only some of them at a time. */
+export function mapLimited<T, R>(
+  items: readonly T[],
+  concurrency: number,
+  work: (item: T) => Promise<R>,
+): Promise<R[]> {
+  const limit = limitTo(concurrency)
+  return Promise.all(items.map((item) => limit(() => work(item))))
+}
+
 /** The sites that pass the check. Without `checkAll`, the first site's result applies to all. */
 export async function filterEnabledSites<A extends unknown[]>(
   siteIds: string[],

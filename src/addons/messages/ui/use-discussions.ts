@@ -1,7 +1,7 @@
 import { computed, onUnmounted } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { isMessagePush, onPushReceived } from '@/core/background/pushes'
+import { isMessagePush, onPushReceived } from '@/core/background/notifications/pushes'
 import { buildMessage } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'

@@ -1,12 +1,12 @@
 import { ContentService } from '@/core/components/course/activity/content/service'
+import type { ContentRecord } from '@/core/components/course/activity/content/wire'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { ContentsMap } from './chapters'
-import type { BookRecord } from './wire'
 
 export const qxaModBookComponent = 'qxaModBook'
 
 /** Books: chapters and subchapters, each an HTML document with files of its own. */
-export class Book extends ContentService<BookRecord> {
+export class Book extends ContentService<ContentRecord> {
   readonly component = qxaModBookComponent
   protected readonly listFunction = 'mod_book_get_books_by_courses'
 

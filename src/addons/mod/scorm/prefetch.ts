@@ -30,7 +30,9 @@ export class ScormPrefetch extends ModulePrefetchHandler {
   }
 
   override getFiles(at: Place) {
-    return this.#getScorm(at).then(getScormFileList, () => [])
+    return this.#getScorm(at)
+      .then(getScormFileList)
+      .catch(ignore('read the SCORM record', () => []))
   }
 
   override async getDownloadSize(at: Place) {

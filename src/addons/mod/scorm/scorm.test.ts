@@ -50,16 +50,26 @@ test('an attempt whose commit lost its answer arrives as the same attempt', asyn
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'two' } } })
 })
 
-test('an offline attempt that collides with the site is renumbered', async () => {
+test.each([
+  ['is renumbered', 3, [], []],
+  [
+    'stays, with a warning, when no more are allowed',
+    1,
+    [2],
+    [expect.stringContaining('Attempt 1')],
+  ],
+])('an offline attempt that collides with the site %s', async (_, maxattempt, left, warnings) => {
   const store = await app.qx.$qxaModScormOffline.open(item.instance)
   await store.createNewAttempt(2, 1, [{ scoid: 2, ...at('here')[0] }])
   const done = { 'cmi.core.lesson_status': 'completed' }
-  await practiceSite.change({
-    scorms: { 5122: { attempts: { 3: { 1: { 2: done, 3: done, 4: done, 5: done } } } } },
-  })
-  await app.qx.$qxaModScormSync.sync(item)
-  expect((await onSite())[2]).toEqual({ 2: { 'cmi.core.lesson_location': 'here' } })
-  expect(await store.getAttempts()).toEqual([])
+  const attempts = { 3: { 1: { 2: done, 3: done, 4: done, 5: done } } }
+  await practiceSite.change({ scorms: { 5122: { attempts, settings: { maxattempt } } } })
+  expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual(warnings)
+  expect((await store.getAttempts()).map(({ attempt }) => attempt)).toEqual(left)
+  const sent = left.length ? undefined : { 2: { 'cmi.core.lesson_location': 'here' } }
+  expect((await onSite())[2]).toEqual(sent)
+  await app.qx.$qxaModScormSync.takeSyncWarnings(item.instance)
+  expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual([])
 })
 
 test('an attempt that cannot be kept is deleted only once its warning is stored', async () => {

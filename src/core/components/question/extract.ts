@@ -1,8 +1,8 @@
 import { ignore } from '@/kernel/log'
 import { cleanTags, escapeHTML, replaceNewLines, toPlainText } from '@/core/text/markup'
 import { getContentsOfElement } from '@/core/util/elements'
-import { parseInertly } from '@/core/util/inert'
-import { editHtml, findHiddenInput, serialise, toControl, toField } from './markup'
+import { parseInertly, serialise } from '@/core/util/inert'
+import { editHtml, findHiddenInput, toControl, toField } from './markup'
 import type { Field, ShownQuestion } from './types'
 
 /* The `extract…` functions move a piece of a question's HTML into a field of its record. */

@@ -1,4 +1,4 @@
-import { parseInertly } from '@/core/util/inert'
+import { parseInertly, serialise } from '@/core/util/inert'
 import type { Control, Field } from './types'
 
 /** Parses HTML inertly, lets `edit` change it, and serialises it again. */
@@ -6,14 +6,6 @@ export function editHtml(html: string, edit: (root: HTMLElement) => void): strin
   const root = parseInertly(html)
   edit(root)
   return serialise(root)
-}
-
-export function serialise(root: HTMLElement): string {
-  // The parser drops a newline at the start of a textarea, and the serialiser does not put it back.
-  for (const area of root.querySelectorAll('textarea')) {
-    if (area.textContent.startsWith('\n')) area.prepend('\n')
-  }
-  return root.innerHTML
 }
 
 export function toField({ name, value }: HTMLInputElement): Field {

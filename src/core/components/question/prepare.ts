@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import { ExpectedError, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { escapeHTML } from '@/core/text/markup'
 import { convertAnswersArrayToObject, type Answers } from './answers'
@@ -22,7 +23,7 @@ export interface PreparedQuestion {
 }
 
 /** Shown without its stored answers, a question would overwrite them at the next save. */
-export class StoredAnswersError extends Error {}
+export class StoredAnswersError extends ExpectedError {}
 
 /** The attempt whose stored answers are to be shown. */
 interface OfflineAttempt {
@@ -54,7 +55,7 @@ export async function prepareQuestion(
   }
   // Read before the stored answers are written in: they hold an older sequence check.
   const seqCheck = getQuestionSequenceCheckFromHtml(question.html)
-  if (!seqCheck) throw new Error('The question has no sequence check.')
+  if (!seqCheck) throw new ExpectedError('The question has no sequence check.')
 
   question.localAnswers = offline ? await readLocalAnswers(qx, offline, question.slot) : {}
   const behaviourDirectives = behaviours.handleQuestion(question, preferredBehaviour) ?? []
@@ -80,6 +81,7 @@ async function readLocalAnswers(
     const stored = await qx.$qxQuestion.getQuestionAnswers(component, attemptId, slot)
     return convertAnswersArrayToObject(stored, true)
   } catch (cause) {
+    logFailure('Could not read stored answers', cause)
     throw new StoredAnswersError('The stored answers cannot be read.', { cause })
   }
 }

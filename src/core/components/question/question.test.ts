@@ -43,6 +43,17 @@ describe('QxQuestion', () => {
     expect(form.answers['q7:1_answer']).toBe('H2O')
   })
 
+  test('aborts a question whose component is broken, and logs the fault', async () => {
+    const showError = spyOnErrors()
+    const logged = vi.spyOn(console, 'error').mockReturnValue()
+    const fault = new TypeError('A programming error')
+    vi.spyOn(qx.$qxQuestionComponents, 'load').mockRejectedValueOnce(fault)
+    const form = await new QuestionForm(qx, [bank.pigment]).show()
+    expect(form.abort).toHaveBeenCalledOnce()
+    expect(showError).toHaveBeenCalledOnce()
+    expect(logged).toHaveBeenCalledExactlyOnceWith(expect.any(String), fault)
+  })
+
   test('aborts every question of an unsupported behaviour, with one message', async () => {
     const showError = spyOnErrors()
     const form = new QuestionForm(qx, [bank.pigment, bank.bacteria], { behaviour: 'guesswork' })

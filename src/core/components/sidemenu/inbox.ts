@@ -7,7 +7,7 @@ import {
   onPushReceived,
   type PushData,
   type UnreadCount,
-} from '@/core/background/pushes'
+} from '@/core/background/notifications/pushes'
 import { qxCoreCronDesktopMinInterval, type PeriodicTask } from '@/core/background/schedule'
 import type { EventMap } from '@/core/events'
 import type { SideMenuEntry } from './delegate'

@@ -42,8 +42,11 @@ const defaultCacheLifetime = 300000
  */
 const silence = 15000
 
-/** Milliseconds that a silent site has for an answer before a read takes an old one. */
-const patience = 1500
+/**
+ * Milliseconds that a silent site has for an answer before a read takes an old one: at first, and once it
+ * has let that time pass, since a screen makes many reads in a row.
+ */
+const [patience, laterPatience] = [1500, 300]
 
 /** The language key that each error marker turns into. */
 const markerTexts: Record<ErrorMarker, string> = {
@@ -61,8 +64,8 @@ export class SiteRequests {
   readonly #secrets: Secrets
   /** Set once the site has refused characters that its database cannot store. */
   #cleanUnicode = false
-  /** Set while the site accepts calls without answering them. */
-  #isSilent = false
+  /** Set while the site accepts calls without answering them: how long a read waits for it. */
+  #patience: number | undefined
 
   constructor(
     private readonly qx: Services,
@@ -81,6 +84,7 @@ export class SiteRequests {
       const cached = await this.cache.find(id, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
         anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL()),
+        lifetime: this.#cacheLifetime,
       })
       if (cached) return cached.data as T
     }
@@ -108,10 +112,11 @@ export class SiteRequests {
   async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
     const settled = answer.then((data) => ({ data }))
     for (;;) {
-      const inTime = await within(patience, settled)
+      const inTime = await within(this.#patience ?? patience, settled)
       if (inTime) return inTime.data
       // The site may also fall silent later, while this read waits.
-      if (!this.#isSilent) continue
+      if (!this.#patience) continue
+      this.#patience = laterPatience
       const cached = await this.#findEmergency(id, preSets)
       return cached ? (cached.data as T) : answer
     }
@@ -183,11 +188,11 @@ export class SiteRequests {
         { ...data, ...textSettings(preSets) },
         options,
       )
-      this.#isSilent = false
+      this.#patience = undefined
       return answer
     } catch (failure) {
-      if (isMarker(failure) || isRefusal(failure)) this.#isSilent = false
-      else if (performance.now() - start >= silence) this.#isSilent = true
+      if (isMarker(failure) || isRefusal(failure)) this.#patience = undefined
+      else if (performance.now() - start >= silence) this.#patience ??= patience
       // The user signed in again while the call with the old token was in flight.
       const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
       return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)
@@ -195,11 +200,14 @@ export class SiteRequests {
   }
 
   #save(id: string, data: unknown, { cacheKey, uniqueCacheKey }: PreSets): Promise<void> {
-    const { cache_expiration_time: configured } = this.qx.qxCoreConfigConstants
-    const expirationtime =
-      Date.now() + (Number.isFinite(configured) ? configured : defaultCacheLifetime)
+    const expirationtime = Date.now() + this.#cacheLifetime
     const entry = { id, data, expirationtime, ...(cacheKey && { key: cacheKey }) }
     return this.cache.save(entry, !!uniqueCacheKey)
+  }
+
+  get #cacheLifetime(): number {
+    const { cache_expiration_time: configured } = this.qx.qxCoreConfigConstants
+    return Number.isFinite(configured) ? configured : defaultCacheLifetime
   }
 
   #findEmergency(id: string, preSets: PreSets) {

@@ -19,6 +19,8 @@ interface Lookup {
   key?: string
   /** Accept an expired entry. */
   anyAge: boolean
+  /** The cache lifetime in milliseconds, for a lookup by age. */
+  lifetime?: number
 }
 
 /** Identifies a call; the same parameters in another order are another call. */
@@ -34,10 +36,15 @@ export class ResponseCache {
   constructor(private readonly getDb: () => DBHandle | undefined) {}
 
   /** Resolves with `undefined` when there is no usable entry. Never rejects. */
-  async find(id: string, { key, anyAge }: Lookup): Promise<{ data: unknown } | undefined> {
+  async find(
+    id: string,
+    { key, anyAge, lifetime = Infinity }: Lookup,
+  ): Promise<{ data: unknown } | undefined> {
     const entry = await this.#lookUp(id, key).catch(ignore('read the response cache'))
     if (entry?.data === undefined) return undefined
-    return anyAge || entry.expirationtime >= Date.now() ? entry : undefined
+    const left = entry.expirationtime - Date.now()
+    // More than a lifetime is left when the clock has been set back since.
+    return anyAge || (left >= 0 && left <= lifetime) ? entry : undefined
   }
 
   /** With `isUnique` the other entries under the cache key are removed. Never rejects. */

@@ -75,6 +75,10 @@ test('asks the site once while the answer is fresh, and again when it has expire
   letTimePass()
   await readGroups()
   expect(await requestCount()).toBe(2)
+  // As if the clock had been a day ahead until now.
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 86_400_000)
+  await readGroups()
+  expect(await requestCount()).toBe(3)
 })
 
 test('an old answer serves without a connection and when the site fails', async () => {

@@ -41,7 +41,7 @@ export async function chooseAddress(
     log.debug(`Using URL ${names}`)
     return chosen
   } catch (error) {
-    log.debug('The pool cannot help with a file.', error)
+    ignore('get a file from the pool')(error)
     return address
   }
 }

@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { Latest } from '@/kernel/latest'
+import { logFailure } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useContent } from '@/core/components/course/activity/content/use-content'
@@ -44,6 +45,7 @@ export function useBook() {
       activity.reportView(books.logView(module.instance, id), !neighbours.value.next)
     } catch (error) {
       if (!isLatest()) return
+      logFailure('Could not show a chapter', error)
       throw typeof error === 'string' ? error : qx.$qxLang.instant('qxa.mod_book.errorchapter')
     } finally {
       if (isLatest()) isTurning.value = false

@@ -1,3 +1,4 @@
+import { logFailure } from '@/kernel/log'
 import type { Reading } from '@/core/components/course/activity/service'
 import { isRefusal } from '@/core/util/failures'
 
@@ -20,6 +21,7 @@ export class Connection {
       return await online()
     } catch (error) {
       if (!this.mayFallBack || isRefusal(error)) throw error
+      logFailure('The retake goes on without the site', error)
       this.isOffline = true
       return offline()
     }

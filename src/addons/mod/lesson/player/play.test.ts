@@ -112,6 +112,8 @@ test.each([
   { on: process, lose: true },
   { on: finish, status: 502 },
   { on: finish, lose: true },
+  { on: process, status: 200, body: { request_id: 'a1' } },
+  { on: finish, status: 200, body: { request_id: 'a1' } },
 ])('a synchronisation broken by %o neither loses nor doubles anything', async (fault) => {
   await playOffline()
   await practiceSite.fault({ ...fault, times: 1 })
@@ -163,16 +165,26 @@ test('the warning about a refused page outlasts a run that then fails', async ()
 })
 
 test.each([true, false])(
-  'a timed lesson opens offline; downloaded alone (%s) its clock runs',
+  'a download (alone: %s) starts no timed retake; one that was started goes on offline',
   async (single) => {
     await app.qx.$qxaModLesson.storePassword(2, 'lens&light')
     await downloadLesson(app.qx, timedLesson.moduleId, single)
-    const started = await retakesOnSite(2)
-    expect(started).toHaveLength(Number(single))
+    expect(await retakesOnSite(2)).toEqual([])
+    const start = async () => {
+      const retake = await Retake.open(app.qx, timedLesson)
+      const { pageId } = await retake.launch()
+      return { endTime: await retake.readEndTime(), ...(await retake.getPageData(pageId)) }
+    }
     app.goOffline()
-    const retake = await Retake.open(app.qx, timedLesson)
-    expect(await retake.readEndTime()).toBe(single ? started[0].starttime + 300 : undefined)
-    expect((await retake.getPageData(201)).page?.title).toBe('Before you start')
+    await expect(start()).rejects.toMatch(/time limit.* connection/)
+    app.goOnline()
+    await start()
+    const [{ starttime }] = await retakesOnSite(2)
+    app.goOffline()
+    expect(await start()).toMatchObject({
+      endTime: starttime + 300,
+      page: { title: 'Before you start' },
+    })
   },
 )
 

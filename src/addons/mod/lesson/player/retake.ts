@@ -77,8 +77,12 @@ export class Retake {
     const { lesson, access, review } = this.play
     const start = { pageId: pageId || access.firstpageid }
     if (review) return start
-    if (this.connection.isOffline)
-      return (await this.#isFinishedOffline()) ? { pageId: LESSON_EOL } : start
+    if (this.connection.isOffline) {
+      if (await this.#isFinishedOffline()) return { pageId: LESSON_EOL }
+      if (!(await this.#mayBeginOffline()))
+        return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.errorstarttimedoffline')
+      return start
+    }
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
     this.#tally = await this.#readTally().catch(ignore('count the attempts'))
     return { ...start, messages }
@@ -219,6 +223,13 @@ export class Retake {
     if (wasFinished || !result.warnings.length) return { end: result.end, isOver: wasFinished }
     const now = await this.#lessons.getAccessInformation(lesson.id, { siteId })
     return { isOver: now.attemptscount !== access.attemptscount }
+  }
+
+  /** Only the site can start the clock of a timed retake. */
+  async #mayBeginOffline(): Promise<boolean> {
+    const { lesson, access, siteId } = this.play
+    if (!lesson.timelimit || access.canmanage || (await this.readEndTime())) return true
+    return this.qx.$qxaModLessonOffline.hasOfflineData(lesson.id, siteId)
   }
 
   #isFinishedOffline(): Promise<boolean> {

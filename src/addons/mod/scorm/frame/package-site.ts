@@ -2,6 +2,7 @@ import { ExpectedError } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
 import { ownOriginSandbox, webSandbox } from '@/core/ui/frames/frame-source'
+import { withCharset } from '@/core/util/charsets'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 
 /** Where a package's folder is served. This is never the application's origin. */
@@ -39,9 +40,8 @@ export async function readPackageFile(
   if (path.split(/[/\\]/).includes('..')) throw new ExpectedError('The path leaves the package.')
   const file = await (await qx.$qxFS.getFile(`${folder}/${path}`)).file()
   const type = typeOf(path, file)
-  // A page in a legacy encoding declares its own charset, which also holds for its scripts and styles.
-  const isUtf8 = isText(type) && !(await file.text()).includes('\ufffd')
-  return file.slice(0, file.size, isUtf8 ? `${type};charset=utf-8` : type)
+  const served = isText(type) ? withCharset(type, new Uint8Array(await file.arrayBuffer())) : type
+  return file.slice(0, file.size, served)
 }
 
 /** What a browser loads by itself; to open every file of a large package would take seconds. */

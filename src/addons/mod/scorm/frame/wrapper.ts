@@ -95,15 +95,23 @@ function dispatchUnload(root: Window) {
   const windows = innermostFirst(root)
   // As in the browser's own events, nothing may wait for an answer.
   const dialogs = { alert() {}, confirm: () => false, prompt: () => null, print() {} }
-  for (const each of windows) Object.assign(each, dialogs)
-  for (const type of ['beforeunload', 'pagehide', 'unload']) {
-    for (const each of windows) each.dispatchEvent(new Event(type))
+  const hidden = { hidden: { value: true }, visibilityState: { value: 'hidden' } }
+  for (const each of windows) {
+    Object.assign(each, dialogs)
+    Object.defineProperties(each.document, hidden)
+  }
+  for (const type of ['beforeunload', 'pagehide', 'visibilitychange', 'unload']) {
+    for (const each of windows) {
+      const target = type === 'visibilitychange' ? each.document : each
+      target.dispatchEvent(new Event(type, { bubbles: true }))
+    }
   }
   // Removing the frame fires them once more, which would count a tally twice.
   const stop = (event: Event) => event.stopImmediatePropagation()
   for (const each of windows) {
-    each.addEventListener('pagehide', stop, true)
-    each.addEventListener('unload', stop, true)
+    for (const type of ['pagehide', 'visibilitychange', 'unload']) {
+      each.addEventListener(type, stop, true)
+    }
   }
 }
 

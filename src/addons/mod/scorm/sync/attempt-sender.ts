@@ -53,6 +53,10 @@ export class AttemptSender {
       await this.#warn('warningofflinedatadeleted', { number })
       await this.store.deleteAttempt(number)
     }
+    for (const [from, to] of moves) {
+      const isLeftOver = isWithinMaximum(this.scorm, from) && !isWithinMaximum(this.scorm, to)
+      if (isLeftOver) await this.#warn('warningattemptovermax', { number: from })
+    }
     await this.#renumber(moves)
   }
 

@@ -37,6 +37,7 @@ export function useModuleDownload(
   const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxUtil: util } = qx
   const status = ref<PackageStatus>()
   const pending = ref(0)
+  const hasMissedUpdate = ref(false)
   let isDisposed = false
 
   const observer = qx.$qxEvents.on(qxCoreEventPackageStatusChanged, (change) => {
@@ -115,13 +116,19 @@ export function useModuleDownload(
 
   /**
    * Brings the download up to date and resolves to whether the player may open. An outdated download
-   * will do while offline, and no failure keeps the user from work that waits on the device.
+   * will do while offline, and no failure keeps the user from work that waits on the device. After any
+   * other failure the screen can offer it, by `isUpdateMissed`.
    */
   async function beforePlaying(hasWaiting = false): Promise<boolean> {
+    hasMissedUpdate.value = false
     await firstStatus
     if (status.value === qxCoreDownloaded || status.value === qxCoreNotDownloadable) return true
     if (!app.isOnline() && (hasWaiting || status.value === qxCoreOutdated)) return true
-    if (!hasWaiting) return start()
+    if (!hasWaiting) {
+      const isReady = await start()
+      hasMissedUpdate.value = !isReady
+      return isReady
+    }
     return (await whileBusy(confirmAndDownload()).catch(ignore('update the download'))) ?? true
   }
 
@@ -130,6 +137,10 @@ export function useModuleDownload(
     status,
     /** Whether a spinner is due. */
     isBusy: computed(() => pending.value > 0 || status.value === qxCoreDownloading),
+    /** Whether an outdated download could not be brought up to date before playing. */
+    isUpdateMissed: computed(
+      () => hasMissedUpdate.value && status.value === qxCoreOutdated && !pending.value,
+    ),
     start,
     forReading,
     beforePlaying,

@@ -162,9 +162,12 @@ test('a player opens on an outdated download only offline, or for waiting work',
   const download = await openOutdated({ confirm: false })
   await practiceSite.fault({ on: 'pluginfile', status: 404 })
   expect(await download.beforePlaying(true)).toBe(true)
+  expect(download.isUpdateMissed).toBe(false)
   expect(await download.beforePlaying()).toBe(false)
+  expect(download.isUpdateMissed).toBe(true)
   app.goOffline()
   expect(await download.beforePlaying()).toBe(true)
+  expect(download.isUpdateMissed).toBe(false)
 })
 
 test("an activity's own link goes to its target, or shows why it cannot", async () => {

@@ -223,7 +223,10 @@ export class ModulePrefetchHandler implements Handler {
 
   /** Never fails: the size is unknown when the files cannot be listed. */
   getDownloadSize(at: Place): Promise<DownloadSize | number> {
-    return this.getFiles(at).then(sumFileSizes, () => ({ size: -1, total: false }))
+    const unknown = { size: -1, total: false }
+    return this.getFiles(at)
+      .then(sumFileSizes)
+      .catch(ignore('list the files of an activity', () => unknown))
   }
 
   /** Bytes on disk. */

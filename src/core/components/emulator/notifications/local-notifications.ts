@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { NotificationCentre } from '@/core/background/local-notifications'
+import type { NotificationCentre } from '@/core/background/notifications/local-notifications'
 import { qxCoreSecondsDay, qxCoreSecondsHour } from '@/core/constants'
 import { drawNotificationIcon } from './notification-icon'
 import {

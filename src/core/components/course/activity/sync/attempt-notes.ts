@@ -13,6 +13,8 @@ export interface Note<A, V, M> {
   /** What the site had before the first. */
   mark?: M
   attempts: Attempt<A, V>[]
+  /** Whether a search since the last attempt has found none of them on the site. */
+  isMissing?: boolean
 }
 
 /** The format before notes had a mark. */
@@ -44,9 +46,10 @@ export class AttemptNotes {
     return note && ('attempts' in note ? note : upgrade(note, version))
   }
 
-  async save<A, V, M>(key: string, { time, mark, attempts }: Note<A, V, M>): Promise<void> {
-    const note = copy({ time, mark, attempts })
-    await this.database.insert(store, { component: this.component, id: prefix + key, ...note })
+  async save<A, V, M>(key: string, note: Note<A, V, M>): Promise<void> {
+    const { time, mark, attempts, isMissing } = note
+    const fields = copy({ time, mark, attempts, isMissing })
+    await this.database.insert(store, { component: this.component, id: prefix + key, ...fields })
   }
 
   async remove(key: string): Promise<void> {

@@ -32,8 +32,8 @@ export function decide<A, V>(due: Due<V>, attempts: Attempt<A, V>[]): Step<A> {
     list.flatMap(({ answer }) => (answer === undefined ? [] : [answer]))
 
   const others = answersOf(attempts.filter((attempt) => !isEnough(attempt)))
-  // Versions that differ only in markup or in a file's content look the same on the site. In doubt
-  // it has the other one.
+  // Versions that differ only in markup or in a file's content look the same on the site. An answer that
+  // fits both counts for the other one, so that this one is still sent.
   const isOther = (answer: A) => others.some((other) => isSameJson(other, answer))
   const answer = answersOf(attempts.filter(isEnough)).findLast((each) => !isOther(each))
   if (answer !== undefined) return { do: 'done', answer }

@@ -1,8 +1,8 @@
 import { md5 } from 'js-md5'
 import {
   attachmentKey,
-  filenameOfLocal,
   isOnlineAttachment,
+  uniqueFilenames,
   type Attachment,
 } from '@/core/files/attachments'
 
@@ -18,12 +18,16 @@ export interface FileIdentity {
 
 /** Describes files as plain data, for the `version` of `sendOnce`. */
 export function identifyFiles(files: Attachment[]): Promise<FileIdentity[]> {
+  const names = uniqueFilenames(files)
+  const identify = async (file: Attachment, index: number) => ({
+    filename: names[index],
+    digest: await digestOf(file),
+  })
   return Promise.all(files.map(identify))
 }
 
-async function identify(file: Attachment): Promise<FileIdentity> {
-  if (isOnlineAttachment(file)) return { filename: file.filename, digest: md5(attachmentKey(file)) }
+async function digestOf(file: Attachment): Promise<string> {
+  if (isOnlineAttachment(file)) return md5(attachmentKey(file))
   const content = await file.file()
-  const hash = md5(await content.slice(0, hashedLength).arrayBuffer())
-  return { filename: filenameOfLocal(file), digest: `${content.size}:${hash}` }
+  return `${content.size}:${md5(await content.slice(0, hashedLength).arrayBuffer())}`
 }

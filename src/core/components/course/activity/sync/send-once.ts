@@ -89,7 +89,7 @@ export class OnceOnlySender {
   /** Whether the work may have reached the site, although no answer said so. */
   async isUnconfirmed(key: string, siteId: string): Promise<boolean> {
     const note = await (await this.#notes(siteId)).find(key)
-    return !!note && !isDone(note)
+    return !!note && !isDone(note) && !note.isMissing
   }
 
   /**
@@ -124,16 +124,19 @@ export class OnceOnlySender {
       const known: unknown[] = note.attempts.map(({ answer }) => answer)
       const taken = [...known, ...(await notes.listClaimedByOthers(write.key))]
       const isFree = (answer: A) => typeof answer !== 'number' || !taken.includes(answer)
+      let isMissing = true
       const trace = async (attempt: Attempt<A, V>) => {
         if (attempt.answer !== undefined) return attempt
         // Only a refused write may give the work up, not a refused search.
         const found = await write.findSent(attempt.version, note.mark).catch(ignoreRefusal)
+        isMissing &&= found?.length === 0
         return { ...attempt, answer: found?.find(isFree) }
       }
       const attempts = await Promise.all(note.attempts.map(trace))
       const step = decide({ ...write, canAmend: !!write.amend }, attempts)
       if (step.do === 'amend') await claim(notes, write.key, step.earlier)
       if (step.do === 'done') await settle(notes, write, note, step.answer)
+      if (step.do === 'send' && isMissing) await notes.save(write.key, { ...note, isMissing })
       return step
     })
   }

@@ -19,7 +19,9 @@ export class WaitingFiles {
   upload(files: Attachment[], componentId?: ComponentId): Promise<number> {
     return this.qx.$qxFileUploader
       .uploadOrReuploadFiles(files, this.component, componentId, this.siteId)
-      .catch((failure) => Promise.reject({ ...toWriteFailure(failure), isFile: true }))
+      .catch((failure) =>
+        Promise.reject({ ...toWriteFailure(failure), advice: 'qx.core.warningfilerefused' }),
+      )
   }
 
   /**

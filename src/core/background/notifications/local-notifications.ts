@@ -2,8 +2,8 @@ import { isPlatform } from '@ionic/vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreSettingsNotificationSound } from '@/core/settings'
-import { NotificationBanner } from './notification-banner'
-import { NotificationCodes } from './notification-codes'
+import { NotificationBanner } from './banner'
+import { NotificationCodes } from './codes'
 
 export const qxCoreNotificationsTriggeredStore = 'notifications_triggered'
 

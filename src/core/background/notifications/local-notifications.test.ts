@@ -6,8 +6,8 @@ import type {
   NotificationRequest,
   SystemNotification,
 } from './local-notifications'
-import { addToBanner, type BannerContent } from './notification-banner'
-import { joinCodes } from './notification-codes'
+import { addToBanner, type BannerContent } from './banner'
+import { joinCodes } from './codes'
 
 /** Keeps what is scheduled in the form in which systems give it back. */
 class FakeCentre implements NotificationCentre {

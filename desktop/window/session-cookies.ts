@@ -1,0 +1,18 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { readHost } from '../server/addresses.ts'
+
+/**
+ * Signs the user out of every site that the program's windows have shown. The page and downloaded
+ * pages keep their cookies. Playwright's `clearCookies` would remove all, and then add back the rest.
+ */
+export async function clearSessionCookies(context: BrowserContext, page: Page): Promise<void> {
+  const session = await context.newCDPSession(page)
+  const { cookies } = await session.send('Storage.getCookies')
+  const ended = cookies.filter((cookie) => cookie.session && !readHost(cookie.domain))
+  await Promise.all(
+    ended.map(({ name, domain, path, partitionKey }) =>
+      session.send('Network.deleteCookies', { name, domain, path, partitionKey }),
+    ),
+  )
+  await session.detach()
+}

@@ -1,0 +1,22 @@
+// Imported by the desktop's main process as well, so this file imports nothing.
+
+/**
+ * The MIME type to serve a downloaded text with. A page in a legacy encoding declares its own charset,
+ * which also holds for its scripts and styles.
+ */
+export function withCharset(type: string, content: Uint8Array): string {
+  if (isUtf8(content)) return `${type};charset=utf-8`
+  const start = new TextDecoder('windows-1252').decode(content.subarray(0, 4096))
+  // A page that declares none would take over that of the page around it.
+  const lacksCharset = type === 'text/html' && !/<meta[^>]+charset/i.test(start)
+  return lacksCharset ? `${type};charset=windows-1252` : type
+}
+
+function isUtf8(content: Uint8Array): boolean {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(content)
+    return true
+  } catch {
+    return false
+  }
+}
