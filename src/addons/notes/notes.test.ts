@@ -95,6 +95,42 @@ describe('the services', () => {
     expect(await waiting()).toEqual([])
   })
 
+  test("a colleague's note of the same words is not taken for the own one", async () => {
+    await practiceSite.fault({ on: create, status: 502, times: 1 })
+    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    const { notes } = await practiceSite.state()
+    const written = { courseid: biology, userid: maya, publishstate: 'course' as const }
+    const colleague = { ...written, authorid: helen, content: 'Late again', created: 1 }
+    await practiceSite.change({ notes: [...notes, { id: 900, ...colleague }] })
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(2)
+  })
+
+  test('a note that is deleted when its synchronisation has begun is not sent', async () => {
+    const read = qx.$qxaNotes.readOwn.bind(qx.$qxaNotes)
+    await keep(maya, 'Wrong person')
+    vi.spyOn(qx.$qxaNotes, 'readOwn').mockImplementation(async (...args) => {
+      const [{ userid, content, created }] = await qx.$qxaNotesOffline.getAllNotes()
+      await qx.$qxaNotesOffline.deleteNote(userid, content, created)
+      return read(...args)
+    })
+    await qx.$qxaNotesSync.syncNotes(biology)
+    expect([await waiting(), await practiceSite.requests(create)]).toEqual([[], []])
+  })
+
+  test('a note that is written during a synchronisation neither repeats nor stands for a waiting one', async () => {
+    await keep(maya, 'Late again')
+    await practiceSite.fault({ on: create, delay: 300, times: 1 })
+    const syncing = qx.$qxaNotesSync.syncNotes(biology)
+    await expect.poll(() => practiceSite.requests(create)).toHaveLength(1)
+    // Another course's notes do not wait for this one's.
+    await qx.$qxaNotesOffline.addLookAlikes([900])
+    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    await syncing
+    expect(await waiting()).toEqual([])
+    expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(2)
+  })
+
   test("a gateway's page is no receipt", async () => {
     await practiceSite.fault({ on: create, status: 200, body: { message: 'Timed out' } })
     expect(await qx.$qxaNotes.addNote(maya, biology, 'course', 'Kept')).toBe(false)

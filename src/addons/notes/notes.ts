@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { failWrite, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { failWrite, hasMember, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
@@ -35,10 +35,13 @@ export class Notes {
     const note = { userid: userId, publishstate: publishState, content: noteText }
     let lookAlikes: number[] | undefined
     if (app.isOnline()) {
-      try {
-        const onSite = await this.readOnSite(courseId, siteId)
+      const send = async () => {
+        const onSite = await this.readOwn(courseId, siteId)
         lookAlikes = onSite && findLookAlikes(note, onSite)
         await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+      }
+      try {
+        await this.qx.$qxaNotesSync.inTurn(courseId, siteId, send)
         return true
       } catch (failure) {
         const { error, wserror } = toWriteFailure(failure)
@@ -79,15 +82,30 @@ export class Notes {
   }
 
   /**
-   * The course's notes as the site has them now; undefined when the user may write notes, but not
-   * read them.
+   * The notes that the user has written in a course, as the site has them now; undefined when the user
+   * may write notes, but not read them.
    */
-  async readOnSite(courseId: number, siteId?: string): Promise<NoteLists<SiteNote> | undefined> {
+  async readOwn(courseid: number, siteId?: string): Promise<NoteLists<SiteNote> | undefined> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const preSets = { cacheKey: cacheKey(courseId), getFromCache: false, emergencyCache: false }
-    return site
-      .read('core_notes_get_course_notes', { courseid: courseId }, preSets)
-      .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
+    const preSets = { cacheKey: cacheKey(courseid), getFromCache: false, emergencyCache: false }
+    const userId = site.getUserId()
+    const ownOf = (notes?: SiteNote[]) =>
+      notes?.filter(({ usermodified = userId }) => usermodified === userId)
+    try {
+      const lists = await site.read('core_notes_get_course_notes', { courseid }, preSets)
+      // A gateway's answer would read as an empty list, and older notes would later pass for new ones.
+      if (!hasMember(lists, 'sitenotes', 'coursenotes', 'personalnotes')) {
+        return this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
+      }
+      const { sitenotes, coursenotes, personalnotes } = lists
+      return {
+        sitenotes: ownOf(sitenotes),
+        coursenotes: ownOf(coursenotes),
+        personalnotes: ownOf(personalnotes),
+      }
+    } catch (failure) {
+      return isRefusal(failure) ? undefined : Promise.reject(failure)
+    }
   }
 
   /** A course's notes. Unless `onlyOnline`, those that wait on the device lead their lists. */

@@ -63,25 +63,28 @@ export class NotesSync extends Synchroniser {
     const waiting = await offline.getNotesForCourse(courseId, run.siteId)
     if (!waiting.length) return
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
-    const onSite = await notes.readOnSite(courseId, run.siteId)
+    const onSite = await notes.readOwn(courseId, run.siteId)
     const arrived = onSite ? findArrived(waiting, onSite) : []
-    for (const note of arrived) await run.sent(offline.store, note)
-    // Noted before the call, so that it outlasts a lost answer and a crash alike.
-    const due = await Promise.all(
-      waiting
-        .filter((note) => !arrived.includes(note))
-        .map((note) => {
-          const lookAlikes = onSite && findLookAlikes(note, onSite)
-          return offline.store.put({ ...note, lookAlikes }, run.siteId)
-        }),
-    )
+    // A note cannot be edited, but its `lookAlikes` may have grown since it was read.
+    const forget = async (note: OfflineNote) => {
+      run.changed()
+      await offline.store.remove(note, run.siteId)
+    }
+    for (const note of arrived) await forget(note)
+    const due: OfflineNote[] = []
+    for (const note of waiting.filter((each) => !arrived.includes(each))) {
+      // Noted before the call, so that it outlasts a lost answer and a crash alike.
+      const noted = { ...note, lookAlikes: onSite && findLookAlikes(note, onSite) }
+      // The user may have deleted it meanwhile.
+      if (await offline.store.replaceUnchanged(note, noted, run.siteId)) due.push(noted)
+    }
     const outcomes = await this.#outcomesOf(due, run.siteId)
     for (const [index, { noteid, errormessage = '' }] of outcomes.entries()) {
       if (noteid === refusedNoteId) {
         const warning = await this.#warning(courseId, errormessage, run.siteId)
         await run.discard(offline.store, due[index], warning)
       } else {
-        await run.sent(offline.store, due[index])
+        await forget(due[index])
       }
     }
     await offline.addLookAlikes(

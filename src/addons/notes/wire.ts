@@ -7,6 +7,8 @@ export interface SiteNote {
   userid: number
   content: string
   lastmodified: number
+  /** The author. */
+  usermodified?: number
 }
 
 /** A course's notes, one list for each publish state. */

@@ -167,7 +167,7 @@ test.each<[keyof typeof bank, Step[], Step[]]>([
   expect(changed).not.toEqual(onSite)
 })
 
-test.each(['2H2 + O2 --> 2H2O', 'a[i]>0', '</style> & "<b>"'])(
+test.each(['  2H2 + O2 --> 2H2O', 'a[i]>0 😀', '</style> &amp; "<b>"'])(
   'an embedded field keeps %j on the way to the site, back, and into the review',
   async (answer) => {
     const form = await open(bank.onionSlide, { offline: true })
@@ -181,6 +181,21 @@ test.each(['2H2 + O2 --> 2H2O', 'a[i]>0', '</style> & "<b>"'])(
     await expect.element(form.slot().getByRole('textbox')).toHaveValue(answer)
   },
 )
+
+test.each([
+  ['pigment', '  a<b --> ]]> &amp; "c" \'d\' 😀'],
+  ['method', '\n\n  a<b --> ]]> &amp;\n</textarea> <script>1</script> 😀\n'],
+] as const)('%s: %j reaches the site as it was typed', async (name, answer) => {
+  const form = await open(bank[name], { offline: true })
+  await perform(form, [type(answer)])
+  await form.store()
+  await form.show()
+  await form.store()
+  await form.show()
+  await form.send()
+  await form.send()
+  expect(Object.values(form.usage.slots[0].response)).toContain(answer)
+})
 
 test('a wrong choice is reviewed with its own feedback', async () => {
   const form = await open(bank.powerhouse)

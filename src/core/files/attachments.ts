@@ -1,5 +1,6 @@
 import type { ContentFile } from '@/core/filepool/types'
 import type { FileEntry } from './entries'
+import { freeNames } from './free-names'
 
 /** A file that is already on the site, as the site lists it. */
 export interface OnlineAttachment extends ContentFile {
@@ -27,8 +28,11 @@ export type Attachment = OnlineAttachment | LocalAttachment
 
 /** What an offline record stores about its attachments. Plain data, safe for IndexedDB. */
 export interface StoredFiles {
-  /** `timemodified` keeps an outdated copy in the file pool from being uploaded in the file's place. */
-  online: { filename: string; fileurl: string; timemodified?: number }[]
+  /**
+   * `timemodified` keeps an outdated copy in the file pool from being uploaded in the file's place, and
+   * `filesize` a damaged one.
+   */
+  online: { filename: string; fileurl: string; timemodified?: number; filesize?: number }[]
   /** How many files are in the item's folder. */
   offline: number
   /** Their names, in list order. Other files in the folder are leftovers of an earlier version. */
@@ -56,6 +60,21 @@ export function isPickedAttachment(file: Attachment): file is PickedAttachment {
 
 export function filenameOfLocal(file: LocalAttachment): string {
   return isStoredAttachment(file) ? file.filename : file.name
+}
+
+/**
+ * The names under which the files of a list go to the site, which takes each name once. The files that
+ * had theirs first keep it.
+ */
+export function uniqueFilenames(files: readonly Attachment[]): string[] {
+  const freeName = freeNames()
+  const names = new Map<Attachment, string>()
+  const rank = (file: Attachment) =>
+    isOnlineAttachment(file) ? 0 : isStoredAttachment(file) ? 1 : 2
+  for (const file of files.toSorted((a, b) => rank(a) - rank(b))) {
+    names.set(file, freeName(isOnlineAttachment(file) ? file.filename : filenameOfLocal(file)))
+  }
+  return files.map((file) => names.get(file) ?? '')
 }
 
 /** Unique within a list. Names are not: a new photo.jpg can replace a stored photo.jpg. */

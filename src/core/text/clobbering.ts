@@ -2,7 +2,16 @@
 const exposedOnDocument = ['embed', 'form', 'iframe', 'img', 'object']
 
 /** A form exposes these by name and id, even over its own members. */
-const exposedOnForm = ['button', 'fieldset', 'img', 'input', 'output', 'select', 'textarea']
+const exposedOnForm = [
+  'button',
+  'fieldset',
+  'img',
+  'input',
+  'object',
+  'output',
+  'select',
+  'textarea',
+]
 
 /**
  * Members of a form that a field may shadow: reflected attributes and native submission, which neither
@@ -23,6 +32,11 @@ export function wouldClobber(element: Element, attribute: string, value: string)
   const tag = element instanceof HTMLFormElement ? 'form' : element.localName
   const isOnDocument = attribute === 'name' ? exposedOnDocument.includes(tag) : tag === 'img'
   if (isOnDocument && (value in Document.prototype || value === 'location')) return true
-  const shadowsForm = value in HTMLFormElement.prototype && !unusedFormMembers.includes(value)
-  return shadowsForm && exposedOnForm.includes(tag)
+  return wouldClobberForm(element, value)
+}
+
+/** Whether an element's name or id would shadow a member of a surrounding form that code relies on. */
+export function wouldClobberForm({ localName }: Element, name: string): boolean {
+  const shadowsForm = name in HTMLFormElement.prototype && !unusedFormMembers.includes(name)
+  return shadowsForm && exposedOnForm.includes(localName)
 }

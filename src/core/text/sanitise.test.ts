@@ -34,6 +34,10 @@ test.each([
     '<switch><foreignObject>A</foreignObject><text>B</text></switch>',
     '<switch><text>B</text></switch>',
   ],
+  [
+    '<use href="#b"></use><g id="b"><use id="c" href="#a"></use></g><use href="#c"></use><path id="a"></path>',
+    '<g><g><g><path></path></g></g></g><g id="b"><g id="c"><path></path></g></g><g><g><path></path></g></g><path id="a"></path>',
+  ],
 ])('a drawing keeps what its exporter put in: %s', (drawing, expected) => {
   expect(shown(`<svg>${drawing}</svg>`)).toBe(`<svg>${expected}</svg>`)
 })
@@ -72,6 +76,7 @@ test.each([
   '<object data="javascript:alert(1)">x</object><embed src="java&#10;script:alert(1)">',
   '<object data="data:text/html,<script>alert(1)</script>"></object>',
   '<svg><use href="https://evil.example/a.svg#g"></use><use xlink:href="data:image/svg+xml,alert"></use></svg>',
+  '<svg><use href="#b"></use><use id="b" href="//evil.example/a.svg#b"></use><use id="c" href="#c"></use><use href="#c"></use></svg>',
   '<svg><image href="https://evil.example/a.png" xlink:href="//evil.example/b.png"></image></svg>',
   '<svg><image href="data:text/html,alert(1)"></image><feImage href="//evil.example/a"></feImage></svg>',
   `<svg>${glyph}<use href="#g" onload="alert(1)" fill="url(//evil.example)"></use></svg>`,
@@ -91,10 +96,19 @@ test.each([
 })
 
 test('copies of a drawing cannot multiply without end', () => {
-  const level = (id: number) => `<g id="l${id}">${`<use href="#l${id - 1}"></use>`.repeat(20)}</g>`
-  const levels = Array.from({ length: 9 }, (_, id) => level(id + 1))
-  const bomb = sanitise(`<svg><g id="l0"><path></path></g>${levels.join('')}</svg>`)
-  expect(bomb.querySelectorAll('*').length).toBeLessThan(200_000)
+  const level = (inner: string) => (_: unknown, id: number) =>
+    `<g id="l${id + 1}">${inner.replaceAll('#', `#l${id}`)}</g>`
+  const bomb = (levels: number, inner: string, path = '') =>
+    sanitise(
+      `<svg><g id="l0"><path d="${path}"></path></g>${Array.from({ length: levels }, level(inner)).join('')}</svg>`,
+    )
+  const use = '<use href="#"></use>'
+  expect(bomb(9, use.repeat(20)).querySelectorAll('*').length).toBeLessThan(200_000)
+  expect(bomb(9, use.repeat(20), 'M0 0'.repeat(50_000)).innerHTML.length).toBeLessThan(2e7)
+  // A browser's layout exhausts its stack in a deep tree, and the page crashes.
+  const tower = bomb(30, `${'<g>'.repeat(400)}${use}${'</g>'.repeat(400)}`)
+  expect(tower.querySelector('g '.repeat(600))).toBeNull()
+
   const cycle = '<svg><g id="a"><use href="#b"></use></g><g id="b"><use href="#a"></use></g></svg>'
-  expect(shown(cycle)).toBe('<svg><g id="a"></g><g id="b"><g><g></g></g></g></svg>')
+  expect(shown(cycle)).toBe('<svg><g id="a"><g><g></g></g></g><g id="b"></g></svg>')
 })

@@ -1,5 +1,8 @@
-/** The elements that a text's copies may add up to. Nested uses could multiply without end. */
-const maxCopied = 50_000
+/** What a text's copies may add up to: elements, and hundreds of characters. Nested uses multiply. */
+const maxCopied = 100_000
+
+/** As deep as the HTML parser nests elements. The browser's layout recurses, and would crash. */
+const maxDepth = 512
 
 const linkAttributes = ['href', 'xlink:href']
 const boxAttributes = ['x', 'y', 'width', 'height']
@@ -9,28 +12,69 @@ const boxAttributes = ['x', 'y', 'width', 'height']
  * would look for that in the whole document, where other texts and screens have the same ids.
  */
 export function expandUses(text: Element) {
+  const targets = findTargets(text)
+  const pending = new Set<Element>()
   let left = maxCopied
-  for (const use of text.querySelectorAll('use')) {
-    const target = left > 0 && findTarget(text, use)
-    if (target) left -= 1 + target.querySelectorAll('*').length
-    // Uses are expanded in document order, so one that is left inside the target may be a cycle.
-    if (!target || left < 0 || target.querySelector('use')) use.remove()
-    else use.replaceWith(makeCopy(use, target))
+
+  /** Expands the uses in the target first, so that no copy holds any. */
+  function expand(use: Element) {
+    if (!use.parentNode) return
+    if (left <= 0 || pending.size === maxDepth) return use.remove()
+    const link = linkOf(use)
+    pending.add(use)
+    const inner = usesIn(targets.get(link))
+    const isCycle = inner.some((other) => pending.has(other))
+    if (!isCycle) inner.forEach(expand)
+    pending.delete(use)
+
+    const target = targets.get(link)
+    if (target) left -= sizeOf(target)
+    if (!target || left < 0 || usesIn(target).length || !fitsInto(use, target)) return use.remove()
+    const copy = makeCopy(use, target)
+    use.replaceWith(copy)
+    if (targets.get(`#${use.id}`) === use) targets.set(`#${use.id}`, copy)
   }
+  text.querySelectorAll('use').forEach(expand)
 }
 
-function findTarget(text: Element, use: Element): SVGElement | undefined {
-  const link = linkAttributes.map((name) => use.getAttribute(name)).find(Boolean)
-  const target = link?.startsWith('#') && text.querySelector(`[id="${CSS.escape(link.slice(1))}"]`)
-  return target instanceof SVGElement && target !== use ? target : undefined
+/** The elements by the links to them. Of several with one id the first counts. */
+function findTargets(text: Element): Map<string, SVGElement> {
+  const elements = [...text.querySelectorAll('[id]')].filter((found) => found instanceof SVGElement)
+  return new Map(elements.reverse().map((element) => [`#${element.id}`, element]))
 }
 
-function makeCopy(use: Element, target: SVGElement): Element {
+function usesIn(target: Element | undefined): Element[] {
+  if (!target) return []
+  return target.localName === 'use' ? [target] : [...target.querySelectorAll('use')]
+}
+
+function sizeOf(target: Element): number {
+  return 1 + target.querySelectorAll('*').length + target.outerHTML.length / 100
+}
+
+function fitsInto(use: Element, target: Element): boolean {
+  return depthOf(use) + heightOf(target) <= maxDepth
+}
+
+function linkOf(use: Element): string {
+  return linkAttributes.map((name) => use.getAttribute(name)).find(Boolean) ?? ''
+}
+
+function depthOf(element: Element): number {
+  let depth = 0
+  for (let parent = element.parentElement; parent; parent = parent.parentElement) depth++
+  return depth
+}
+
+function heightOf(element: Element): number {
+  let height = 0
+  for (const child of element.children) height = Math.max(height, heightOf(child))
+  return height + 1
+}
+
+function makeCopy(use: Element, target: SVGElement): SVGElement {
   const group = createLike(target, 'g')
-  const ownAttributes = [...use.attributes].filter(
-    ({ name }) => !linkAttributes.includes(name) && !boxAttributes.includes(name),
-  )
-  for (const { name, value } of ownAttributes) group.setAttribute(name, value)
+  copyAttributes(use, group, [...linkAttributes, ...boxAttributes])
   const [x, y] = ['x', 'y'].map((name) => parseFloat(use.getAttribute(name) ?? '') || 0)
   if (x || y) {
     const transform = `${use.getAttribute('transform') ?? ''} translate(${x}, ${y})`
@@ -46,7 +90,7 @@ function copyTarget(use: Element, target: SVGElement): Element {
   const copy = target.cloneNode(true) as SVGElement
   if (target.localName !== 'symbol' && target.localName !== 'svg') return copy
   const box = createLike(target, 'svg')
-  for (const { name, value } of copy.attributes) box.setAttribute(name, value)
+  copyAttributes(copy, box)
   for (const name of ['width', 'height']) {
     const size = use.getAttribute(name)
     if (size) box.setAttribute(name, size)
@@ -55,6 +99,13 @@ function copyTarget(use: Element, target: SVGElement): Element {
   return box
 }
 
-function createLike({ ownerDocument, namespaceURI }: Element, tag: string): Element {
-  return ownerDocument.createElementNS(namespaceURI, tag)
+/** Copies the nodes: the parser allows names that `setAttribute` refuses. */
+function copyAttributes(from: Element, to: Element, except: string[] = []) {
+  for (const attribute of from.attributes) {
+    if (!except.includes(attribute.name)) to.setAttributeNode(attribute.cloneNode() as Attr)
+  }
+}
+
+function createLike({ ownerDocument }: Element, tag: string): SVGElement {
+  return ownerDocument.createElementNS('http://www.w3.org/2000/svg', tag)
 }

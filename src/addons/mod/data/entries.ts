@@ -2,12 +2,15 @@ import type { Services } from '@/kernel/services'
 import { isRefusal } from '@/core/util/failures'
 import { applyValues, restoreValues } from './contents'
 import type { Contents } from './fields/types'
+import { digestOf } from './sync/find-sent'
 import type { WaitingAction } from './sync/offline'
 import type { DatabaseRecord, EntryRecord, Field } from './wire'
 
 /** An entry as the screens show it: with what waits on the device, and its contents by field id. */
 export interface Entry extends Omit<EntryRecord, 'contents'> {
   contents: Contents
+  /** The `digestOf` the site's version, without what waits. */
+  seen?: string
   /** Its deletion waits. */
   deleted?: boolean
 }
@@ -41,7 +44,7 @@ export async function applyOfflineActions(
   fields: Field[],
 ): Promise<Entry> {
   const contents = Object.fromEntries(record.contents.map((content) => [content.fieldid, content]))
-  const entry: Entry = { ...record, contents }
+  const entry: Entry = { ...record, contents, ...(record.id > 0 && { seen: digestOf(record) }) }
   for (const waiting of actions.filter(({ entryid }) => entryid === record.id)) {
     if (waiting.fields) {
       entry.contents = applyValues(qx, entry.contents, fields, await restoreValues(qx, waiting))

@@ -20,7 +20,6 @@ export interface Templates {
 export interface DatabaseRecord extends Templates {
   id: number
   coursemodule: number
-  course: number
   name: string
   intro?: string
   introfiles?: DataFile[]

@@ -172,14 +172,21 @@ test('a retake left online continues at the page that is due', async () => {
   expect(await retakesOnSite(1)).toHaveLength(1)
 })
 
-test('an outdated download opens offline', async () => {
+test.each([
+  ['without a connection', () => app.goOffline(), []],
+  [
+    'when the site fails, on request',
+    () => practiceSite.fault({ on: 'mod_lesson', status: 502 }),
+    ['OK', 'Open the downloaded version'],
+  ],
+])('an outdated download opens %s', async (_when, leave, request) => {
   await downloadLesson(app.qx, geneLesson.moduleId)
   const siteId = String(app.qx.$qxSite.getId())
   await app.qx.$qxFilepool.storePackageStatus(siteId, 'qxaModLesson', 121, qxCoreOutdated)
   await app.qx.$qxaModLesson.invalidateLesson(geneLesson.lessonid)
-  app.goOffline()
+  await leave()
   await app.openActivity(geneLesson.moduleId)
-  await click('Start lesson', 'Begin')
+  await click('Start lesson', ...request, 'Begin')
   await expect.element(field('In the nucleus')).toBeVisible()
 })
 

@@ -38,6 +38,12 @@ const progressKinds: Kind[] = ['accessInfo', 'contentPagesViewed', 'questionsAtt
 const withPassword = (data: CallParams, password?: string) =>
   password === undefined ? data : { ...data, password }
 
+/** Some sites send the id as text. */
+const withPageId = <T extends { pageid: number }>(record: T): T => ({
+  ...record,
+  pageid: Number(record.pageid),
+})
+
 /** Talks to the site about lessons, and keeps their passwords. */
 export class Lesson extends ActivityService<LessonRecord> {
   readonly component = qxaModLessonComponent
@@ -101,13 +107,15 @@ export class Lesson extends ActivityService<LessonRecord> {
     const userid = await this.userId(how?.siteId)
     const key = keyOf('questionsAttempts', lessonid, userid, retake)
     const data = { lessonid, attempt: retake, userid }
-    return (await this.read('mod_lesson_get_questions_attempts', data, key, how)).attempts
+    const { attempts } = await this.read('mod_lesson_get_questions_attempts', data, key, how)
+    return attempts?.map(withPageId) ?? Promise.reject()
   }
 
   async getContentPagesViewedOnline(lessonid: number, retake: number, how?: Reading) {
     const key = keyOf('contentPagesViewed', lessonid, retake)
     const data = { lessonid, lessonattempt: retake }
-    return (await this.read('mod_lesson_get_content_pages_viewed', data, key, how)).pages
+    const { pages } = await this.read('mod_lesson_get_content_pages_viewed', data, key, how)
+    return pages?.map(withPageId) ?? Promise.reject()
   }
 
   /** The attempts and views that the site has of a retake. Offline play needs both in the cache. */
@@ -147,10 +155,12 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.#post('mod_lesson_launch_attempt', data, how)
   }
 
-  processPageOnline(lessonid: number, pageid: number, values: Submitted, how: LessonCall) {
+  async processPageOnline(lessonid: number, pageid: number, values: Submitted, how: LessonCall) {
     const data = objectToArrayOfObjects(values, 'name', 'value', true)
     const review = Number(!!how.review)
-    return this.#post('mod_lesson_process_page', { lessonid, pageid, data, review }, how)
+    const params = { lessonid, pageid, data, review }
+    const result = await this.#post('mod_lesson_process_page', params, how)
+    return result.newpageid === undefined ? this.#rejectForeign() : result
   }
 
   async finishRetakeOnline(
@@ -160,6 +170,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   ): Promise<RetakeEnd> {
     const data = { lessonid, outoftime: Number(outOfTime), review: Number(!!how.review) }
     const answer = await this.#post('mod_lesson_finish_attempt', data, how)
+    if (!answer.data) return this.#rejectForeign()
     const entries = answer.data.map(({ value, ...entry }) => [
       entry.name,
       { ...entry, value: value === '1' ? value : parseJSON(value) },
@@ -243,6 +254,11 @@ export class Lesson extends ActivityService<LessonRecord> {
   /** Unlike `write` it fails with the plain error, which the screens show as it is. */
   async #post<Name extends string>(method: Name, data: CallParams, how: LessonCall) {
     return (await this.site(how.siteId)).write(method, withPassword(data, how.password))
+  }
+
+  /** An answer without the function's own members, such as a gateway's, is no receipt. */
+  #rejectForeign(): Promise<never> {
+    return this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
   }
 }
 

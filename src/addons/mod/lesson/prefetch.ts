@@ -73,26 +73,24 @@ export class LessonPrefetch extends ActivityPrefetch {
 
   protected async fetch(at: Place, single: boolean) {
     const { lesson, accessinfo, how } = await this.#open(at, 'never', single)
-    // In the download of a whole section the clock of a timed retake would run unseen.
-    const startsRetake = !leftDuringTimed(accessinfo) && (single || !lesson.timelimit)
-    const access = startsRetake ? await this.#launch(at, lesson.id, how) : accessinfo
+    // The clock of a timed retake would run unseen.
+    if (!leftDuringTimed(accessinfo) && !lesson.timelimit) await this.#launch(at, lesson.id, how)
     await Promise.all([
       this.queueFiles(at, this.#listFiles(at, lesson)),
       this.#fetchPages(at, lesson.id, how),
       this.service.getTimers(lesson.id, how).catch(ignore('read the timers')),
-      this.service.getRetakeOnline(lesson.id, access.attemptscount, how),
+      this.service.getRetakeOnline(lesson.id, accessinfo.attemptscount, how),
       this.qx.$qxCourse.getModuleBasicInfo(at.module.id, how.siteId),
-      access.canviewreports && this.#fetchReports(at, lesson.id, how),
+      accessinfo.canviewreports && this.#fetchReports(at, lesson.id, how),
     ])
   }
 
-  /** Resolves with the access information after the launch, which names the retake to play. */
+  /** The access information stays as it is, since it counts the finished retakes. */
   async #launch({ module, site }: Place, lessonId: number, how: LessonCall) {
     await this.service.launchRetake(lessonId, undefined, how)
     await this.qx.$qxFilepool
       .updatePackageDownloadTime(site.getId(), this.component, module.id)
       .catch(ignore('update the download time'))
-    return this.service.getAccessInformation(lessonId, how)
   }
 
   async #fetchPages(at: Place, lessonId: number, how: LessonCall) {

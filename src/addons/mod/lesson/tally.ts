@@ -13,7 +13,7 @@ export class Tally {
       siteId,
       cache: 'never',
     })
-    return new Tally([...attempts, ...views].map(({ pageid }) => Number(pageid)))
+    return new Tally([...attempts, ...views].map(({ pageid }) => pageid))
   }
 
   of(pageId: number): number {

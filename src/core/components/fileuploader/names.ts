@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { ignoreMissing } from '@/core/files/errors'
+import { freeNames } from '@/core/files/free-names'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
 
@@ -25,21 +26,11 @@ export function stampName(name: string, timestamp: string): string {
 }
 
 /**
- * Returns a function that hands out names which are free in a folder, numbered "(1)", "(2)" where
- * needed. Unlike `$qxFS.getUniqueNameInFolder` it keeps "#" and "%": the site will show these names.
+ * Returns a function that hands out names which are free in a folder. Unlike
+ * `$qxFS.getUniqueNameInFolder` it keeps "#" and "%": the site will show these names.
  */
 export async function freeNamesIn(qx: Services, folder: string) {
   const entries = (await qx.$qxFS.getDirectoryContents(folder).catch(ignoreMissing)) ?? []
-  // Lower case, because the file systems of Windows and macOS ignore case.
-  const taken = new Set(entries.map(({ name }) => name.toLowerCase()))
-  return (wanted: string): string => {
-    const safe = wanted.replace(/[/\\]/g, '_')
-    const [, stem, extension] = safe.match(/^(.+)(\.[^.]+)$/) ?? [safe, safe, '']
-    let name = safe
-    for (let count = 1; taken.has(name.toLowerCase()); count++) {
-      name = `${stem}(${count})${extension}`
-    }
-    taken.add(name.toLowerCase())
-    return name
-  }
+  const freeName = freeNames(entries.map(({ name }) => name))
+  return (wanted: string): string => freeName(wanted.replace(/[/\\]/g, '_'))
 }

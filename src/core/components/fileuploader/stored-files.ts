@@ -2,8 +2,8 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   filenameOf,
-  filenameOfLocal,
   isOnlineAttachment,
+  uniqueFilenames,
   type Attachment,
   type StoredAttachment,
   type StoredFiles,
@@ -23,24 +23,20 @@ export async function storeFiles(
 ): Promise<StoredFiles> {
   const online = files
     .filter(isOnlineAttachment)
-    .map(({ filename, fileurl, url, timemodified }) => ({
+    .map(({ filename, fileurl, url, timemodified, filesize, isexternalfile }) => ({
       filename,
       fileurl: fileurl ?? url ?? '',
       ...(timemodified && { timemodified }),
+      ...(filesize && !isexternalfile && { filesize }),
     }))
   const local = files.filter((file) => !isOnlineAttachment(file))
   if (local.some(({ name }) => !name)) return Promise.reject()
   const names = local.length ? await copyInto(qx, folder, local) : []
-  const aliases = findAliases(names, local.map(filenameOfLocal))
-  return { online, offline: names.length, names, ...(aliases.length && { aliases }) }
-}
-
-/** A name that the list has twice gets no alias, because the site would refuse the second file. */
-function findAliases(names: string[], filenames: string[]): [string, string][] {
-  const isUnique = (name: string) => filenames.indexOf(name) === filenames.lastIndexOf(name)
-  return names
+  const filenames = uniqueFilenames(files).filter((_, index) => !isOnlineAttachment(files[index]))
+  const aliases = names
     .map((name, index): [string, string] => [name, filenames[index]])
-    .filter(([name, filename]) => name !== filename && isUnique(filename))
+    .filter(([name, filename]) => name !== filename)
+  return { online, offline: names.length, names, ...(aliases.length && { aliases }) }
 }
 
 /** Resolves with the names in the folder. A failure rolls back the copies made so far. */

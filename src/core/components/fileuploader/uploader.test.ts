@@ -60,6 +60,34 @@ test('online, stored and picked files arrive in one draft area, and none is dele
   for (const path of [pooled, stored.fullPath, picked.fullPath]) await files.getFile(path)
 })
 
+test('a second file of the same name gets a free one, also when it is stored first', async () => {
+  const list = [
+    await pickedFile(qx, 'photo.jpg', 'first'),
+    await pickedFile(qx, notes.filename, 'mine'),
+    await pickedFile(qx, 'photo.jpg', 'second'),
+    notes,
+  ]
+  const sent = {
+    'Notes on cells.txt': expect.stringContaining('nucleus'),
+    'Notes on cells(1).txt': 'mine',
+    'photo.jpg': 'first',
+    'photo(1).jpg': 'second',
+  }
+  expect(await draft(await uploader.uploadOrReuploadFiles(list))).toEqual(sent)
+  const stored = await uploader.storeFilesToUpload(folder, list)
+  const restored = await helper.restoreAttachments(folder, stored)
+  expect(await draft(await uploader.uploadOrReuploadFiles(restored))).toEqual(sent)
+})
+
+test("a gateway's answer to a download is never uploaded in the place of the user's file", async () => {
+  const { online } = await uploader.storeFilesToUpload(folder, [notes])
+  await practiceSite.fault({ on: 'Notes', status: 200, body: { message: 'Log in' }, times: 1 })
+  await expect(uploader.uploadOrReuploadFiles(online)).rejects.toContain('Error downloading')
+  expect(await practiceSite.requests('upload.php')).toEqual([])
+  const id = await uploader.uploadOrReuploadFiles(online)
+  expect(await draft(id)).toEqual({ 'Notes on cells.txt': expect.stringContaining('nucleus') })
+})
+
 test('an empty list sends nothing', async () => {
   expect(await uploader.uploadOrReuploadFiles([])).toBe(1)
   expect(await practiceSite.requests('upload.php')).toEqual([])
@@ -103,8 +131,9 @@ test('storing overwrites and deletes nothing; pruning removes what the record dr
 
   const list = [notes, await pick('photo.jpg', 'new'), photo]
   const second = await uploader.storeFilesToUpload(folder, list)
+  const { filename, url: fileurl, timemodified, filesize } = notes
   expect(second).toEqual({
-    online: [{ filename: notes.filename, fileurl: notes.url, timemodified: notes.timemodified }],
+    online: [{ filename, fileurl, timemodified, filesize }],
     offline: 2,
     names: ['photo(1).jpg', 'photo.jpg'],
   })

@@ -5,6 +5,7 @@ import type { ComponentId } from '@/core/filepool'
 import {
   filenameOfLocal,
   isOnlineAttachment,
+  uniqueFilenames,
   type Attachment,
   type OnlineAttachment,
   type StoredFiles,
@@ -82,13 +83,15 @@ export class FileUploader {
     component?: string,
     componentId?: ComponentId,
     siteId?: string,
+    fileName = isOnlineAttachment(file) ? file.filename : filenameOfLocal(file),
   ): Upload<number> {
     return new Job(async (report, signal) => {
       const id = (await this.qx.$qxSitesManager.getSite(siteId)).getId()
       const { uri, ...described } = isOnlineAttachment(file)
-        ? { uri: await this.#download(file, id, component, componentId), fileName: file.filename }
-        : { uri: file.toURL(), fileName: filenameOfLocal(file), mimeType: file.type }
-      const upload = this.uploadFile(uri, { ...described, fileArea: 'draft', itemId }, id)
+        ? { uri: await this.#download(file, id, component, componentId) }
+        : { uri: file.toURL(), mimeType: file.type }
+      const options = { ...described, fileName, fileArea: 'draft', itemId }
+      const upload = this.uploadFile(uri, options, id)
       return (await follow(upload, report, signal)).itemid
     })
   }
@@ -101,13 +104,16 @@ export class FileUploader {
     siteId?: string,
   ): Upload<number> {
     return new Job(async (report, signal) => {
-      const [first, ...others] = files ?? []
-      if (!first) return emptyDraftId
+      if (!files?.length) return emptyDraftId
       const id = (await this.qx.$qxSitesManager.getSite(siteId)).getId()
-      const upload = (file: Attachment, itemId: number) =>
-        follow(this.uploadOrReuploadFile(file, itemId, component, componentId, id), report, signal)
-      const draftId = await upload(first, 0)
-      await Promise.all(others.map((file) => upload(file, draftId)))
+      const names = uniqueFilenames(files)
+      const upload = (file: Attachment, name: string, itemId: number) => {
+        const owner = [component, componentId, id] as const
+        return follow(this.uploadOrReuploadFile(file, itemId, ...owner, name), report, signal)
+      }
+      const [first, ...others] = files
+      const draftId = await upload(first, names[0], 0)
+      await Promise.all(others.map((file, index) => upload(file, names[index + 1], draftId)))
       return draftId
     })
   }
@@ -126,11 +132,26 @@ export class FileUploader {
   }
 
   async #download(file: OnlineAttachment, siteId: string, component?: string, id?: ComponentId) {
-    const { $qxFilepool: pool } = this.qx
+    const { $qxFilepool: pool, $qxFS: files, $qxLang: language } = this.qx
+    const { timemodified, filesize, isexternalfile } = file
     const url = file.url ?? file.fileurl ?? ''
     // Without a time the pool cannot tell whether its copy is current.
-    if (!file.timemodified) await pool.invalidateFileByUrl(siteId, url)
-    return pool.downloadUrl(siteId, url, false, component, id, file.timemodified, undefined, file)
+    if (!timemodified) await pool.invalidateFileByUrl(siteId, url)
+    const uri = await pool.downloadUrl(
+      siteId,
+      url,
+      false,
+      component,
+      id,
+      timemodified,
+      undefined,
+      file,
+    )
+    const isWhole = !filesize || isexternalfile || (await files.getFileSize(uri)) === filesize
+    if (isWhole) return uri
+    // A gateway can answer a download with a page of its own, which would replace the user's file.
+    await pool.invalidateFileByUrl(siteId, url)
+    return language.translateAndReject('qx.core.errordownloading')
   }
 
   #remove(uri: string) {

@@ -51,6 +51,10 @@ test('the stored name and picture stand in when the site cannot be reached', asy
   expect(await qx.$qxUser.getProfile(5, 2)).toEqual(stored)
   await expect(qx.$qxUser.getProfile(6)).rejects.toBeUndefined()
   await expect(qx.$qxUser.getProfile(6, 0, true)).rejects.toEqual(expect.any(String))
+
+  await practiceSite.clearFaults()
+  await practiceSite.fault({ on: 'core_user_get', status: 200, body: { request_id: 'a1' } })
+  await expect(qx.$qxUser.getProfile(6, 2, true)).rejects.toBeUndefined()
 })
 
 test('a prefetch reads each user once, from its own site and not the current one', async () => {

@@ -41,7 +41,9 @@ export class Users {
   /** The profile, with roles when a course is given. Rejects with nothing for an unknown user. */
   async getUserFromWS(userId: Id, courseId?: Id, siteId?: string): Promise<User> {
     const site = await this.#site(siteId)
-    const [found] = await readProfiles(site, toInteger(userId), toInteger(courseId))
+    const profiles = await readProfiles(site, toInteger(userId), toInteger(courseId))
+    // A gateway answers with a record in place of the list.
+    const [found] = Array.isArray(profiles) ? profiles : []
     if (!found) return Promise.reject()
     const user = copy(found)
     user.country &&= this.qx.$qxUtil.getCountryName(user.country)

@@ -37,11 +37,11 @@ export interface ProfileField {
   value?: string | number
   required?: number | boolean
   locked?: number | boolean
-  defaultdata?: string
+  defaultdata?: string | null
   /** Each field type gives these its own meaning. */
-  param1?: string
-  param2?: string
-  param3?: string
+  param1?: string | null
+  param2?: string | null
+  param3?: string | null
 }
 
 export interface Preference {

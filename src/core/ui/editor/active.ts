@@ -1,19 +1,34 @@
+import { wouldClobberForm } from '@/core/text/clobbering'
+
 /** Scripts with another type, such as "math/tex", are data. */
 const runningScript = /^$|module|importmap|speculationrules|(java|ecma|live|j)script/i
 
 /** Also in the list of values of an SVG animation. */
-const scriptUrl = /(^|;)(javascript|vbscript|data:text\/html)/i
+const scriptUrl = /(^|;)(javascript:|vbscript:|data:text\/html)/i
+/** Text for people, such as "JavaScript: an introduction". */
+const readAttributes = ['alt', 'aria-label', 'label', 'placeholder', 'summary', 'title']
 const ignoredInUrl = /[\u0000-\u0020]/g
 
 /** Removes scripts, event handlers and whatever else would run on the site. */
 export function removeActive(content: ParentNode) {
+  uncoverForms(content)
   for (const element of content.querySelectorAll('*')) {
     const isScript = element.localName === 'script'
     if (isScript && runningScript.test(element.getAttribute('type') ?? '')) element.remove()
     for (const { name, value } of [...element.attributes]) {
-      const isActive = /^on|^srcdoc$/i.test(name) || scriptUrl.test(value.replace(ignoredInUrl, ''))
-      if (isActive) element.removeAttribute(name)
+      const isScriptUrl =
+        !readAttributes.includes(name) && scriptUrl.test(value.replace(ignoredInUrl, ''))
+      if (isScriptUrl || /^on|^srcdoc$/i.test(name)) element.removeAttribute(name)
     }
     if (element instanceof HTMLTemplateElement) removeActive(element.content)
+  }
+}
+
+/** A field named "attributes", for one, would hide those of its form from us (DOM clobbering). */
+function uncoverForms(content: ParentNode) {
+  for (const field of content.querySelectorAll(':is([id], [name]):not(form)')) {
+    for (const name of ['id', 'name']) {
+      if (wouldClobberForm(field, field.getAttribute(name) ?? '')) field.removeAttribute(name)
+    }
   }
 }

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { parseInertly } from '@/core/util/inert'
+import { parseInertly, serialise } from '@/core/util/inert'
 import { held, holdExternalContent, useOf, type ExternalContentOptions } from '../external-content'
 import { chooseAddress } from '../external-content/addresses'
 import { removeActive } from './active'
@@ -21,6 +21,9 @@ const unbreakable = 'math, style, svg, template'
 /** The parser moves other elements than these out of a table or a list of options. */
 const strictParents = 'colgroup, datalist, optgroup, select, table, tbody, tfoot, thead, tr'
 
+/** Pasting parses the content again, and markup in a value could then get out of it (mutation XSS). */
+const riskyValues = '[value*="</"], [value*="->"], [value*="!>"], [value*="]>"]'
+
 /** Numbers the elements of a text, to find them again in what the sanitiser returns. */
 const mark = 'data-qx-element'
 
@@ -30,7 +33,7 @@ export function toEditable(qx: Services, html: string, parked: ParkedMarkup): HT
   removeActive(original)
   const elements = [...original.querySelectorAll('*')]
   for (const [index, element] of elements.entries()) element.setAttribute(mark, String(index))
-  const accepted = markedElements(qx.$qxText.sanitise(original.innerHTML))
+  const accepted = markedElements(qx.$qxText.sanitise(serialise(original)))
   for (const [index, element] of elements.entries()) {
     if (!original.contains(element)) continue
     if (element.matches(unbreakable)) parkNode(qx, element, parked)
@@ -39,7 +42,7 @@ export function toEditable(qx: Services, html: string, parked: ParkedMarkup): HT
   }
   for (const comment of findComments(original)) parkNode(qx, comment, parked)
 
-  const content = qx.$qxText.sanitise(original.innerHTML)
+  const content = qx.$qxText.sanitise(serialise(original))
   disable(content)
   for (const element of elements) element.removeAttribute(mark)
   for (const [index, element] of markedElements(content)) {
@@ -105,6 +108,7 @@ function disable(content: HTMLElement) {
     for (const name of controlAttributes) control.removeAttribute(name)
     control.setAttribute('form', '')
   }
+  for (const control of content.querySelectorAll(riskyValues)) control.removeAttribute('value')
 }
 
 function parkAttributes(element: Element, source: Element, parked: ParkedMarkup) {

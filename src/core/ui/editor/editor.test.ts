@@ -47,6 +47,8 @@ async function typeAtStart(keys: string) {
 function paste(area: HTMLElement, html: string) {
   const dataTransfer = new DataTransfer()
   dataTransfer.setData('text/html', html)
+  // Any page can write the editor's own type as well.
+  dataTransfer.setData('text/x-edited-html', html)
   const init = { inputType: 'insertFromPaste', dataTransfer, cancelable: true }
   area.dispatchEvent(new InputEvent('beforeinput', init))
 }
@@ -104,6 +106,16 @@ test.each([
   '<template><p>Row</p></template><dl><dt>a</dt><dd>b</dd></dl><link rel="prev" href="/1"><noscript>Off</noscript>',
   '<form action="/search"><input name="q" value="a --&gt; b" required=""><select name="s"><option value="]&gt;">1</option></select></form>',
   '<center><font color="red" size="2">Old</font></center><marquee behavior="slide">news</marquee>',
+  '<pre class="javascript" title="JavaScript: basics"><code data-lang="javascript">let a = 1\n\n  if (a&lt;2) b()</code></pre>',
+  '<p><i class="fa fa-star"></i><a id="top"></a> a &amp; b &lt; c&nbsp; "q" \'r\' 😀 &amp;lt;</p><p></p><div></div><p><br></p>',
+  '<p><img alt="a --&gt; b" title="He said &quot;hi&quot;"><ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby><ana@school.example>Ana</ana@school.example></p>',
+  '<ul><li>One<ul><li>Two</li></ul></li></ul><ol start="3" type="a" reversed=""><li value="7">x</li></ol><table border="0" width="100%"><caption>c</caption><colgroup><col width="9"></colgroup><thead><tr><th scope="col">a</th></tr></thead></table>',
+  '<p style="color:red;;background : url( &quot;data:,&quot; )">a</p><picture><source srcset="data:, 2x"><img src="data:,"></picture><audio controls="" src="data:,"></audio>',
+  '<p dir="rtl" lang="ar">a<o:p></o:p></p><st1:place w:st="on">Rome</st1:place><h2 contenteditable="false" draggable="true" tabindex="3" accesskey="x" spellcheck="false">b</h2>',
+  '<blockquote cite="https://a.example/">a<br>b</blockquote><hr class="x"><p>Text <b></b><wbr>more<sub>2</sub> <kbd>a</kbd><del datetime="2020">c</del></p> tail',
+  '<select><optgroup label="a --&gt; b"><option>1</option></optgroup></select><textarea>a</textarea><meter value="2" max="5"></meter><button type="submit" value="&lt;/style&gt;">b</button>',
+  '<video poster="data:,"><source src="data:,"><track src="data:," kind="captions"><p>None</p></video><applet code="a"><param name="x" value="1"></applet><canvas>c</canvas><dialog open="">d</dialog>',
+  '<pre>\n\nb</pre><textarea>\n\nc</textarea>',
 ])('one letter changes nothing else: %s', async (rest) => {
   const { model } = await open(`<p>Start</p>${rest}`)
   await typeAtStart('x')
@@ -120,6 +132,12 @@ test('one letter changes nothing else in a page with all that teachers embed', a
   expect(model.text).toBe(page.replace('A paramecium', 'xA paramecium'))
   const formula = area.querySelector('span[data-qx-parked]')!.shadowRoot!
   expect(formula.querySelector('math')!.getBoundingClientRect().width).toBeGreaterThan(0)
+
+  await button('HTML source').click()
+  await textbox.fill(model.text.replace('xA', 'yA'))
+  await button('HTML source').click()
+  await typeAtStart('z')
+  expect(model.text).toBe(page.replace('A paramecium', 'zyA paramecium'))
 })
 
 test('what is pasted from another screen holds no token and no local URL', async () => {
@@ -154,28 +172,40 @@ const hostile = `<p onclick="alert(1)">Hostile</p><img src="data:," onerror="ale
   <animate attributeName="href" values="#;javascript:alert(13)"></animate></a></svg>
   <template data-qx-parked="0"><img src="x" onerror="alert(14)"></template>
   <noscript><img src="data:," onerror="alert(15)"></noscript>
+  <link rel="stylesheet" href="data:text/css,">`
+
+/** Harmless as it stands, but not when an attribute gets out of its quotes or shadows a property. */
+const mutating = `<math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=1 onerror=confirm(1)&gt;">
+  </mglyph></table></mtext></math><svg></p><style><a id="</style><img src=1 onerror=confirm(2)>"></svg>
+  <svg><use href="#u"></use><use id="u" href="data:image/svg+xml,&lt;svg id='x' onload='confirm(3)'/&gt;#x"></use></svg>
+  <svg><desc><input value="&lt;/style&gt;&lt;img src=1 onerror=confirm(4)&gt;"></desc></svg>
+  <img name="querySelector"><form><input name="attributes"><input name="getAttribute"><object name="setAttribute"></object></form>
   <my-box style="display: none"><iframe src="javascript:alert(16)"></iframe></my-box>`
 
 test.each(['opened', 'pasted', 'typed as source'])(
   'a hostile text is harmless when %s',
   async (way) => {
     // No content security policy applies here, so a handler that got through would run.
+    const text = hostile + mutating
     const alert = vi.spyOn(window, 'alert').mockReturnValue()
-    const { model, area, form } = await open(way === 'opened' ? hostile : '')
+    const confirm = vi.spyOn(window, 'confirm').mockReturnValue(true)
+    const { model, area, form } = await open(way === 'opened' ? text : '')
     if (way === 'pasted') {
       await textbox.click()
-      paste(area, hostile)
+      paste(area, text)
     } else if (way === 'typed as source') {
       await button('HTML source').click()
-      await textbox.fill(hostile)
+      await textbox.fill(text)
       await button('HTML source').click()
     }
     await expect.element(form).toBeVisible()
     expect(area.textContent).toContain('Hostile')
-    expect(area.innerHTML).not.toContain('alert')
+    expect(area.innerHTML).not.toMatch(/alert|confirm/)
     await typeAtStart('x')
     expect(model.text).not.toMatch(/alert|<script/)
+    if (way === 'pasted') expect(model.text).not.toMatch(/confirm|<(link|object|style)/)
     expect(alert).not.toHaveBeenCalled()
+    expect(confirm).not.toHaveBeenCalled()
   },
 )
 
@@ -266,6 +296,17 @@ test('with the rich editor switched off it is a plain textarea', async () => {
   expect(model.text).toBe(`a\n${hostile}`)
   expect(new FormData(form).get('message')).toBe(model.text)
   expect(onTextChange).toHaveBeenCalledTimes(2)
+})
+
+test('a text that breaks the rich editor is edited as source', async () => {
+  vi.spyOn(qx.$qxText, 'sanitise').mockImplementation(() => {
+    throw new Error('Broken')
+  })
+  const { model, area } = await open('<p>Text</p>')
+  await vi.waitFor(() => expect(textbox.element()).toBeInstanceOf(HTMLTextAreaElement))
+  expect(area.isConnected).toBe(true)
+  await textbox.fill('<p>New</p>')
+  expect(model.text).toBe('<p>New</p>')
 })
 
 test.each([

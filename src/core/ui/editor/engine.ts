@@ -13,7 +13,7 @@ import type { ExternalContentOptions } from '../external-content'
 import { showFiles, toEditable } from './editable'
 import { outsideParagraphs, wrapLooseText } from './loose-text'
 import { ParkedMarkup } from './parked'
-import { cleanPasted, editedHtmlType } from './pasted'
+import { exportHtml, readPasted } from './pasted'
 import { htmlOfRange, toSiteHtml } from './site-html'
 
 export type Command =
@@ -180,19 +180,18 @@ export class Engine {
   #exportSelection(transfer: DataTransfer | null): boolean {
     const { range } = this.#jodit.selection
     if (range.collapsed || !transfer) return false
-    const html = this.#toSiteHtml(htmlOfRange(range, this.area))
-    transfer.setData('text/html', html)
-    transfer.setData(editedHtmlType, html)
+    exportHtml(transfer, this.#toSiteHtml(htmlOfRange(range, this.area)))
     transfer.setData('text/plain', String(getSelection()))
     return true
   }
 
   /** Sanitises what is pasted or dropped. Plain text is left to the browser; files are refused. */
   #paste(event: InputEvent) {
-    const copied = event.dataTransfer?.getData('text/html')
-    const html =
-      event.dataTransfer?.getData(editedHtmlType) || (copied && cleanPasted(this.qx, copied))
-    if (copied || event.dataTransfer?.files.length) event.preventDefault()
+    const { dataTransfer: transfer } = event
+    if (!transfer) return
+    const hasHtml = !!transfer.getData('text/html')
+    if (hasHtml || transfer.files.length) event.preventDefault()
+    const html = hasHtml && readPasted(this.qx, transfer)
     if (!html) return
     const { innerHTML } = toEditable(this.qx, html, this.#parked)
     // The browser's command merges paragraphs and drops redundant styles, as its own paste does.

@@ -1,4 +1,4 @@
-import { parseInertly } from '@/core/util/inert'
+import { parseInertly, serialise } from '@/core/util/inert'
 import { isStillWrapper } from './loose-text'
 import { parkedKey, type ParkedAttributes, type ParkedMarkup } from './parked'
 
@@ -6,9 +6,12 @@ const textBlocks = 'blockquote, div, h1, h2, h3, h4, h5, h6, li, p, pre, td, th'
 /** Without text, these show nothing. */
 const formattingOnly = 'blockquote, br, div, em, h3, h4, li, ol, p, pre, strong, ul'
 
+/** Where the parser drops a newline that the browser's serialiser has written once. */
+const firstLine = /<(listing|pre|textarea)\b[^>]*>(?=\n)/g
+
 /** The inverse of `toEditable`. Formatting without any content gives an empty text. */
 export function toSiteHtml(editedHtml: string, parked: ParkedMarkup): string {
-  const content = parseInertly(editedHtml)
+  const content = parseInertly(editedHtml.replace(firstLine, '$&\n'))
   const placeholders = [...content.querySelectorAll(`[${parkedKey}]`)]
   const records = placeholders.map((placeholder) => parked.find(placeholder))
   for (const placeholder of placeholders) placeholder.removeAttribute(parkedKey)
@@ -21,7 +24,7 @@ export function toSiteHtml(editedHtml: string, parked: ParkedMarkup): string {
     else if (records.indexOf(record) === records.lastIndexOf(record)) unwrap(placeholder)
   }
   const isEmpty = !content.textContent.trim() && !content.querySelector(`:not(${formattingOnly})`)
-  return isEmpty ? '' : content.innerHTML
+  return isEmpty ? '' : serialise(content)
 }
 
 function unwrap(paragraph: Element) {
@@ -32,8 +35,7 @@ function restoreAttributes(
   element: Element,
   { source, editedTag, changed, added }: ParkedAttributes,
 ) {
-  const tag = element.localName === editedTag ? source.localName : element.localName
-  const restored = element.ownerDocument.createElement(tag)
+  const restored = element.localName === editedTag ? cloneBare(source) : cloneBare(element)
   for (const attribute of source.attributes) {
     const edited = element.getAttributeNode(attribute.name)
     const isLinkChanged =
@@ -47,6 +49,13 @@ function restoreAttributes(
   }
   restored.append(...element.childNodes)
   element.replaceWith(restored)
+}
+
+/** A clone, because the parser allows names that `createElement` refuses, such as `<ana@example.org>`. */
+function cloneBare(element: Element): Element {
+  const clone = element.cloneNode() as Element
+  for (const { name } of element.attributes) clone.removeAttribute(name)
+  return clone
 }
 
 /** The HTML of a range, inside the formatting, list or table that surrounds it. */

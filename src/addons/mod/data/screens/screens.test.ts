@@ -141,6 +141,8 @@ test('offline, a new entry opens by its link, and a deletion reaches the site la
     .click()
   await inDialog('Delete').click()
   await expect.element(button('Restore')).toBeVisible()
+  const waiting = await app.qx.$qxaModDataOffline.actions.list()
+  expect(waiting.map(({ courseid }) => courseid)).toEqual([2, 2])
 
   app.goOnline()
   await app.qx.$qxaModDataSync.sync({ instance: 1 })

@@ -46,7 +46,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
     const rendered = renderEditForm(qx, database, fields, store)
-    return { database, groupInfo: groups?.groupInfo, fields, rendered }
+    const seen = edited?.entry.seen
+    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen }
   }
 
   function inputs() {
@@ -71,12 +72,12 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   async function send() {
     if (!screen.data.value) return Promise.reject()
-    const { database, fields } = screen.data.value
+    const { database, fields, seen } = screen.data.value
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -Date.now())
-    const target = { dataid: database.id, entryid, courseid, siteId }
+    const target = { dataid: database.id, entryid, courseid, siteId, seen }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)

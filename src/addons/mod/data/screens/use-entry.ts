@@ -58,7 +58,7 @@ export function useEntry() {
       wanted = { groupid, entryid: id }
       group.value = groupid
     }
-    const entryView = { database: found, access, fields, gotoEntry, gotoEditor }
+    const entryView = { courseId: courseid, database: found, access, fields, gotoEntry, gotoEditor }
     const rendered = renderEntry(qx, entryView, entry)
     return { database: found, groupInfo, entry, hasWaiting, rendered, ...findNeighbours(ids, id) }
   }

@@ -74,7 +74,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
       group.value = groupid
     }
     prepareEntryLinks(database)
-    const view = { database, access, fields, gotoEntry, gotoEditor }
+    const view = { courseId: courseid, database, access, fields, gotoEntry, gotoEditor }
     const isSearch = !!asked.search
     const list = {
       ...{ groupInfo, fields, page, hasNextPage, isSearch },

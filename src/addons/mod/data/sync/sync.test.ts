@@ -4,7 +4,16 @@ import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { qxaModDataEventAutomSynced } from '../constants'
 import type { EditValue } from '../fields/types'
-import { becomeTeacher, entriesOnSite, fieldIds, formWith, targetOf, tadpole } from '../testing'
+import { readFields, readPage } from '../screens/read'
+import {
+  becomeTeacher,
+  entriesOnSite,
+  fieldIds,
+  formWith,
+  modules,
+  tadpole,
+  targetOf,
+} from '../testing'
 import { addEntry, approveEntry, deleteEntry, editEntry } from './writes'
 
 const app = setUpActivityTests()
@@ -248,6 +257,35 @@ test.each([
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })
 
+test.each([
+  ['was only read in a list', async () => {}],
+  [
+    'has come from this device together with its approval',
+    async () => {
+      await becomeTeacher()
+      await offline(async () => {
+        await add('Eel')
+        await approveEntry(app.qx, target(), true)
+      })
+      await practiceSite.fault({ on: 'mod_data_approve_entry', status: 502 })
+      await expect(sync()).rejects.toBeDefined()
+      await practiceSite.clearFaults()
+    },
+  ],
+])('a deletion gives way to an edit by somebody else, if the entry %s', async (_, prepare) => {
+  await prepare()
+  const [entry] = (await entriesOnSite('Eel')).concat(await entriesOnSite('Toad tadpole'))
+  const database = await app.qx.$qxaModData.getDatabase(2, modules.species)
+  const query = { groupid: 0, sort: `${fieldIds.species}`, order: 'DESC', page: 0 } as const
+  const { entries } = await readPage(app.qx, database, await readFields(app.qx, 1), query)
+  const seen = entries.find(({ id }) => id === entry.id)?.seen
+  await offline(() => deleteEntry(app.qx, { ...target(entry.id), seen }))
+  const contents = { [fieldIds.notes]: { content: 'Look again' } }
+  await practiceSite.change({ dataEntries: { [entry.id]: { contents } } })
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await waiting()).toEqual([])
+})
+
 test('a refused read of the entry is no conflict, but an entry that is gone is one', async () => {
   await offline(() => edit(tadpole, 'Eel'))
   const refuse = { errorcode: 'nopermissions', message: 'Not now' }
@@ -295,4 +333,16 @@ test('a change supersedes its opposite, and a deletion all the rest', async () =
   expect(await waiting()).toEqual(['delete'])
   await sync()
   expect(await entriesOnSite('Toad tadpole')).toEqual([])
+})
+
+test('a new entry whose file is refused holds back no other entry', async () => {
+  await becomeTeacher()
+  await practiceSite.fault({ on: 'mod_data_add_entry', status: 502, times: 1 })
+  await add('Eel', await photo())
+  const refuse = { errorcode: 'maxbytes', message: 'Too big' }
+  await practiceSite.fault({ on: 'upload.php', refuse })
+  await approveEntry(app.qx, target(tadpole), true)
+  await expect(sync()).rejects.toBeDefined()
+  expect(await waiting()).toEqual(['add'])
+  expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: true }])
 })

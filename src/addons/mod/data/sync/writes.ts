@@ -13,6 +13,8 @@ import type { Field } from '../wire'
 
 export interface Target extends SiteEntry {
   courseid: number
+  /** The `digestOf` the entry on the screen. Without it, the latest version that was read counts. */
+  seen?: string
 }
 
 type Change = Pick<WaitingAction, 'action' | 'groupid'> & Partial<Pick<WaitingAction, 'fields'>>
@@ -135,11 +137,12 @@ async function saveValues(
   return savedId
 }
 
-/** A change on top of waiting ones is based on the same version of the entry as they are. */
+/** A change on top of a waiting edit is based on the same version of the entry as that. */
 async function makeRecord(qx: Services, target: Target, change: Change): Promise<WaitingAction> {
   const { dataid, entryid, courseid, siteId } = target
-  const [earlier] = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
-  const basedOn = earlier ? earlier.basedOn : await digestSeenEntry(qx, target)
+  const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
+  const edit = actions.find(({ fields }) => fields)
+  const basedOn = edit ? edit.basedOn : (target.seen ?? (await digestSeenEntry(qx, target)))
   const timemodified = Date.now()
   return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
 }

@@ -22,6 +22,7 @@ export interface Rendered {
 
 /** What the entries of one screen have in common. */
 export interface EntryView {
+  courseId: number
   database: DatabaseRecord
   access: AccessInformation
   fields: Field[]
