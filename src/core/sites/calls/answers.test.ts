@@ -34,6 +34,7 @@ test.each([
   [{ success: false, error: 'blocked' }, {}, { failureKey: 'qx.core.serverconnection' }],
   [{ status: 504, title: 'Timeout' }, {}, { failureKey: 'qx.core.serverconnection' }],
   [{ status: false }, {}, { answer: { status: false } }],
+  [{ success: true, message: 'Saved' }, {}, { answer: { success: true, message: 'Saved' } }],
   [{ success: false, warnings: [] }, {}, { answer: { success: false, warnings: [] } }],
   [{ error: 'Too late', warnings: [] }, {}, { answer: { error: 'Too late', warnings: [] } }],
   [{ error: false }, {}, { answer: { error: false } }],

@@ -56,6 +56,8 @@ const siteTroubles = [
 /** The members in which gateways and proxies explain a failure in JSON pages of their own. */
 const explanations = ['detail', 'error', 'errorMessage', 'errors', 'fault', 'message', 'reason']
 
+const successes = ['ok', 'status', 'success']
+
 /** Classifies the body of a 2xx answer to a call. `params` are those that were sent. */
 export function judgeAnswer(body: unknown, options: AnswerOptions, params: CallParams): Outcome {
   return judge(body, options, (answer) => explainException(answer, params))
@@ -86,20 +88,21 @@ function judge(
 
 /**
  * Whether an answer is a gateway's report of a failure. Where a function answers with such members,
- * it has a list or a record beside them: at least its `warnings`.
+ * it has a list or a record beside them, at least its `warnings`, or it reports a success.
  */
 function isErrorPage(answer: unknown): boolean {
   if (!isRecord(answer)) return false
   const members = Object.entries(answer)
+  if (members.some(([name, value]) => successes.includes(name) && value === true)) return false
   const others = members.filter(([name]) => !explanations.includes(name))
   return isFlatRecord(Object.fromEntries(others)) && members.some(reportsFailure)
 }
 
 function reportsFailure([name, value]: [string, unknown]): boolean {
   if (explanations.includes(name)) return !!value
-  if (name === 'ok' || name === 'success') return value === false
   // The status of a function is a boolean, that of a gateway an HTTP code or a word.
-  return name === 'status' ? typeof value !== 'boolean' : ['code', 'statusCode'].includes(name)
+  if (name === 'status') return typeof value !== 'boolean'
+  return successes.includes(name) ? value === false : ['code', 'statusCode'].includes(name)
 }
 
 /** Whether an answer is a record without any list or record in it. */
