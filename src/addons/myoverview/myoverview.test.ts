@@ -1,11 +1,14 @@
+import { h } from 'vue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { dayjs } from '@/core/util/dates'
 import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import EventRow from './ui/EventRow.vue'
 import { periodOf } from './course-periods'
 import { groupByDue, timeFloor, toPage } from './timeline'
 
@@ -40,6 +43,15 @@ test.each([
   const now = dayjs('2024-07-15T12:00')
   const groups = groupByDue([dueAt(now.add(hours, 'hours').unix())], now)
   expect(groups.map(({ name }) => name)).toEqual(group ? [group] : [])
+})
+
+test('a long word of an event breaks instead of being cut off', async () => {
+  const word = 'Photosynthesis'.repeat(8)
+  const event = { ...dueAt(1), name: word, course: { fullnamedisplay: word } }
+  mountForTest(qx, () => h(EventRow, { event, showCourse: true }))
+  await expect.poll(() => page.getByText(word).elements()).toHaveLength(2)
+  const row = page.getByRole('listitem').element()
+  expect(row.scrollWidth).toBe(row.clientWidth)
 })
 
 test.each([

@@ -13,8 +13,8 @@ export function hasTimeInput(field: ProfileField): boolean {
 /** The attributes of the date's input: `param1` and `param2` are the first and the last year. */
 export function dateInputOf(field: ProfileField) {
   const hasTime = isSet(field.param3) && !hasTimeInput(field)
-  const limit = (setting = '', day: string, time: string) => {
-    const year = parseInt(setting, 10)
+  const limit = (setting: ProfileField['param1'], day: string, time: string) => {
+    const year = parseInt(setting ?? '', 10)
     return year ? `${year}-${day}${hasTime ? time : ''}` : undefined
   }
   return {

@@ -30,12 +30,12 @@ async function send(settings: ProfileField, typed?: string, model: FieldModel = 
 const seconds = (date: Date) => date.getTime() / 1000
 
 test.each<[ProfileField, string | undefined, unknown]>([
-  [{ datatype: 'checkbox' }, undefined, undefined],
+  [{ datatype: 'checkbox', defaultdata: null }, undefined, undefined],
   [{ datatype: 'checkbox', defaultdata: '0' }, undefined, 0],
   [{ datatype: 'checkbox', defaultdata: '1', locked: 1 }, undefined, 1],
   [{ datatype: 'menu', param1: 'a\r\nb' }, undefined, undefined],
   [{ datatype: 'menu', param1: 'a\r\nb', defaultdata: 'b' }, undefined, 'b'],
-  [{ datatype: 'text' }, undefined, ''],
+  [{ datatype: 'text', defaultdata: null }, undefined, ''],
   [{ datatype: 'text', param2: 'many' }, '<b>Old</b> school', 'Old school'],
   [{ datatype: 'datetime' }, undefined, undefined],
   [{ datatype: 'datetime' }, '2000-07-01', seconds(new Date(2000, 6, 1))],
@@ -52,7 +52,7 @@ test.each([
 ])('a text area (rich: %s) keeps %j and sends it as %j', async (isRich, earlier, text) => {
   vi.spyOn(qx.$qxUtil, 'isRichTextEditorEnabled').mockResolvedValue(isRich)
   const model = reactive(earlier ? { profile_field_x: { text: earlier } } : {})
-  expect(await send({ datatype: 'textarea' }, undefined, model)).toBe(
+  expect(await send({ datatype: 'textarea', defaultdata: null }, undefined, model)).toBe(
     JSON.stringify({ text, format: 1 }),
   )
 })

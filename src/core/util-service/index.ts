@@ -62,6 +62,9 @@ export class Utilities {
   readonly openInBrowser: Opening['openInBrowser'] = (...args) =>
     this.#opening.openInBrowser(...args)
   readonly openInApp: Opening['openInApp'] = (...args) => this.#opening.openInApp(...args)
+  get browserSession(): number {
+    return this.#opening.browserSession
+  }
   readonly closeInAppBrowser: Opening['closeInAppBrowser'] = (...args) =>
     this.#opening.closeInAppBrowser(...args)
 

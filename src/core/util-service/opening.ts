@@ -16,7 +16,7 @@ declare module '@/core/events' {
   }
 }
 
-/** Options for the mobile in-app browser; desktop windows ignore them. */
+/** Options for the mobile in-app browser. Desktop windows know only `clearsessioncache`. */
 export type InAppBrowserOptions = Record<string, string>
 
 /** URL schemes that may be handed to the operating system. */
@@ -31,6 +31,8 @@ const activeTypes = /(html|xml)$/
 
 /** Opens files and URLs outside the application's screens; part of `$qxUtil`. */
 export class Opening {
+  /** Changes whenever the in-app browser loses its sessions with sites. */
+  browserSession = 0
   #inAppWindow: InAppWindow | undefined
 
   constructor(private readonly qx: Services) {}
@@ -91,7 +93,8 @@ export class Opening {
   openInApp(url: string, options: InAppBrowserOptions = {}): InAppWindow | undefined {
     if (!isOnlineAddress(url) && !isLocalFile(url)) return undefined
     const { $qxApp: app, $qxEmulatorInAppBrowser: browser, $qxEvents: events } = this.qx
-    const opened = app.isDevice() ? openInAppOnPhone(url, options) : browser.open(url)
+    const opened = app.isDevice() ? openInAppOnPhone(url, options) : browser.open(url, options)
+    if (options.clearsessioncache === 'yes') this.browserSession++
     opened.addEventListener('loadstart', ({ url }) => {
       events.trigger(qxCoreEventInAppBrowserLoadStart, { url })
     })

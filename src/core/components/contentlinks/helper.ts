@@ -91,18 +91,20 @@ export class ContentLinksHelper {
   ): OfferedAction[] {
     const action = async (siteId?: string) => {
       const loading = this.qx.$qxUtil.showModalLoading()
+      let opening: unknown
       try {
         const site = await this.qx.$qxSitesManager.getSite(siteId)
         if (!params.userid || Number(params.userid) === site.getUserId()) {
-          void this.#openModule(params, siteId, courseId)
+          opening = this.#openModule(params, siteId, courseId)
         } else if (gotoReview) {
-          gotoReview(url, params, findCourse(params, courseId), siteId)
+          opening = gotoReview(url, params, findCourse(params, courseId), siteId)
         } else await site.openInBrowserWithAutoLogin(url)
       } catch (error) {
         ignore('open the grade link')(error)
       } finally {
         loading.dismiss()
       }
+      await opening
     }
     return [{ action }]
   }

@@ -8,6 +8,7 @@ import type {
   InAppWindowEvent,
   InAppWindowListener,
 } from '@/core/util-service/in-app-window'
+import type { InAppBrowserOptions } from '@/core/util-service/opening'
 
 /**
  * On Linux the SSO callback URL does not reach the program, so the window looks for it on the launch
@@ -39,6 +40,7 @@ export class DesktopWindow implements InAppWindow {
   constructor(
     private readonly qx: Services,
     private readonly url: string,
+    private readonly options: InAppBrowserOptions = {},
   ) {
     this.#findsLaunchLink = qx.$qxEmulatorHelper.isLinux() && isBrowserLogin(url)
     const unsubscribe = qx.$qxHost.on('window', ({ id, name, url }) => {
@@ -86,7 +88,8 @@ export class DesktopWindow implements InAppWindow {
   async #open(): Promise<void> {
     const userAgent = this.#findsLaunchLink ? loginUserAgent : undefined
     const url = isLocalFile(this.url) ? await this.#contentAddress() : this.url
-    await this.qx.$qxHost.call('openWindow', { id: this.#id, url, userAgent })
+    const clearsSession = this.options.clearsessioncache === 'yes'
+    await this.qx.$qxHost.call('openWindow', { id: this.#id, url, userAgent, clearsSession })
   }
 
   /** A downloaded page opens on a content origin, isolated from the application. */

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { InAppWindow } from '@/core/util-service/in-app-window'
+import type { InAppBrowserOptions } from '@/core/util-service/opening'
 import { BrowserWindow } from './browser-window'
 import { DesktopWindow } from './desktop-window'
 
@@ -8,9 +9,9 @@ export class EmulatorInAppBrowser {
   constructor(private readonly qx: Services) {}
 
   /** Each call opens a window of its own. */
-  open(url: string): InAppWindow {
+  open(url: string, options?: InAppBrowserOptions): InAppWindow {
     return this.qx.$qxApp.isDesktop()
-      ? new DesktopWindow(this.qx, url)
+      ? new DesktopWindow(this.qx, url, options)
       : new BrowserWindow(this.qx, url)
   }
 }
