@@ -27,7 +27,10 @@ export const remoteStyles: Module = {
       qxInitDelegateMaxAddonPriority + 250,
       true,
     )
-    processes.registerProcess('qxaRemoteStylesPreload', () => qx.$qxaRemoteStyles._preloadSites())
+    processes.registerProcess('qxaRemoteStylesPreload', () => {
+      // Not returned, because the application is not ready before its start-up processes have ended.
+      qx.$qxaRemoteStyles._preloadSites().catch(ignore('load the styles of all sites'))
+    })
   },
   run(qx) {
     const { $qxaRemoteStyles: styles, $qxEvents: events, $qxSitesManager: sites } = qx

@@ -68,6 +68,20 @@ test('stale styles are used when the site is unreachable', async () => {
   await vi.waitFor(() => expect(stylesOf(siteId)?.textContent).toContain('primary'))
 })
 
+test("another account's silent site does not hold up the start", async () => {
+  const silent = await openPracticeSite()
+  await silent.fault({ on: 'mobile.css', hold: true })
+  onTestFinished(() => silent.clearFaults())
+  const first = start()
+  await first.$qxApp.ready()
+  const siteId = (await signIn(first, 'student', silent)).getId()
+  await first.$qxSitesManager.logout()
+  stylesOf(siteId)?.remove()
+
+  await start().$qxApp.ready()
+  await vi.waitFor(() => expect(stylesOf(siteId)).not.toBeNull())
+})
+
 test("the styles keep their images when the site's downloads are deleted", async () => {
   const qx = start()
   await qx.$qxApp.ready()

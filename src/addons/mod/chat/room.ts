@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { replaceNewLines } from '@/core/text/markup'
 import type { ChatMessage } from './messages'
@@ -104,7 +105,7 @@ export class Room {
   async #poll(): Promise<boolean> {
     if (!this.qx.$qxApp.isOnline()) return false
     this.#runningPoll ??= this.#getMessages()
-      .catch(() => this.#renewSession())
+      .catch(ignore('poll the chat', () => this.#renewSession()))
       .then(
         () => true,
         (error) => this.#disconnect(error, pollFailure),

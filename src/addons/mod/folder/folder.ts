@@ -1,13 +1,13 @@
 import { ContentService } from '@/core/components/course/activity/content/service'
+import type { ContentRecord } from '@/core/components/course/activity/content/wire'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
 import { formatContents, type Entry } from './tree'
-import type { FolderRecord } from './wire'
 
 export const qxaModFolderComponent = 'qxaModFolder'
 
 /** Folders: files, possibly in subfolders. */
-export class Folder extends ContentService<FolderRecord> {
+export class Folder extends ContentService<ContentRecord> {
   readonly component = qxaModFolderComponent
   protected readonly listFunction = 'mod_folder_get_folders_by_courses'
 

@@ -115,6 +115,22 @@ test.each([
     .toMatchObject([{ message: '<p>Monday: ice<br>Tuesday: none</p>' }])
 })
 
+test.each([
+  ['sent', 'online', () => expect.element(button('Reply').first()).toHaveFocus()],
+  [
+    'kept offline',
+    'offline',
+    () => expect.element(page.getByRole('article').first()).toHaveFocus(),
+  ],
+])('the focus stays at the post whose reply was %s', async (_, connection, focusIsThere) => {
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  if (connection === 'offline') app.goOffline()
+  await post({ message: 'Ice today' })
+  await expect.element(shownText('Ice today')).toBeVisible()
+  await focusIsThere()
+})
+
 test("an author's name opens their profile", async () => {
   await openDiscussion(eggs)
   await shownText('Oliver Grant').first().click()
@@ -204,6 +220,10 @@ test('beside the list, the form is a new discussion again after a waiting one wa
   await expect.poll(subjects).toContain('If a<b & c')
   await button('If a<b & c').click()
   await expect.element(shownText('first.txt')).toBeVisible()
+  await post({ subject: 'First, again', message: 'Moorhen' })
+  await expect.element(field('Subject')).toHaveValue('')
+  await button('First, again').click()
+  await expect.element(field('Subject')).toHaveValue('First, again')
   await post({ subject: 'First, edited', message: 'Moorhen' })
   await expect.element(field('Subject')).toHaveValue('')
   await post({ subject: 'Second', message: 'Two' })

@@ -23,6 +23,17 @@ test('a package opens at its first page, without its manifest, and a refresh kee
   await expect.poll(() => frame.element()).not.toBe(before)
 })
 
+test('a package whose first page is missing opens with the others', async () => {
+  const structure = JSON.stringify([
+    { title: 'Cover', href: 'cover.html', level: 0 },
+    { title: 'Food webs', href: 'web.html', level: 0 },
+  ])
+  await practiceSite.change({ modules: { [packageId]: { structure } } })
+  await app.openActivity(packageId)
+  await button('Next').click()
+  await expect.element(page.getByTitle('Food webs')).toBeVisible()
+})
+
 test('before a download its pages come from the site, and offline it cannot open', async () => {
   const module = await app.findModule(packageId)
   const address = await app.qx.$qxaModImscp.getFileSrc(module, 'web.html?page=2#end')

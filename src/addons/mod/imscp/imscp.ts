@@ -1,13 +1,13 @@
 import { findFrameAddress, resolveReference } from '@/core/components/course/activity/content/files'
 import { ContentService } from '@/core/components/course/activity/content/service'
+import type { ContentRecord } from '@/core/components/course/activity/content/wire'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
-import type { ImscpRecord } from './wire'
 
 export const qxaModImscpComponent = 'qxaModImscp'
 
 /** Content packages: web pages with a table of contents. */
-export class Imscp extends ContentService<ImscpRecord> {
+export class Imscp extends ContentService<ContentRecord> {
   readonly component = qxaModImscpComponent
   protected readonly listFunction = 'mod_imscp_get_imscps_by_courses'
 

@@ -19,7 +19,8 @@ async function findIcon({ qx, module, courseId }: RowContext): Promise<string | 
   if (!url) return undefined
   try {
     return await pool.downloadUrl(site.getId(), url, false, tools.component, module.id)
-  } catch {
+  } catch (failure) {
+    ignore('download the icon of a tool')(failure)
     return app.isOnline() ? url : undefined
   }
 }

@@ -73,7 +73,11 @@ export class MainFile {
     if (!app.isOnline()) {
       return this.#localUrl()
         .then(util.openFile)
-        .catch(() => language.translateAndReject('qx.core.networkerrormsg'))
+        .catch(
+          ignore('open the downloaded document', () =>
+            language.translateAndReject('qx.core.networkerrormsg'),
+          ),
+        )
     }
     util.openInBrowser(withoutDownloadParams(this.#onlineUrl()))
     if (files.isAvailable()) this.#download().catch(ignore('download a resource'))

@@ -1,10 +1,7 @@
+import type { ContentRecord } from '../../../core/components/course/activity/content/wire.ts'
 import type {} from '../../../core/sites/wire.ts'
 
-export interface ResourceRecord {
-  id: number
-  coursemodule: number
-  name: string
-  intro?: string
+export interface ResourceRecord extends ContentRecord {
   /** How the teacher wants the file shown; see `display.ts`. */
   display?: number
 }

@@ -57,6 +57,18 @@ test('a survey is sent once it is rated, and a refusal leaves the form whole', a
   expect(await answersOnSite()).toEqual({ ...ratings, q7: '0', q8: '-1' })
 })
 
+test('the window asks before it closes over a survey that has been begun', async () => {
+  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await app.openActivity(moduleId)
+  await expect.element(field(1)).toBeVisible()
+  expect(closesAtOnce()).toBe(true)
+  await field(1).selectOptions('Often')
+  expect(closesAtOnce()).toBe(false)
+  void app.qx.$qxNavigation.back()
+  await button('Cancel').click()
+  await expect.element(field(1)).toHaveValue('4')
+})
+
 test('a wide screen has radio buttons, which a refresh clears', async () => {
   await page.viewport(1200, 800)
   await app.openActivity(moduleId)

@@ -1,10 +1,7 @@
+import type { ContentRecord } from '../../../core/components/course/activity/content/wire.ts'
 import type {} from '../../../core/sites/wire.ts'
 
-export interface UrlRecord {
-  id: number
-  coursemodule: number
-  name: string
-  intro?: string
+export interface UrlRecord extends ContentRecord {
   externalurl?: string
 }
 

@@ -1,9 +1,14 @@
 import { reactive, ref, watch } from 'vue'
+import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { allPromises } from '@/core/util/promises'
-import { qxaModForumNewDiscussionEvent, type NewDiscussionParams } from '../constants'
+import {
+  newDiscussionState,
+  qxaModForumNewDiscussionEvent,
+  type NewDiscussionParams,
+} from '../constants'
 import { readPostingOptions } from '../groups'
 import { usePostDraft } from './use-post-draft'
 
@@ -13,6 +18,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   const { $qxaModForum: forums, $qxaModForumSync: sync, $qxGroups: groups } = qx
   const { discussions } = qx.$qxaModForumOffline
   const { cid, forumid, cmid } = params
+  const { visit } = useView()
   const userid = qx.$qxSite.getUserId() ?? 0
   const item = { instance: forumid, userid }
   const draft = usePostDraft()
@@ -94,7 +100,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     if (await editing.discard(remove)) await returnToDiscussions()
   }
 
-  /** In a detail pane the screen stays, and is then the form of another, new discussion. */
+  /** In a detail pane the form stays, for another, new discussion. */
   async function returnToDiscussions(discussionid?: number | false) {
     release?.()
     timecreated = undefined
@@ -102,7 +108,11 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     draft.reset()
     const data = { forumid, cmid, ...(discussionid && { discussionid }) }
     qx.$qxEvents.trigger(qxaModForumNewDiscussionEvent, data)
-    await editing.leave()
+    if (await editing.leave()) return
+    // The list opens nothing that the pane's params name already, so they must name what it shows.
+    const list = visit.outer
+    const newDiscussion = { cid, forumid, cmid }
+    if (list) await qx.$qxNavigation.go(newDiscussionState, newDiscussion, { list, force: true })
   }
 
   return { ...screen, draft, settings, isEditing, add, discard }

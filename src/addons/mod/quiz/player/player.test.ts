@@ -45,6 +45,7 @@ test('an attempt is answered over several pages, submitted, reviewed and graded'
   await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chlorophyll')
   await press('Open the navigation panel', 'Finish attempt…')
   await see('Answer saved')
+  await expect.element(page.getByRole('heading', { name: 'Summary of attempt' })).toHaveFocus()
   await submit(app)
   await see('2.22 out of 10 (22%)')
   await see('Yes, respiration happens there.')
