@@ -8,6 +8,7 @@ export const gatewayAnswers: Fault[] = [
   { status: 200, body: { error: 'x', request_id: 'a1' } },
   { status: 200, body: { success: false, error: 'blocked' } },
   { status: 200, body: { error: 'Bad gateway' } },
+  { status: 200, body: { request_id: 'a1' } },
   { status: 200, page },
   { status: 200, page: '' },
   { status: 502, page },

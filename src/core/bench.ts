@@ -20,4 +20,9 @@ export default {
     unit: 'requests',
     measure: (bench) => bench.runInPage('src/testing/bench/sites.ts', 'countRequests', 50),
   },
+  '5 cached reads from a site that never answers': {
+    limit: 1,
+    unit: 'of them wait for a timeout',
+    measure: (bench) => bench.runInPage('src/testing/bench/sites.ts', 'countTimeouts', 5),
+  },
 } satisfies Benchmarks

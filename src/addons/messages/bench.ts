@@ -9,7 +9,7 @@ export default {
     limit: 4,
     unit: 'round trips',
     async measure(bench) {
-      const app = await bench.openApp()
+      const app = await bench.openApp(400)
       await app.signIn()
       await app.find('Introduction to Biology')
       let answered = 0
@@ -50,9 +50,10 @@ export default {
         const count = () => app.site.requests.filter(({ called }) => called === listFunction).length
         const before = count()
         await app.click('Load previous messages')
-        await app.page.waitForFunction(
-          `document.querySelectorAll('.qxa-message').length >= ${50 * page}`,
-        )
+        await app.page
+          .locator('.qxa-message')
+          .nth(50 * page - 1)
+          .waitFor({ state: 'attached' })
         return count() - before
       }
 

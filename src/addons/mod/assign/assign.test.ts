@@ -188,7 +188,7 @@ test('points and a comment given offline arrive, and the comment then yields to 
   await see('Newer')
 })
 
-test('a scale and an outcome go to the whole team', async () => {
+test('a scale and an outcome go to the whole team, and a later comment keeps them', async () => {
   await signInAsTeacher()
   await openGradeTab(survey, wei)
   await page.getByRole('combobox', { name: 'Grade' }).selectOptions('Good')
@@ -198,6 +198,18 @@ test('a scale and an outcome go to the whole team', async () => {
   await expect
     .poll(async () => (await assignOnSite(survey)).gradebook)
     .toMatchObject({ [wei]: given, 6: given })
+  await waitForState(app.qx, 'site.myoverview')
+
+  await openGradeTab(survey, wei)
+  await click('Edit')
+  await field('Feedback comments').fill('A long list')
+  await click('Done')
+  await waitForState(app.qx, reviewState)
+  await click('Done')
+  const feedback = expect.stringContaining('A long list')
+  await expect
+    .poll(async () => (await assignOnSite(survey)).gradebook)
+    .toMatchObject({ [wei]: { ...given, feedback } })
 })
 
 test('under blind marking no name shows, and a waiting grade is found', async () => {

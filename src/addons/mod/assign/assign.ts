@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { failWrite, refuseWrite } from '@/core/util/failures'
+import { failWrite, hasMember, refuseWrite } from '@/core/util/failures'
 import { param } from '@/core/util/form'
 import { allPromises } from '@/core/util/promises'
 import { qxaModAssignComponent } from './constants'
@@ -103,7 +103,11 @@ export class Assign extends ActivityService<Assignment> {
       rewriteurls: filter,
       ...(!filter && { saveToCache: false }),
     }
-    return this.read(statusFunction, { assignid, userid }, key, how, preSets)
+    const status = await this.read(statusFunction, { assignid, userid }, key, how, preSets)
+    // A gateway's answer would read as a submission that may not be edited.
+    return hasMember(status, 'lastattempt', 'gradingsummary')
+      ? status
+      : this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
   }
 
   async listParticipants(assignid: number, groupid = 0, how?: Reading): Promise<Participant[]> {

@@ -85,3 +85,6 @@ declare module '@/core/events' {
     [qxaModAssignEventManualSynced]: SyncedEvent
   }
 }
+
+/** How many students' data are read at once, so that what the user taps meanwhile need not wait. */
+export const studentsAtOnce = 4

@@ -23,7 +23,7 @@ export interface GradingForm {
   grade: number | ''
   addAttempt: boolean
   applyToAll: boolean
-  /** Positions by grade item number. */
+  /** Positions by grade item number. The site keeps an outcome that is absent, as nobody has chosen it. */
   outcomes: Record<number, number>
 }
 
@@ -42,9 +42,11 @@ export function scaleItems(scale: string): string[] {
   return scale.split(',').map((item) => item.trim())
 }
 
-/** From 1; 0 for a text that is not on the scale. */
-function scalePosition(scale: string, text: unknown): number {
-  return scaleItems(scale).indexOf(String(text)) + 1
+/** From 1, and 0 without a grade; undefined for a text that is not on the scale: "Good (75.00 %)". */
+function scalePosition(scale: string, text: unknown): number | undefined {
+  const shown = String(text ?? '').trim()
+  if (!shown || shown === '-') return 0
+  return scaleItems(scale).indexOf(shown) + 1 || undefined
 }
 
 /** Only a text that is a number as a whole, with either decimal separator: not "85.00 %" or "B+". */
@@ -114,9 +116,9 @@ const ownItemOf = (items: GradeItem[]) =>
 
 /** The gradebook has display text, so the feedback's own number stands in where that is not plain. */
 function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
-  const item = ownItemOf(items)
-  if (item && info.scale) return scalePosition(info.scale, item.gradeformatted)
-  return parsePoints(item?.gradeformatted) ?? parsePoints(feedback?.grade?.grade)
+  const text = ownItemOf(items)?.gradeformatted
+  const shown = info.scale ? scalePosition(info.scale, text) || undefined : parsePoints(text)
+  return shown ?? parsePoints(feedback?.grade?.grade)
 }
 
 /** The form as it opens: the site's values, and over them those of a grade that waits. */
@@ -144,7 +146,8 @@ export function openGradingForm(
     if (!editsOutcomes || !scale || !itemNumber) return [outcome]
     const isChosen = waiting && !isNewerThan(waiting, item.gradedategraded)
     const chosen = isChosen ? waiting.outcomes[itemNumber] : undefined
-    form.outcomes[itemNumber] = chosen ?? scalePosition(scale, outcome.selected)
+    const position = chosen ?? scalePosition(scale, outcome.selected)
+    if (position !== undefined) form.outcomes[itemNumber] = position
     return [{ ...outcome, options: scaleItems(scale), itemNumber }]
   })
   return { form, outcomes, isWaiting, onlinetimemodified: latestTimeOf(site) }
@@ -159,9 +162,10 @@ export function withNewerGradebook(waiting: WaitingGrade, site: SiteGrade): Wait
     const scale = (site.info.outcomes || []).find(
       ({ id }) => Number(id) === Number(item.outcomeid),
     )?.scale
-    if (scale && item.itemnumber && item.itemnumber in merged.outcomes) {
-      merged.outcomes[item.itemnumber] = scalePosition(scale, item.gradeformatted)
-    }
+    if (!scale || !item.itemnumber || !(item.itemnumber in merged.outcomes)) continue
+    const position = scalePosition(scale, item.gradeformatted)
+    if (position === undefined) delete merged.outcomes[item.itemnumber]
+    else merged.outcomes[item.itemnumber] = position
   }
   return merged
 }

@@ -1,6 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusSubmitted } from './constants'
+import { mapLimited } from '@/core/util/promises'
+import {
+  qxaModAssignSubmissionStatusNew,
+  qxaModAssignSubmissionStatusSubmitted,
+  studentsAtOnce,
+} from './constants'
 import { countsAsGraded, isMarkedBlind } from './rules'
 import type { Assignment, Participant, Submission } from './wire'
 
@@ -71,7 +76,7 @@ export async function getSubmissionsUserData(
     return entry.userfullname || entry.blindid ? [entry] : []
   }
 
-  const joined = (await Promise.all(submissions.map(join))).flat()
+  const joined = (await mapLimited(submissions, studentsAtOnce, join)).flat()
   const others = [...remaining.values()].map((participant) => ({
     submitid: participant.id,
     status: participant.submitted

@@ -3,7 +3,8 @@ import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
 import type { ContentFile } from '@/core/filepool'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
-import { qxaModAssignComponent } from './constants'
+import { mapLimited } from '@/core/util/promises'
+import { qxaModAssignComponent, studentsAtOnce } from './constants'
 import { getParticipants, getSubmissionsUserData } from './participants'
 import { withPlugins } from './plugins/plugins'
 import { getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
@@ -45,7 +46,9 @@ export class AssignPrefetch extends ActivityPrefetch {
 
   override async getTimemodified(at: Place): Promise<number> {
     const { assign, users } = await this.#read(at)
-    const times = await Promise.all(users.map((user) => this.#getTimeOf(at, assign, user)))
+    const times = await mapLimited(users, studentsAtOnce, (user) =>
+      this.#getTimeOf(at, assign, user),
+    )
     const files = await this.#listFiles(at, assign, users)
     return Math.max(assign.timemodified, getTimemodifiedFromFileList(files), ...times)
   }
@@ -73,7 +76,7 @@ export class AssignPrefetch extends ActivityPrefetch {
       groups.activityHasGroups(assign.cmid, siteId),
       groups.getActivityAllowedGroups(assign.cmid, undefined, siteId),
       isGrader && this.#fetchOverview(at, assign).catch(ignore('download the participants')),
-      ...users.map(fetchUser),
+      mapLimited(users, studentsAtOnce, fetchUser),
     ])
   }
 
@@ -95,10 +98,8 @@ export class AssignPrefetch extends ActivityPrefetch {
       { assign, courseId: at.courseId, siteId },
       submissions,
     )
-    const users = await Promise.all(
-      entries.map(({ submitid, blindid }) =>
-        readUser(submitid, !!blindid).catch(ignore('read a status')),
-      ),
+    const users = await mapLimited(entries, studentsAtOnce, ({ submitid, blindid }) =>
+      readUser(submitid, !!blindid).catch(ignore('read a status')),
     )
     return { assign, isGrader, users: users.filter((user) => !!user) }
   }

@@ -83,22 +83,40 @@ const waiting: WaitingGrade = {
   onlinetimemodified: now,
 }
 
-test.each([
+const scale = 'Poor, Fair ,Good'
+
+test.each<[string, string, number | '', string?]>([
   ['8,50', '8.5', 8.5],
   ['9.00', '8.5', 9],
   ['0.00', '8.5', 0],
   ['85.00 %', '8.5', 8.5],
   ['B+', '8.5', 8.5],
   ['-', '-1.00000', ''],
-])('the gradebook text %s with the grade %s opens as %j', (gradeformatted, grade, expected) => {
-  const site = { info: points, items: [{ gradeformatted }], feedback: { grade: { grade } } }
+  ['Fair', '3.00000', 2, scale],
+  ['Good (100.00 %)', '3.00000', 3, scale],
+  ['-', '3.00000', 3, scale],
+  ['-', '-1.00000', 0, scale],
+])('the gradebook text %s with the grade %s opens as %j', (shown, grade, expected, scale?) => {
+  const info: GradeInfo = { ...points, scale: scale ?? false }
+  const site = { info, items: [{ gradeformatted: shown }], feedback: { grade: { grade } } }
   expect(openGradingForm(settings(), site, true).form.grade).toBe(expected)
 })
 
+test('an outcome whose text is not on its scale is sent only when it was chosen', () => {
+  const info = { ...points, outcomes: [{ id: '7', name: 'Labels', scale }] }
+  const item = { outcomeid: 7, itemnumber: 5, gradedategraded: now + 1 }
+  const openedWith = (gradeformatted: string) =>
+    openGradingForm(settings(), { info, items: [{ ...item, gradeformatted }] }, true).form.outcomes
+  expect(openedWith('Fair')).toEqual({ 5: 2 })
+  expect(openedWith('-')).toEqual({ 5: 0 })
+  expect(openedWith('Fair (66.67 %)')).toEqual({})
+  const site = { info, items: [{ ...item, gradeformatted: 'Fair (66.67 %)' }] }
+  expect(withNewerGradebook(waiting, site).outcomes).toEqual({})
+})
+
 test('a waiting grade yields to a newer gradebook, and only to that', () => {
-  const info = { ...points, scale: 'Poor, Fair ,Good' }
   const site = (gradedategraded: number) => ({
-    info,
+    info: { ...points, scale },
     items: [{ gradeformatted: 'Fair', gradedategraded }],
   })
   expect(withNewerGradebook(waiting, site(now + 1)).grade).toBe(2)

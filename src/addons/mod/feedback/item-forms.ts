@@ -55,16 +55,14 @@ export function getItemForm(
 
 function describe(item: AnsweredItem, texts: FormTexts): Partial<ItemForm> | undefined {
   const { presentation, rawValue = '' } = item
-  const [first, second] = String(presentation).split(FEEDBACK_LINE_SEP).map(toInteger)
+  const [first, second] = String(presentation).split(FEEDBACK_LINE_SEP).map(toNumber)
   switch (item.typ) {
     case 'label':
       return { name: '', presentation: replacePluginfileUrls(presentation, item.itemfiles) }
     case 'info':
       return describeInfo(item, first, texts)
-    case 'numeric': {
-      const value = parseFloat(String(rawValue))
-      return { rangefrom: first, rangeto: second, value: Number.isNaN(value) ? '' : value }
-    }
+    case 'numeric':
+      return { rangefrom: first, rangeto: second, value: toNumber(rawValue) ?? '' }
     case 'textfield':
       return { length: second ?? defaultLength, value: rawValue }
     case 'textarea':
@@ -98,7 +96,7 @@ function describeChoices(item: AnsweredItem, { notSelected }: FormTexts): Partia
     const boxes = choices.map((choice) => ({ ...choice, checked: ticked.includes(choice.value) }))
     return { template, choices: boxes, value: '' }
   }
-  const value = toInteger(item.rawValue)
+  const value = toNumber(item.rawValue)
   const offersNone =
     subtype === 'd' ||
     (subtype === 'r' && !item.options?.includes(FEEDBACK_MULTICHOICE_HIDENOSELECT))
@@ -119,8 +117,8 @@ export function parseCaptcha({ otherdata }: AnsweredItem): ItemForm['captcha'] {
   return { challengehash, imageurl, jsurl, recaptchapublickey }
 }
 
-function toInteger(text: unknown): number | undefined {
-  const number = parseInt(String(text), 10)
+function toNumber(text: unknown): number | undefined {
+  const number = parseFloat(String(text))
   return Number.isNaN(number) ? undefined : number
 }
 

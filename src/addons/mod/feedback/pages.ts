@@ -85,6 +85,12 @@ export function findNextPage(form: AnsweredItem[], page: number, goPrevious: boo
   return goPrevious ? { jumpto: 0, completed: false } : { jumpto: page, completed: true }
 }
 
+/** Whether the user stays on the page that was to be left. */
+export function staysOn(page: number, { completed, jumpto }: PageResult): boolean {
+  const target = parseInt(String(jumpto), 10)
+  return !completed && (Number.isNaN(target) || target === page)
+}
+
 /** Whether leaving the page forwards submits the form. */
 export function endsForm(form: AnsweredItem[], page: number): boolean {
   return findNextPage(form, page, false).completed

@@ -77,6 +77,8 @@ test.each([
   ['numeric', '0|10', '', { isEmpty: true }],
   ['numeric', '|10', '10.5', { hasError: true }],
   ['numeric', '|10', '-3', {}],
+  ['numeric', '0.5|2.5', '2.5', {}],
+  ['numeric', '0.5|2.5', '0.25', { hasError: true }],
   ['multichoice', 'r>>>>>a', '0', { isEmpty: true }],
   ['multichoice', 'c>>>>>a', '', { isEmpty: true }],
   ['multichoice', 'c>>>>>a', '1', {}],

@@ -1,4 +1,4 @@
-import type { Subwiki } from './wire'
+import type { Subwiki, WithRawIds } from './wire'
 
 /** Names a subwiki, whether the site has created it or not. 0 stands for none. */
 export interface SubwikiIds {
@@ -10,8 +10,23 @@ export interface SubwikiIds {
 
 export type RawIds = Partial<Record<keyof SubwikiIds, number | string>>
 
+function toWholeNumber(value?: number | string): number {
+  return parseInt(String(value), 10) || 0
+}
+
 function toId(value?: number | string): number {
-  return Math.max(parseInt(String(value), 10) || 0, 0)
+  return Math.max(toWholeNumber(value), 0)
+}
+
+export function toSubwiki(sent: WithRawIds<Subwiki>): Subwiki {
+  const { id, wikiid, groupid, userid } = sent
+  return {
+    ...sent,
+    id: toWholeNumber(id),
+    wikiid: toWholeNumber(wikiid),
+    groupid: toWholeNumber(groupid),
+    userid: toWholeNumber(userid),
+  }
 }
 
 /** The four ids of any record, each a number above 0 or else 0. */

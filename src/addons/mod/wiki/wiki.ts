@@ -3,7 +3,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
-import type { SubwikiIds } from './ids'
+import { toIds, toSubwiki, type SubwikiIds } from './ids'
 import type { SubwikiList } from './subwiki-list'
 import type { ListedPage, PageContents, PageSection, Subwiki, WikiFile, WikiRecord } from './wire'
 
@@ -41,7 +41,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   async getSubwikis(wikiid: number, how?: Reading): Promise<Subwiki[]> {
     const key = cacheKeys.subwikis(wikiid)
     const { subwikis } = await this.read('mod_wiki_get_subwikis', { wikiid }, key, how)
-    return subwikis ?? Promise.reject()
+    return subwikis?.map(toSubwiki) ?? Promise.reject()
   }
 
   async getSubwikiPages(owner: Owner, how?: Reading): Promise<ListedPage[]> {
@@ -71,7 +71,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   async getPageContents(pageid: number, how?: Reading): Promise<PageContents> {
     const key = cacheKeys.page(pageid)
     const { page } = await this.read('mod_wiki_get_page_contents', { pageid }, key, how)
-    return page ?? Promise.reject()
+    return page ? { ...page, ...toIds(page), id: Number(page.id) } : Promise.reject()
   }
 
   /** Goes by the page list that was read last, and never rejects. */

@@ -28,6 +28,13 @@ export interface Subwiki {
   canedit?: boolean
 }
 
+/** Sites send these ids as numbers or as text; the service makes them numbers. */
+export type WithRawIds<T> = {
+  [Name in keyof T]: Name extends 'id' | 'wikiid' | 'subwikiid' | 'groupid' | 'userid'
+    ? number | string
+    : T[Name]
+}
+
 export interface ListedPage {
   id: number
   title: string
@@ -60,10 +67,10 @@ export interface PageSection {
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
     mod_wiki_get_wikis_by_courses: { wikis?: WikiRecord[] }
-    mod_wiki_get_subwikis: { subwikis?: Subwiki[] }
+    mod_wiki_get_subwikis: { subwikis?: WithRawIds<Subwiki>[] }
     mod_wiki_get_subwiki_pages: { pages?: ListedPage[] }
     mod_wiki_get_subwiki_files: { files?: WikiFile[] }
-    mod_wiki_get_page_contents: { page?: PageContents }
+    mod_wiki_get_page_contents: { page?: WithRawIds<PageContents> }
     mod_wiki_get_page_for_editing: { pagesection?: PageSection }
     mod_wiki_edit_page: { pageid?: number }
     mod_wiki_new_page: { pageid?: number }

@@ -2,19 +2,14 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { CallParams } from '@/core/sites/types'
+import { InFlight } from '@/core/util/in-flight'
 import {
   myCoursesFeature,
   qxCoursesEnrolInvalidKey,
   qxCoursesSearchPerPage,
   searchFeature,
 } from './constants'
-import {
-  bySortOrder,
-  toOptionMaps,
-  type CourseWithOptions,
-  type InvalidKey,
-  type OptionMapsByCourse,
-} from './records'
+import { bySortOrder, toOptionMaps, type InvalidKey, type OptionMapsByCourse } from './records'
 import type { Category, Course, EnrolmentMethod, GuestAccess, SearchPage } from './wire'
 
 const cacheKeys = {
@@ -36,6 +31,7 @@ const invalidKeyCodes = [2, 4]
 /** A site's courses, categories and enrolment. The current site counts when none is named. */
 export class Courses {
   readonly #currentCourses = new Map<number, Course>()
+  readonly #reads = new InFlight<Promise<Course[]>>()
 
   constructor(private readonly qx: Services) {}
 
@@ -55,24 +51,17 @@ export class Courses {
     return courses
   }
 
-  /** Rejects when the user is not enrolled in the course. */
+  /**
+   * Rejects when the user is not enrolled in the course. Callers at the same time, such as the cards
+   * of a dashboard, share one read of the list.
+   */
   async getUserCourse(id: number | string, preferCache = false, siteId?: string): Promise<Course> {
     if (!id) return Promise.reject()
-    const courses = await this.getUserCourses(preferCache, siteId)
-    return courses.find((course) => course.id === Number(id)) ?? Promise.reject()
-  }
-
-  /** The enrolled courses of the current site, each with its option maps. */
-  async getUserCoursesWithOptions(): Promise<CourseWithOptions[]> {
-    const siteId = this.qx.$qxSite.getId()
-    const courses = await this.getUserCourses(false, siteId)
-    const ids = courses.map(({ id }) => id)
-    const { navOptions, admOptions } = await this.getCoursesOptions(ids, siteId)
-    return courses.map((course) => ({
-      ...course,
-      navOptions: navOptions[course.id],
-      admOptions: admOptions[course.id],
-    }))
+    const site = (await this.#site(siteId)).getId()
+    const read = () => this.getUserCourses(preferCache, site)
+    const courses = await this.#reads.join(`${site}:${preferCache}`, read)
+    const course = courses.find((course) => course.id === Number(id))
+    return course ? structuredClone(course) : Promise.reject()
   }
 
   /** @deprecated Use `getUserCourse`. */

@@ -1,3 +1,4 @@
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { withPlugins } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt } from '../rules'
@@ -27,6 +28,7 @@ async function readStatus(qx: Services, assign: Assignment) {
     const how = { filter: false, cache: 'never' } as const
     return { status: await assigns.getSubmissionStatus(assign.id, userId, how), isCached: false }
   } catch (failure) {
+    logFailure('Could not read the submission as it is', failure)
     const status = await assigns.getSubmissionStatus(assign.id, userId)
     if (!plugins.canEditSubmissionOffline(assign, submissionOf(assign, status))) throw failure
     return { status, isCached: true }

@@ -1,6 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { qxaModAssignNeedGrading, qxaModAssignSubmissionStatusSubmitted } from '../constants'
+import { mapLimited } from '@/core/util/promises'
+import {
+  qxaModAssignNeedGrading,
+  qxaModAssignSubmissionStatusSubmitted,
+  studentsAtOnce,
+} from '../constants'
 import { blindName, missingTeamKey, rowBadges } from '../labels'
 import {
   getParticipants,
@@ -26,8 +31,8 @@ export async function readList(
       .catch(ignore('read the stored grades')),
   ])
   const entries = await getSubmissionsUserData(qx, { assign, courseId }, submissions, participants)
-  const matches = await Promise.all(
-    entries.map((entry) => matchesFilter(qx, assign, entry, filter)),
+  const matches = await mapLimited(entries, studentsAtOnce, (entry) =>
+    matchesFilter(qx, assign, entry, filter),
   )
   const rows = entries
     .filter((_, index) => matches[index])

@@ -5,6 +5,7 @@ import { practiceSite } from '@/testing/practice-site'
 import type { Attachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import { statusBadge } from '../labels'
+import { readForEditing } from '../screens/read-for-editing'
 import { readSubmission } from '../screens/read-submission'
 import type { WaitingSubmission } from './offline'
 import { itemOf, type OwnWork } from './sync'
@@ -112,6 +113,12 @@ test('an edit after a lost answer is no conflict with the own earlier save', asy
 })
 
 const status = 'mod_assign_get_submission_status'
+
+test("a gateway's answer in place of the submission does not forbid to edit it", async () => {
+  const { assign, courseId } = await open()
+  await practiceSite.fault({ on: status, status: 200, body: { request_id: 'a1' }, times: 1 })
+  expect(await readForEditing(app.qx, assign, courseId)).toMatchObject({ isCached: true })
+})
 
 /** The connection drops as soon as the site has accepted a write. */
 function dropAfter(

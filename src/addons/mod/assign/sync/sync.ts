@@ -3,7 +3,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import type { KeepFiles } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { filenameOfLocal, isOnlineAttachment, type Attachment } from '@/core/files/attachments'
+import { uniqueFilenames } from '@/core/files/attachments'
 import { isRefusal } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import { uniqueArray } from '@/core/util/records'
@@ -272,7 +272,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
       await readNewGrade(this.qx, assign, grade, siteId)
     }
-    await read().catch(() => Promise.reject())
+    await read().catch(ignore('read the new grade', () => Promise.reject()))
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {
@@ -300,11 +300,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
 }
 
 /** Describes files as `KeepFiles` does, but copies none. */
-const listFiles: KeepFiles = async (_folder, files) => {
-  const nameOf = (file: Attachment) =>
-    isOnlineAttachment(file) ? file.filename : filenameOfLocal(file)
-  return { online: files.map((file) => ({ filename: nameOf(file), fileurl: '' })), offline: 0 }
-}
+const listFiles: KeepFiles = async (_folder, files) => ({
+  online: uniqueFilenames(files).map((filename) => ({ filename, fileurl: '' })),
+  offline: 0,
+})
 
 /**
  * Keeps a record in its store during a call that may reach the site although the application ends before

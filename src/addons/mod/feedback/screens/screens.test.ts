@@ -25,7 +25,7 @@ test.each(['online', 'offline'])('a form answered %s shows the same pages', asyn
   await field(/How many hours/).fill('9')
   if (connection === 'offline') app.goOffline()
   await button('Next page').click()
-  await expect.element(shownText('Number out of range [0, 8]')).toBeVisible()
+  await expect.element(shownText('Number out of range [0, 7.5]')).toBeVisible()
   await expect.element(shownText('This question needs an answer.')).toBeVisible()
 
   await radio('No').click()

@@ -22,7 +22,7 @@ import {
   type ItemForm,
 } from '../item-forms'
 import { useOpenFeature } from '../open-feature'
-import type { Responses } from '../pages'
+import { staysOn, type Responses } from '../pages'
 import { useItemForms } from './use-item-forms'
 import type { FeedbackAccess, PageResult } from '../wire'
 
@@ -131,17 +131,12 @@ export function useForm() {
     const { page, items } = form
     const answers = { responses: getPageItemsResponses(items), formHasErrors: markErrors(items) }
     const result = await helper.processPage({ feedbackid, courseid, page, goPrevious, ...answers })
-    const target = parseInt(String(result.jumpto), 10)
-    const stays = !result.completed && (Number.isNaN(target) || target === page)
+    const stays = staysOn(page, result)
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
-    if (!stays) {
-      feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
-      await loadPage(target)
-    } else if (!goPrevious && !answers.formHasErrors) {
-      // No item is marked: the site has found what the device cannot, such as a wrong captcha.
-      util.showErrorModal('qxa.mod_feedback.answersnotaccepted', true)
-    }
+    if (stays) return
+    feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
+    await loadPage(Number(result.jumpto))
   }
 
   async function complete(result: PageResult) {

@@ -160,6 +160,42 @@ test.each([
   expect(await submitted(id)).toHaveLength(1)
 })
 
+test('a page that the site rejects waits for its correction, and holds back the pages after it', async () => {
+  await answerOffline(0, 1, 2)
+  await changeItem(4, { presentation: '2.8|8' })
+  await expect(sync()).rejects.toContain('did not accept')
+  const sent = await practiceSite.requests(process)
+  // The download has begun the attempt with an empty page.
+  expect(sent.map(({ parameters }) => Number(Object(parameters).page))).toEqual([0, 0])
+  expect(await app.qx.$qxaModFeedbackSync.takeSyncWarnings(1)).toEqual([
+    expect.stringContaining('still waiting'),
+  ])
+  await expect(leave(0)).rejects.toContain('did not accept')
+  expect([await waiting(), await submitted()]).toEqual([[0, 1, 2], []])
+
+  await leave(0, { responses: { ...answers[0], numeric_4: 3 } })
+  expect(await sync()).toEqual({ updated: true, warnings: [] })
+  expect(await submitted()).toEqual([{ ...values, 4: '3' }])
+})
+
+test.each(['in the background', 'by the last page'])(
+  'after a page that the site refuses, a form sent %s is not submitted',
+  async (by) => {
+    await answerOffline(0, 1)
+    app.goOffline()
+    if (by === 'in the background') await leave(2)
+    app.goOnline()
+    const refuse = { errorcode: 'no', message: 'Not so.' }
+    await practiceSite.fault({ on: process, refuse, times: 1 })
+    if (by === 'in the background') await sync()
+    else await expect(leave(2)).rejects.toContain('Not so.')
+    expect(await app.qx.$qxaModFeedbackSync.takeSyncWarnings(1)).toHaveLength(1)
+    expect([await waiting(), await submitted()]).toEqual([[], []])
+    await leave(2)
+    expect(await submitted()).toHaveLength(1)
+  },
+)
+
 const saveElsewhere = (values: Record<number, string>) =>
   practiceSite.change({
     feedbacks: { 1: { unfinished: { 3: { values, timemodified: timestamp() } } } },

@@ -3,7 +3,9 @@ import type { SyncRun } from '@/core/background/sync-run'
 import type { SaveResult } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { refuseWrite } from '@/core/util/failures'
+import { qxCoreDontShowError } from '@/core/constants'
+import { buildMessage } from '@/core/text/markup'
+import { isWriteFailure, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
   qxaModFeedbackAutomSyncedEvent,
@@ -13,7 +15,7 @@ import {
 import { pageKey, type WaitingPage } from './offline'
 import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
 import { findStalePages } from './stale'
-import type { Responses } from '../pages'
+import { staysOn, type Responses } from '../pages'
 import type { PageResult } from '../wire'
 
 export interface FeedbackSyncItem {
@@ -21,6 +23,8 @@ export interface FeedbackSyncItem {
   /** The page that the user is leaving. Only those before it are sent: the others could submit. */
   before?: number
 }
+
+type SentPage = Pick<WaitingPage, 'feedbackid' | 'page' | 'responses' | 'finished'>
 
 /** Sends the pages of a form, in order: at once if it can, and otherwise later. */
 export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
@@ -32,16 +36,23 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return instance
   }
 
-  /** Sends the earlier pages that wait, then this one. While one of them waits, it waits too. */
+  /** Sends the waiting pages before this one, then this. If one of them is not sent, this waits as well. */
   async savePage(
     record: WaitingPage,
     goPrevious: boolean,
     siteId?: string,
   ): Promise<SaveResult<PageResult>> {
-    const { feedbackid, page, responses } = record
+    const { feedbackid, page, finished = true } = record
     const item = { instance: feedbackid, before: page }
-    await this.sync(item, { siteId, ignoreBlock: true }).catch(ignore('send the earlier pages'))
-    const send = () => this.#send(feedbackid, page, responses, goPrevious, siteId)
+    const earlier = await this.sync(item, { siteId, ignoreBlock: true }).catch(
+      ignore('send the earlier pages'),
+    )
+    if (finished && earlier?.updated && earlier.warnings.length) {
+      // This page could submit the form without one that was just given up.
+      const unseen = await this.getSyncWarnings(feedbackid, siteId)
+      return Promise.reject(unseen.length ? buildMessage(unseen) : qxCoreDontShowError)
+    }
+    const send = () => this.#send(record, goPrevious, siteId)
     return this.sendOrKeep(
       item,
       {
@@ -63,7 +74,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   startAttempt(feedbackid: number, siteId?: string): Promise<boolean> {
     return this.inTurn(feedbackid, siteId, async () => {
       if (await this.#store.has({ feedbackid }, siteId)) return false
-      await this.#send(feedbackid, 0, {}, true, siteId)
+      await this.#send({ feedbackid, page: 0, responses: {}, finished: false }, true, siteId)
       return true
     })
   }
@@ -79,11 +90,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
 
   /** These pages will be saved on the site, but cannot submit. */
   markUnfinished(feedbackid: number, pages: WaitingPage[], siteId?: string): Promise<void> {
-    return this.inTurn(feedbackid, siteId, async () => {
-      for (const record of pages) {
-        await this.#store.replaceUnchanged(record, { ...record, finished: false }, siteId)
-      }
-    })
+    return this.inTurn(feedbackid, siteId, () => this.#markUnfinished(pages, siteId))
   }
 
   /** Removes the waiting pages after the one that has ended the form: its answers hide them. */
@@ -134,7 +141,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     this.qx.$qxEvents.trigger(qxaModFeedbackAutomSyncedEvent, data)
   }
 
-  /** Notes what the user saw, unless the page replaces one that waits: then that was seen earlier. */
+  /** Adds the site's answers that the user saw. A page that replaces a waiting one takes them from that. */
   async #withBase(record: WaitingPage, siteId?: string): Promise<WaitingPage> {
     const { feedbackid, page } = record
     const earlier = await this.#store.find({ feedbackid, page }, siteId)
@@ -159,25 +166,51 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const { siteId } = run
     const stale = await findStalePages(this.qx, id, pages, siteId)
     if (!stale.length) return pages
-    for (const record of pages.filter((each) => !stale.includes(each))) {
-      await this.#store.replaceUnchanged(record, { ...record, finished: false }, siteId)
-    }
+    await this.#markUnfinished(
+      pages.filter((each) => !stale.includes(each)),
+      siteId,
+    )
     const reason = this.qx.$qxLang.instant('qxa.mod_feedback.pageansweredelsewhere')
     for (const record of stale) await run.discard(this.#store, record, warning(reason))
     return this.#store.list({ feedbackid: id }, siteId)
   }
 
-  async #sendWaiting(record: WaitingPage, siteId: string): Promise<PageResult> {
-    const { feedbackid, page, responses, finished = true } = record
-    const result = await this.#send(feedbackid, page, responses, !finished, siteId)
-    // Staying on the page is how the site rejects its answers.
-    const isRejected = finished && !result.completed && Number(result.jumpto) === page
-    return isRejected ? this.#refuse('qxa.mod_feedback.pagenotaccepted') : result
+  async #markUnfinished(pages: WaitingPage[], siteId?: string): Promise<void> {
+    for (const record of pages) {
+      await this.#store.replaceUnchanged(record, { ...record, finished: false }, siteId)
+    }
   }
 
-  async #send(id: number, page: number, answers: Responses, goPrevious: boolean, siteId?: string) {
-    await (await this.sentVersions(siteId)).add(pageKey(id, page), answers)
-    return this.qx.$qxaModFeedback.processPageOnline(id, page, answers, goPrevious, siteId)
+  /** The pages after one that is given up no longer submit the form. */
+  async #sendWaiting(record: WaitingPage, siteId: string): Promise<PageResult> {
+    const { feedbackid, page, finished = true } = record
+    try {
+      return await this.#send(record, !finished, siteId)
+    } catch (failure) {
+      if (isWriteFailure(failure) && failure.wserror && !failure.advice) {
+        const waiting = await this.#store.list({ feedbackid }, siteId)
+        await this.#markUnfinished(
+          waiting.filter((each) => each.page > page),
+          siteId,
+        )
+      }
+      throw failure
+    }
+  }
+
+  async #send(
+    { feedbackid, page, responses, finished = true }: SentPage,
+    goPrevious: boolean,
+    siteId?: string,
+  ): Promise<PageResult> {
+    const { $qxaModFeedback: feedbacks } = this.qx
+    await (await this.sentVersions(siteId)).add(pageKey(feedbackid, page), responses)
+    const sent = [feedbackid, page, responses, goPrevious, siteId] as const
+    const result = await feedbacks.processPageOnline(...sent)
+    // This is how the site rejects answers that the device could not judge, such as a wrong captcha.
+    const isRejected = finished && staysOn(page, result)
+    if (!isRejected) return result
+    return this.#refuse('qxa.mod_feedback.answersnotaccepted', 'qxa.mod_feedback.pagenotaccepted')
   }
 
   /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */
@@ -219,8 +252,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return result
   }
 
-  #refuse(message: string): Promise<never> {
-    return refuseWrite(this.qx.$qxLang.instant(message))
+  #refuse(message: string, advice?: string): Promise<never> {
+    return refuseWrite(this.qx.$qxLang.instant(message), advice)
   }
 
   get #store() {
