@@ -21,7 +21,7 @@ export default {
           firstname: 'Student',
           lastname: `${id}`,
         })
-        course?.members.push({ userid: id, role: 'student' })
+        course?.members.push({ userid: id, role: 'student', lastaccess: 0 })
         const handedIn = {
           id: id * 10,
           userid: id,

@@ -55,6 +55,13 @@ export function useModuleDownload(
     ignore('read the status of a download'),
   )
 
+  /** For a screen that has loaded its activity again, which may have been updated on the site. */
+  async function refresh() {
+    registry.invalidateModuleStatusCache(module)
+    const found = registry.getModuleStatus(module, courseId)
+    status.value = (await found.catch(ignore('read the status of a download'))) ?? status.value
+  }
+
   async function readStatus() {
     if (options.needsContents) {
       await qx.$qxCourse.loadModuleContents(module, courseId).catch(ignore('load the contents'))
@@ -141,6 +148,7 @@ export function useModuleDownload(
     isUpdateMissed: computed(
       () => hasMissedUpdate.value && status.value === qxCoreOutdated && !pending.value,
     ),
+    refresh,
     start,
     forReading,
     beforePlaying,
