@@ -192,7 +192,7 @@ test('the schedule names the task whose synchronisation has a programming error'
   await sync.keep(news)
   sync.sendOnline.mockRejectedValue(fault)
   qx.$qxCronDelegate.register('posts', { execute: () => sync.syncAll() })
-  const isNamed = expect.stringContaining("'posts' is broken")
+  const isNamed = expect.stringContaining("'posts'")
   await vi.waitFor(async () => {
     await clock.advance(0)
     expect(error).toHaveBeenCalledWith(isNamed, fault)

@@ -1,27 +1,35 @@
 import { ignore, isProgrammingError } from '@/kernel/log'
 
+const logOneOfSeveral = ignore('complete one of several operations')
+
 /** `Promise.allSettled` for outcomes that nobody may look at: their failures are logged. */
 export async function settleAll<T>(promises: Iterable<T>) {
   const outcomes = await Promise.allSettled(promises)
   for (const outcome of outcomes) {
-    if (outcome.status === 'rejected') ignore('complete one of several operations')(outcome.reason)
+    if (outcome.status === 'rejected') logOneOfSeveral(outcome.reason)
   }
   return outcomes
 }
 
 /**
  * Waits until every promise has settled, then rejects with the reason if any of them rejected. Of
- * several reasons a programming error comes first.
+ * several reasons a programming error is passed on first; the others are logged.
  */
 export async function completeAll(promises: Iterable<unknown>): Promise<void> {
-  const outcomes = await settleAll(promises)
+  const outcomes = await Promise.allSettled(promises)
   const reasons = outcomes.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []))
-  if (reasons.length) return Promise.reject(reasons.find(isProgrammingError) ?? reasons[0])
+  if (!reasons.length) return
+  const reason = reasons.find(isProgrammingError) ?? reasons[0]
+  for (const other of reasons.filter((each) => each !== reason)) logOneOfSeveral(other)
+  return Promise.reject(reason)
 }
 
 /** Waits until every promise has settled, then rejects with undefined if any of them rejected. */
 export function allPromises(promises: Iterable<unknown> = []): Promise<void> {
-  return completeAll(promises).catch(() => Promise.reject())
+  return completeAll(promises).catch((reason) => {
+    logOneOfSeveral(reason)
+    return Promise.reject()
+  })
 }
 
 export async function promiseWorks(promise: PromiseLike<unknown>): Promise<boolean> {

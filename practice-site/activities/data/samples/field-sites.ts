@@ -29,7 +29,7 @@ const card = (footer: string) => `<article class="card">
 /** Labels and fields side by side, as in the templates that the site suggests. */
 const table = (names: string[]) =>
   `<table><tbody>
-${names.map((name) => `<tr><td><label for="[[${name}#id]]">${name}:</label></td><td>[[${name}]]</td></tr>`).join('\n')}
+${names.map((name) => `<tr><td><label for="[[${name}#id]]">${name}</label></td><td>[[${name}]]</td></tr>`).join('\n')}
 </tbody></table>`
 
 const csstemplate = `.cards { display: grid; grid-template-columns: repeat(auto-fill, minmax(260px, 1fr)); gap: 16px }
