@@ -60,6 +60,8 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   async *eachEntry(glossaryId: number, list: EntryList, how?: Reading): AsyncGenerator<Entry> {
     for (let from = 0, count = 1; from < count; from += qxaModGlossaryLimitEntriesNum) {
       const page = await this.getEntries(glossaryId, list, from, how)
+      // A gateway's page of an unknown form, stored when there was no earlier answer.
+      if (!page.entries) await Promise.reject()
       count = page.count
       yield* page.entries
     }
