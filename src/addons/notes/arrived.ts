@@ -1,11 +1,8 @@
-import { toPlainText } from '@/core/text/markup'
+import { wordsOf } from '@/core/text/markup'
 import type { OfflineNote } from './offline'
 import type { NoteLists, SiteNote } from './wire'
 
 type NoteText = Pick<OfflineNote, 'userid' | 'publishstate' | 'content'>
-
-/** The site stores the text as HTML, and may add markup and whitespace. */
-const wordsOf = (html: string) => toPlainText(html).replace(/\s/g, '')
 
 /** The ids of the site's notes that read like this one. */
 export function findLookAlikes(note: NoteText, onSite: NoteLists<SiteNote>): number[] {

@@ -90,6 +90,14 @@ export function s(value: unknown): string {
   return escapeHTML(value).replace(/&amp;#(\d+|x[0-9a-f]+);/gi, '&#$1;')
 }
 
+/**
+ * The text without markup and whitespace, for telling whether two texts read the same: a site cleans
+ * and filters the markup that it is given.
+ */
+export function wordsOf(html: string): string {
+  return toPlainText(html).replace(/\s/g, '')
+}
+
 export function countWords(text: string): number {
   const withoutTags = text
     .replace(/<script[^>]*>[^]*?<\/script>/gi, '')

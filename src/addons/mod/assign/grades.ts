@@ -1,8 +1,9 @@
 import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
+import { wordsOf } from '@/core/text/markup'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
 import { commentsField } from './feedback/comments'
-import { getSubmissionPluginText, wordsOf, type EditorData } from './plugins/plugins'
+import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
 import type { GradingValues, SentGrade, WaitingGrade } from './sync/offline'
 import type { AssignSettings, Feedback } from './wire'
 

@@ -1,4 +1,3 @@
-import { toPlainText } from '@/core/text/markup'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import type { Assignment, Plugin, PluginSubtype, Submission } from '../wire'
 
@@ -63,11 +62,6 @@ export function withFileUrls(plugin: Plugin, text: string): string {
 
 export function withPlaceholders(plugin: Plugin, text: string): string {
   return restorePluginfileUrls(text, plugin.fileareas?.[0]?.files)
-}
-
-/** What is left of a text when it comes back from the site, whose filters change the markup. */
-export function wordsOf(html: string): string {
-  return toPlainText(html).replace(/\s/g, '')
 }
 
 /** Ignores how embedded files are addressed, and that a textarea normalises line breaks. */

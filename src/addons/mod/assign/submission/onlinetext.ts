@@ -1,12 +1,11 @@
 import type { Services } from '@/kernel/services'
-import { formatHtmlLines } from '@/core/text/markup'
+import { formatHtmlLines, wordsOf } from '@/core/text/markup'
 import type { WaitingSubmission } from '../sync/offline'
 import {
   getSubmissionPluginAttachments,
   getSubmissionPluginText,
   isSameText,
   withPlaceholders,
-  wordsOf,
   type EditorData,
   type InputData,
   type PluginData,

@@ -57,16 +57,8 @@ export class AttemptNotes {
   }
 
   /** Removes the notes whose first attempt was before `time`. */
-  async removeOlderThan(time: number): Promise<void> {
-    const records = await this.database.getAll<{ component: string; id: unknown; time: number }>(
-      store,
-    )
-    for (const record of records) {
-      const isOwnNote = record.component === this.component && String(record.id).startsWith(prefix)
-      if (isOwnNote && record.time < time) {
-        await this.database.remove(store, [record.component, record.id])
-      }
-    }
+  removeOlderThan(time: number): Promise<void> {
+    return removeNotes(this.database, this.component, prefix, time)
   }
 
   /** Remembers to which work an id on the site belongs, so that other work is never taken for it. */
@@ -97,4 +89,18 @@ function upgrade<A, V, M>(note: OldNote<V>, version?: V): Note<A, V, M> {
     origin: isNewer(each) ? 'form' : 'record',
   })
   return { time, attempts: versions.map(toAttempt) }
+}
+
+/** Removes a component's notes from before `time`, of the kind that the prefix of their ids names. */
+export async function removeNotes(
+  database: DBHandle,
+  component: string,
+  prefix: string,
+  time: number,
+): Promise<void> {
+  const notes = await database.getAll<{ component: string; id: unknown; time: number }>(store)
+  for (const note of notes) {
+    const isOwn = note.component === component && String(note.id).startsWith(prefix)
+    if (isOwn && note.time < time) await database.remove(store, [note.component, note.id])
+  }
 }

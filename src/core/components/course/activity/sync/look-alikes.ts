@@ -1,4 +1,4 @@
-import { toPlainText } from '@/core/text/markup'
+import { wordsOf } from '@/core/text/markup'
 
 /* How a search recognises work that may have reached the site although its answer never came. */
 
@@ -29,7 +29,6 @@ export function isSince({ time, ids }: Mark, { id, created }: Item): boolean {
 
 /** The site cleans and filters markup, so only the words can be compared. */
 export function isSameText(a: string, b: string): boolean {
-  const wordsOf = (html: string) => toPlainText(html).replace(/\s+/g, '')
   return wordsOf(a) === wordsOf(b)
 }
 

@@ -1,6 +1,7 @@
 import type { DBHandle } from '@/core/database'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import { isSameJson } from '@/core/util/records'
+import { removeNotes } from './attempt-notes'
 
 /** How many versions of one thing are remembered. */
 const maxVersions = 10
@@ -43,12 +44,7 @@ export class SentVersions {
     })
   }
 
-  async removeOlderThan(time: number): Promise<void> {
-    for (const note of await this.database.getAll<Note<unknown>>(store)) {
-      const isOld = note.time < time && note.component === this.component
-      if (isOld && String(note.id).startsWith(prefix)) {
-        await this.database.remove(store, [note.component, note.id])
-      }
-    }
+  removeOlderThan(time: number): Promise<void> {
+    return removeNotes(this.database, this.component, prefix, time)
   }
 }
