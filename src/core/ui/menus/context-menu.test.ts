@@ -7,7 +7,7 @@ import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxContextMenu from './QxContextMenu.vue'
 import QxContextMenuItem from './QxContextMenuItem.vue'
-import { headerMenus, type MenuEntry } from './context-menu'
+import { headerMenus, type ListedEntry, type MenuEntry } from './context-menu'
 
 let qx: Services
 
@@ -47,6 +47,26 @@ test('entries are sorted by priority, then by order, and the button shows only w
   expect(shownEntries()).toEqual([])
 })
 
+test('the focus stays on its entry when one above it leaves', async () => {
+  const state = reactive({
+    entries: ['edit', 'create', 'delete'].map((content) => ({
+      content,
+      action: () => {},
+      iconAction: 'x',
+    })),
+  })
+  mountForTest(
+    qx,
+    menu(() => state.entries),
+  )
+  await button.click()
+  const create = page.getByRole('button', { name: 'create' }).element() as HTMLElement
+  create.focus()
+  state.entries = state.entries.slice(1)
+  await vi.waitFor(() => expect(shownEntries()).toEqual(['create', 'delete']))
+  expect(document.activeElement?.textContent).toBe('create')
+})
+
 test('an entry can keep the menu open while its action runs, and cannot be chosen meanwhile', async () => {
   const action = vi.fn()
   let fail = () => {}
@@ -80,10 +100,10 @@ test('the entries of a right pane join the menu of the header, when there is one
   const own = () => [{ content: 'own', href: 'https://a.org' }]
   mountForTest(qx, menu(own, { merge: true }), outer)
   await expect.element(button).toBeVisible()
-  const header = reactive<MenuEntry[]>([])
+  const header = reactive<ListedEntry[]>([])
   headerMenus.set('outer', header)
   await expect.element(button).not.toBeInTheDocument()
-  expect(header.map(({ content }) => content)).toEqual(['own'])
+  expect(header.map(({ entry }) => entry.content)).toEqual(['own'])
   headerMenus.delete('outer')
   await expect.element(button).toBeVisible()
 })

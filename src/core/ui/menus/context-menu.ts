@@ -22,8 +22,14 @@ export interface MenuEntry {
   priority?: number
 }
 
+/** An entry keeps its element, and with it the focus, when others come or go. */
+export interface ListedEntry {
+  id: string
+  entry: MenuEntry
+}
+
 /** The list that a menu's items add their entries to. */
-export const entriesKey: InjectionKey<ComputedRef<MenuEntry[]>> = Symbol('context menu')
+export const entriesKey: InjectionKey<ComputedRef<ListedEntry[]>> = Symbol('context menu')
 
 /** The entries of each header menu by visit id, for detail panes to merge into. */
-export const headerMenus = shallowReactive(new Map<string, MenuEntry[]>())
+export const headerMenus = shallowReactive(new Map<string, ListedEntry[]>())
