@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 import { appFiles } from './build-tools/app-files.ts'
+import { arrivingTexts } from './build-tools/arriving-texts.ts'
 import { contentScripts } from './build-tools/content-scripts.ts'
 import { contentSecurityPolicy } from './build-tools/content-security-policy.ts'
 import { eagerCompilation } from './build-tools/eager-compilation.ts'
@@ -25,6 +26,7 @@ export default defineConfig({
   plugins: [
     vue(),
     appFiles(root),
+    arrivingTexts(root),
     offeredModules(root, offered),
     contentScripts(root, { 'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts' }),
     eagerCompilation(['framework', 'libraries', 'core', 'kit', 'home']),

@@ -3,11 +3,13 @@ import { availableParallelism } from 'node:os'
 import { join, relative } from 'node:path'
 import { parseArgs, stripVTControlCharacters } from 'node:util'
 import type { Browser } from 'playwright-core'
+import configuration from '../config.json' with { type: 'json' }
 import { PracticeServer } from '../practice-site/http/server.ts'
 import { root } from '../scripts/setup.mjs'
 import { launchBrowser, openPage } from './browser.ts'
 import { deferPrecache, muteDebugLog } from './in-page.ts'
 import { Inspector } from './inspector.ts'
+import { forceLanguage, loadTranslations } from './languages.ts'
 import { BuiltPages } from './pages.ts'
 import { Visitor } from './visitor.ts'
 import { findWalks, type Walk } from './walks.ts'
@@ -20,6 +22,8 @@ const { values: options, positionals: features } = parseArgs({
     /** Only the walks whose title contains this. */
     walk: { type: 'string', default: '' },
     width: { type: 'string', multiple: true, default: ['400', '1200'] },
+    /** Codes such as "de", or "all". */
+    language: { type: 'string', multiple: true },
     /** A walk keeps a little more than one core busy. */
     jobs: { type: 'string', default: String(Math.ceil(availableParallelism() * 0.75)) },
   },
@@ -34,7 +38,15 @@ if (options.screenshots && !options.walk) {
 }
 
 const widthsOf = ({ onlyWidth }: Walk) => (onlyWidth ? [onlyWidth] : options.width.map(Number))
-const queue = walks.flatMap((walk) => widthsOf(walk).map((width) => ({ walk, width })))
+const chosenLanguages = options.language?.includes('all')
+  ? Object.keys(configuration.languages)
+  : options.language
+const languagesOf = ({ languages = ['en'] }: Walk) => chosenLanguages ?? languages
+const queue = walks.flatMap((walk) =>
+  languagesOf(walk).flatMap((language) =>
+    widthsOf(walk).map((width) => ({ walk, width, language })),
+  ),
+)
 const totals = { stops: 0, findings: 0 }
 const pages = new BuiltPages()
 try {
@@ -57,27 +69,33 @@ async function runJob(): Promise<void> {
 
 async function drainQueue(browser: Browser): Promise<void> {
   for (let next = queue.shift(); next; next = queue.shift()) {
-    const { walk, width } = next
+    const { walk, width, language } = next
     const started = Date.now()
-    const { stops, findings } = await runWalk(browser, walk, width)
+    const { stops, findings } = await runWalk(browser, next)
     const seconds = ((Date.now() - started) / 1000).toFixed(0)
     const verdict = findings.length ? 'FAIL' : 'ok  '
-    console.log(`${verdict} ${walk.feature}: ${walk.title}, ${width} px (${seconds} s)`)
+    const where = language === 'en' ? `${width} px` : `${language}, ${width} px`
+    console.log(`${verdict} ${walk.feature}: ${walk.title}, ${where} (${seconds} s)`)
     for (const finding of findings) console.log(`       ${finding}`)
     totals.stops += stops
     totals.findings += findings.length
   }
 }
 
-async function runWalk(browser: Browser, walk: Walk, width: number): Promise<Inspector> {
+async function runWalk(
+  browser: Browser,
+  { walk, width, language }: (typeof queue)[number],
+): Promise<Inspector> {
   const server = new PracticeServer()
   await server.start()
   const page = await openPage(browser, width)
   for (const script of [deferPrecache, muteDebugLog]) await page.addInitScript(script)
-  const screenshots = { folder: folderOf(walk), atEveryStop: options.screenshots }
+  if (language !== 'en') await forceLanguage(page, language)
+  const folder = join(folderOf(walk), language === 'en' ? '' : language)
+  const screenshots = { folder, atEveryStop: options.screenshots }
   const inspector = new Inspector(page, width, screenshots)
   try {
-    await walk.run(new Visitor(inspector, pages, server))
+    await walk.run(new Visitor(inspector, pages, server, await loadTranslations(language)))
   } catch (error) {
     const path = await inspector.capture(`stuck ${walk.title}`).catch(() => undefined)
     const hint = path ? `, see ${relative(root, path)}` : ''

@@ -8,13 +8,20 @@ import { unlessReloading } from './idle.ts'
 import { awaitPrecache, pickReachable } from './in-page.ts'
 import type { Inspector, StopOptions } from './inspector.ts'
 import { Keyboard } from './keyboard.ts'
+import type { Translate } from './languages.ts'
 import type { BuiltPages, Entry } from './pages.ts'
 
-/** A string is an element's whole text or label; a regular expression may match a part. */
+/**
+ * A string is an element's whole text or label, in English whatever the language of the walk is; a
+ * regular expression may match a part.
+ */
 type Name = string | RegExp
 
 /** Milliseconds for which an action lets the page come to rest before it goes ahead anyway. */
 const idleTimeout = 5000
+
+/** Milliseconds within which the service worker has to have stored the whole build. */
+const precacheTimeout = 60_000
 
 /** The user of one walk. Every action waits for its target, at either window width. */
 export class Visitor {
@@ -30,6 +37,7 @@ export class Visitor {
     private readonly pages: BuiltPages,
     /** Opens further sites. */
     readonly server: PracticeServer,
+    private readonly translate: Translate = (text) => [text],
   ) {
     this.page = inspector.page
     this.site = server.open('oakfield')
@@ -61,29 +69,35 @@ export class Visitor {
     await this.page.waitForURL((url) => !url.hash.startsWith('#/qx_login/cred'))
   }
 
-  /** Chooses an entry of the side menu, first going back to a screen with the menu button. */
-  async menu(entry: Name): Promise<void> {
+  /**
+   * Chooses an entry of the side menu, the first that it has of several. Before that it goes back to a
+   * screen with the menu button.
+   */
+  async menu(...entries: Name[]): Promise<void> {
     await this.showMenu()
-    await this.page.locator('nav.menu').getByText(entry, { exact: true }).first().click()
+    const menu = this.page.locator('nav.menu')
+    await this.#anyOf(entries, (name) => menu.getByText(name, { exact: true }))
+      .first()
+      .click()
   }
 
   /** Opens the drawer; in a wide window the menu is always there. */
   async showMenu(): Promise<void> {
     await this.#rest()
     while (!this.isWide && !(await this.page.locator('nav.menu').isVisible())) {
-      await this.click(/^(Toggle menu|Back)$/)
+      await (await this.#waitFor(this.#named('Toggle menu', 'Back'), 'Back')).click()
       await this.#rest()
     }
   }
 
   async openCourse(course: Name = 'Introduction to Biology'): Promise<void> {
-    await this.menu(/^(Dashboard|My courses)$/)
+    await this.menu('Dashboard', 'My courses')
     await this.click(course)
   }
 
   /** Chooses from the options on a course's card, such as "Grades". */
   async openCourseOption(option: Name, course: Name = 'Introduction to Biology'): Promise<void> {
-    await this.menu(/^(Dashboard|My courses)$/)
+    await this.menu('Dashboard', 'My courses')
     await this.find(course)
     const card = this.page.getByRole('article').filter({ hasText: course, visible: true })
     await card.getByLabel('Course options').first().click()
@@ -133,7 +147,10 @@ export class Visitor {
 
   /** Waits for a text on the visible screen; a part of the text is enough. */
   async see(text: Name): Promise<void> {
-    await this.#waitFor(this.page.getByText(text).or(this.page.getByLabel(text)), text)
+    const found = this.#anyOf([text], (name) =>
+      this.page.getByText(name).or(this.page.getByLabel(name)),
+    )
+    await this.#waitFor(found, text)
   }
 
   /** The element with this text or label on the visible screen, or in the dialog that covers it. */
@@ -145,7 +162,7 @@ export class Visitor {
   async goOffline(): Promise<void> {
     await this.#rest()
     // Screens load lazily; offline they come from the service worker's cache.
-    const isCached = await this.page.evaluate(awaitPrecache, stepTimeout)
+    const isCached = await this.page.evaluate(awaitPrecache, precacheTimeout)
     if (!isCached) throw new Error('The service worker did not take control of the page.')
     await this.page.context().setOffline(true)
   }
@@ -159,24 +176,34 @@ export class Visitor {
     this.inspector.errors.expect(pattern)
   }
 
-  #named(name: Name): Locator {
+  #anyOf(names: Name[], locate: (name: Name) => Locator): Locator {
+    return names
+      .flatMap((name): Name[] => (typeof name === 'string' ? this.translate(name) : [name]))
+      .map(locate)
+      .reduce((found, other) => found.or(other))
+  }
+
+  #named(...names: Name[]): Locator {
     const exact = { exact: true }
-    const named = this.page.getByText(name, exact).or(this.page.getByLabel(name, exact))
-    // A row's title is a text node beside its details, which only the `text=` selector matches.
-    return typeof name === 'string'
-      ? named.or(this.page.locator(`text=${JSON.stringify(name)}`))
-      : named
+    return this.#anyOf(names, (name) => {
+      const named = this.page.getByText(name, exact).or(this.page.getByLabel(name, exact))
+      // A row's title is a text node beside its details, which only the `text=` selector matches.
+      return typeof name === 'string'
+        ? named.or(this.page.locator(`text=${JSON.stringify(name)}`))
+        : named
+    })
   }
 
   async #field(label: Name): Promise<Locator> {
     const exact = { exact: true }
-    const fields = this.page
-      .getByLabel(label, exact)
-      .or(this.page.getByPlaceholder(label, exact))
-      // The label of a required field ends in its mark.
-      .or(this.page.getByLabel(`${label} *`, exact))
-      .or(this.page.getByRole('textbox', { name: label, exact: true }))
-      .and(this.page.locator('input, textarea, select, [contenteditable]'))
+    const fields = this.#anyOf([label], (label) =>
+      this.page
+        .getByLabel(label, exact)
+        .or(this.page.getByPlaceholder(label, exact))
+        // The label of a required field ends in its mark.
+        .or(this.page.getByLabel(`${label} *`, exact))
+        .or(this.page.getByRole('textbox', { name: label, exact: true })),
+    ).and(this.page.locator('input, textarea, select, [contenteditable]'))
     await this.#rest()
     return this.#waitFor(fields, label)
   }

@@ -11,6 +11,8 @@ export interface Walk {
   run: Tour[string]
   /** The only window width to run it at, if its `tour.ts` exports one. */
   onlyWidth?: number
+  /** The languages to run it in, if its `tour.ts` exports some. */
+  languages?: string[]
 }
 
 /** The walks of the named features, or of all. "forum", "mod/forum" and "mod" all name the forum. */
@@ -24,9 +26,13 @@ export async function findWalks(names: string[]): Promise<Walk[]> {
     const folder = dirname(file).replaceAll(sep, '/')
     const feature = folder.replace(/^(addons|core\/components|core)\//, '')
     if (names.length && !names.some((name) => `/${feature}/`.includes(`/${name}/`))) continue
-    const { default: tour, onlyWidth } = await import(pathToFileURL(join(source, file)).href)
+    const {
+      default: tour,
+      onlyWidth,
+      languages,
+    } = await import(pathToFileURL(join(source, file)).href)
     for (const [title, run] of Object.entries(tour as Tour)) {
-      walks.push({ feature, title, run, onlyWidth })
+      walks.push({ feature, title, run, onlyWidth, languages })
     }
   }
   return walks

@@ -9,7 +9,7 @@ const files: Record<string, Record<string, string>> = {
     size: '{{$a.size}} of {{total}}',
     onlyEnglish: 'Only English',
   },
-  'build/lang/es.json': { back: 'Volver' },
+  'build/lang/es.json': { back: 'Volver', 'qx.core.decsep': ',' },
   'addon/lang/es.json': { hello: 'Hola' },
 }
 
@@ -45,6 +45,9 @@ beforeEach(() => {
 test.each([
   ['the device, without its country', 'EN-GB', {}, undefined, 'en'],
   ['the device, when the build has its whole code', 'PT-BR', {}, undefined, 'pt-br'],
+  ['the device, in its script', 'zh-Hant-HK', {}, undefined, 'zh-tw'],
+  ['the device, in Latin letters', 'sr-Latn-RS', {}, undefined, 'sr-lt'],
+  ['the device, in the usual script', 'sr', {}, undefined, 'sr-cr'],
   [
     'the default when it is forced',
     'fr',
@@ -65,6 +68,12 @@ test('a key that the language lacks shows in English, an unknown one as itself',
   expect(language.instant('size', { $a: { size: 3 }, total: 5 })).toBe('3 of 5')
   expect(language.instant('unknown')).toBe('unknown')
   await expect(language.translateAndReject('unknown')).rejects.toBe('unknown')
+})
+
+test('numbers have the decimal separator of the language', async () => {
+  const { language } = makeLanguage('es')
+  await language.start()
+  expect(language.instant('size', { $a: { size: 1.5 }, total: '2.5' })).toBe('1,5 of 2.5')
 })
 
 test('a failure waits for the texts, so that it never carries a bare key', async () => {
@@ -105,7 +114,7 @@ test('changing the language is stored and sets the text direction', async () => 
   await language.start()
   await language.changeCurrentLanguage('ar')
   expect(settings.get('current_language')).toBe('ar')
-  expect(document.documentElement.dir).toBe('rtl')
+  expect(document.documentElement).toMatchObject({ lang: 'ar', dir: 'rtl' })
   await language.registerLanguageFolder('addon/lang')
   await language.changeCurrentLanguage('es')
   expect(language.instant('hello')).toBe('Hola')

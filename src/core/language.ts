@@ -4,6 +4,8 @@ import { isSwitchedOn } from './configuration'
 import type { HttpAnswer } from './http'
 import { changeDateLanguage } from './util/dates'
 import { notVerdict } from './util/failures'
+import { matchLanguage, rightToLeft, toTag } from './util/language-tags'
+import { formatFloat } from './util/numbers'
 
 type Texts = Record<string, string>
 
@@ -20,8 +22,6 @@ const ownFolder = 'build/lang'
 /** Milliseconds: the timeout for a language file, and the delay before a retry. */
 const loadTimeout = 10000
 const retryTime = 2000
-
-const rightToLeft = ['ar', 'fa', 'he']
 
 /** Translations. They are reactive, so screens update when the language changes. */
 export class Language {
@@ -121,7 +121,10 @@ export class Language {
     // The key can be any string, including prototype members such as "constructor".
     if (typeof custom === 'string') return notVerdict(custom)
     const text = this.#findIn(language, key) ?? this.#findIn(fallbackLanguage, key)
-    return text === undefined ? undefined : notVerdict(fill(text, params))
+    if (text === undefined) return undefined
+    const write = (number: number) =>
+      formatFloat(number, this.instant('qx.core.decsep', undefined, language))
+    return notVerdict(fill(text, params, write))
   }
 
   #findIn(language: string, key: string): string | undefined {
@@ -141,7 +144,7 @@ export class Language {
     const isSuperseded = language !== this.#current
     if (isSuperseded) return
     this.#used.value = language
-    document.documentElement.lang = language
+    document.documentElement.lang = toTag(language)
     document.documentElement.dir = rightToLeft.includes(language) ? 'rtl' : 'ltr'
   }
 
@@ -154,9 +157,9 @@ export class Language {
   }
 
   async #deviceLanguage(): Promise<string> {
-    const language = (await this.qx.$qxEmulatorGlobalization.getPreferredLanguage()).toLowerCase()
+    const locale = await this.qx.$qxEmulatorGlobalization.getPreferredLanguage()
     const { languages } = this.qx.qxCoreConfigConstants
-    return languages && !languages[language] ? language.split('-')[0] : language
+    return languages ? matchLanguage(locale, Object.keys(languages)) : locale.toLowerCase()
   }
 
   async #load(language: string): Promise<void> {
@@ -188,13 +191,13 @@ export class Language {
   }
 }
 
-/** Fills `{{$a}}`, `{{$a.name}}` and `{{name}}`. */
-function fill(text: string, params: TextParams = {}): string {
+/** Fills `{{$a}}`, `{{$a.name}}` and `{{name}}`; `write` puts numbers as the language does. */
+function fill(text: string, params: TextParams = {}, write: (number: number) => string): string {
   return text.replace(/\{\{\s*([\w$.]+)\s*\}\}/g, (_, path: string) => {
     const value = path
       .split('.')
       .reduce<unknown>((found, key) => (found as TextParams | undefined)?.[key], params)
-    return String(value ?? '')
+    return typeof value === 'number' ? write(value) : String(value ?? '')
   })
 }
 

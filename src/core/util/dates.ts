@@ -4,6 +4,8 @@ import localizedFormat from 'dayjs/plugin/localizedFormat'
 import relativeTime from 'dayjs/plugin/relativeTime'
 import { ignore } from '@/kernel/log'
 import { Latest } from '@/kernel/latest'
+import { readDateNames } from './date-names'
+import { toTag } from './language-tags'
 
 dayjs.extend(duration)
 dayjs.extend(localizedFormat)
@@ -29,18 +31,24 @@ const locales = import.meta.glob<{ default: (typeof dayjs.Ls)[string] }>(
   ['../../../node_modules/dayjs/esm/locale/*.js', '!**/en.js'],
 )
 
-/** Language codes that differ in Day.js. */
-const otherNames: Record<string, string> = { 'de-du': 'de', 'sr-cr': 'sr-cyrl', 'sr-lt': 'sr' }
+/** Tags that differ in Day.js. */
+const otherNames: Record<string, string> = { 'sr-Cyrl': 'sr-cyrl', 'sr-Latn': 'sr' }
+
+/** Languages in which Day.js's names would be wrong inside a date. */
+const misnamed = ['ca', 'cs', 'el', 'ro', 'sr-Cyrl', 'sr-Latn']
 
 const latestChange = new Latest()
 
 /** Sets the global Day.js locale, falling back to English. */
 export async function changeDateLanguage(language: string): Promise<void> {
   const isLatest = latestChange.begin()
-  const file = `/${otherNames[language] ?? language}.js`
+  const tag = toTag(language)
+  const file = `/${otherNames[tag] ?? tag}.js`
   const load = Object.entries(locales).find(([path]) => path.endsWith(file))?.[1]
   const locale = await load?.().catch(ignore('load the date locale'))
-  if (isLatest()) dayjs.locale(locale?.default ?? 'en')
+  if (!isLatest()) return
+  const names = misnamed.includes(tag) && readDateNames(tag)
+  dayjs.locale(locale ? { ...locale.default, ...names } : 'en')
 }
 
 export { dayjs }

@@ -1,7 +1,8 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
-import { changeDateLanguage } from './dates'
+import configuration from '../../../config.json'
+import { changeDateLanguage, dayjs } from './dates'
 import { formatDuration, formatTimeSpan, readableTimestamp } from './times'
 
 let qx: Services
@@ -45,6 +46,28 @@ test('durations are localised', async () => {
   expect(formatDuration(day + 2 * hour)).toBe('ein Tag 2 Stunden')
   await changeDateLanguage('xx')
   expect(formatDuration(day + 2 * hour)).toBe('a day 2 hours')
+})
+
+test('every language of the build writes its own dates', async () => {
+  const date = new Date(2026, 2, 5, 14, 7)
+  const written: Record<string, string> = {}
+  for (const language of Object.keys(configuration.languages)) {
+    await changeDateLanguage(language)
+    written[language] = dayjs(date).format('LLL')
+  }
+  const english = 'March 5, 2026 2:07 PM'
+  expect(Object.keys(written).filter((language) => written[language] === english)).toEqual(['en'])
+  expect(written).toMatchObject({
+    ca: '5 de març de 2026 a les 14:07',
+    cs: '5. března 2026 14:07',
+    'de-du': '5. März 2026 14:07',
+    el: '5 Μαρτίου 2026 2:07 μ.μ.',
+    'es-mx': '5 de marzo de 2026 14:07',
+    'pt-br': '5 de março de 2026 às 14:07',
+    'sr-cr': '5. март 2026. 14:07',
+    'sr-lt': '5. mart 2026. 14:07',
+    'zh-cn': '2026年3月5日下午2点07分',
+  })
 })
 
 test('time stamps for file names end with hundredths of a second', () => {

@@ -27,9 +27,15 @@ interface ChoiceCount {
   avg?: string | number
 }
 
-export function toAnalysisItems({ itemsdata = [] }: Analysis): AnalysisItem[] {
+/** Writes a percentage as the language does. */
+type WritePercent = (number: string) => string
+
+export function toAnalysisItems(
+  { itemsdata = [] }: Analysis,
+  writePercent: WritePercent,
+): AnalysisItem[] {
   return itemsdata.flatMap(({ item, data }, index) =>
-    data?.length ? { ...item, number: index + 1, ...summarise(item, data) } : [],
+    data?.length ? { ...item, number: index + 1, ...summarise(item, data, writePercent) } : [],
   )
 }
 
@@ -37,8 +43,12 @@ export function findGroupWarning({ warnings }: Analysis): string | undefined {
   return warnings?.findLast(({ warningcode }) => warningcode === tooFewResponses)?.message
 }
 
-function summarise(item: FeedbackItem, data: string[]): Partial<AnalysisItem> {
-  if (isMultipleChoice(item)) return summariseChoices(item, data)
+function summarise(
+  item: FeedbackItem,
+  data: string[],
+  writePercent: WritePercent,
+): Partial<AnalysisItem> {
+  if (isMultipleChoice(item)) return summariseChoices(item, data, writePercent)
   switch (item.typ) {
     case 'numeric': {
       const numbers = data.map((text) => parseFloat(text)).filter(Number.isFinite)
@@ -53,10 +63,14 @@ function summarise(item: FeedbackItem, data: string[]): Partial<AnalysisItem> {
   return {}
 }
 
-function summariseChoices({ typ, presentation }: FeedbackItem, data: string[]) {
+function summariseChoices(
+  { typ, presentation }: FeedbackItem,
+  data: string[],
+  writePercent: WritePercent,
+) {
   const counts = parseEach<ChoiceCount>(data).filter(({ answertext }) => answertext !== undefined)
   const series = counts.map((count) => ({
-    label: labelOf(count),
+    label: labelOf(count, writePercent),
     value: Number(count.answercount),
   }))
   const isSingle = !presentation.startsWith('c')
@@ -68,10 +82,13 @@ function summariseChoices({ typ, presentation }: FeedbackItem, data: string[]) {
   }
 }
 
-function labelOf({ value, answertext, quotient }: Partial<ChoiceCount>): string {
+function labelOf(
+  { value, answertext, quotient }: Partial<ChoiceCount>,
+  writePercent: WritePercent,
+): string {
   const percent = (Number(quotient) * 100).toFixed(2)
   const weight = value === undefined ? '' : `(${value}) `
-  return `${weight}${answertext}${Number(percent) > 0 ? ` (${percent}%)` : ''}`
+  return `${weight}${answertext}${Number(percent) > 0 ? ` (${writePercent(percent)})` : ''}`
 }
 
 function parseEach<T>(data: string[]): Partial<T>[] {

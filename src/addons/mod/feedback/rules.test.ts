@@ -123,7 +123,7 @@ test('the analysis keeps its numbering, averages decimals and chooses its charts
     { label: '(1) Poor', value: 0 },
     { label: '(3) Good (100.00%)', value: 2 },
   ]
-  expect(toAnalysisItems(analysis)).toMatchObject([
+  expect(toAnalysisItems(analysis, (number) => `${number}%`)).toMatchObject([
     { number: 1, average: 3 },
     { number: 3, average: 3, chart: { kind: 'doughnut', series } },
     { chart: { kind: 'bar', horizontal: false } },

@@ -28,7 +28,8 @@ export class QuizHelper {
   }
 
   formatGrade(grade: Grade, { decimalpoints }: wire.QuizRecord): string {
-    return String(roundGrade(grade, decimalpoints) ?? this.text('notyetgraded'))
+    const rounded = roundGrade(grade, decimalpoints)
+    return this.qx.$qxUtil.formatFloat(rounded) || this.text('notyetgraded')
   }
 
   getQuizGradeMethod({ grademethod }: wire.QuizRecord): string {

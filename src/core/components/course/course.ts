@@ -66,9 +66,11 @@ export class Course {
     excludeContents: boolean,
     sectionId: number,
   ): Promise<CourseSection> {
-    if (sectionId < 0) return Promise.reject('Invalid section ID')
+    const { $qxLang: language } = this.qx
+    if (sectionId < 0) return language.translateAndReject('qx.course.errorinvalidsection')
     const sections = await this.getSections(courseId, excludeModules, excludeContents)
-    return sections.find(({ id }) => id === sectionId) ?? Promise.reject('Unkown section')
+    const section = sections.find(({ id }) => id === sectionId)
+    return section ?? language.translateAndReject('qx.course.errorunknownsection')
   }
 
   /** One module with its contents. `preferCache` beats `ignoreCache`. */

@@ -11,9 +11,6 @@ import type { Question, QuestionProps } from './types'
 /** Whom a question's files belong to when the caller names nobody. */
 export const qxQuestionComponent = 'qxQuestion'
 
-const unreadableQuestion =
-  'Error processing the question. This could be caused by custom modifications in your site.'
-
 /** Milliseconds after an error message in which further questions fail without one. */
 const errorPause = 500
 
@@ -64,7 +61,8 @@ export class QuestionHelper {
     const now = performance.now()
     if (now - this.#lastErrorTime > errorPause) {
       this.#lastErrorTime = now
-      this.qx.$qxUtil.showErrorModal(error || unreadableQuestion)
+      const { $qxLang: language, $qxUtil: util } = this.qx
+      util.showErrorModal(error || language.instant('qx.question.errorunreadable'))
     }
     host.abort()
   }

@@ -13,13 +13,20 @@ export default {
     }
   },
 
-  async 'synchronising without a connection'(app) {
+  async 'synchronising, and another language, without a connection'(app) {
     await app.signIn('student')
     await app.goOffline()
     await app.menu('Settings')
     await app.click('Synchronization', /^Synchronize now/)
     await app.find('OK')
     await app.stop('synchronization offline')
+    await app.click('OK')
+
+    await app.backToList()
+    await app.click('General')
+    await app.select('Language', 'Deutsch')
+    await app.see('Allgemein')
+    await app.stop('german offline')
   },
 
   async 'sign-in, settings and a dialog with the keyboard alone'(app) {

@@ -61,7 +61,7 @@ export class EmulatorMediaCapture implements MediaCapture {
   ): Promise<T> {
     const { $qxOverlays: overlays, $qxUtil: util } = this.qx
     const loading = util.showModalLoading()
-    const stream = await openStream(request.constraints).finally(() => loading.dismiss())
+    const stream = await openStream(this.qx, request.constraints).finally(() => loading.dismiss())
     const { promise, resolve, reject } = Promise.withResolvers<T>()
     const close = overlays.showDialog(() => import('./CaptureScreen.vue'), {
       request,

@@ -1,17 +1,20 @@
+import type { Services } from '@/kernel/services'
 import { within } from '@/core/util/promises'
 import type { CaptureError } from '@/core/media-capture'
 
 /** Milliseconds to wait for the camera's first frame. */
 const firstFrameTimeout = 10000
 
-const noPicture: CaptureError = { code: -1, message: 'Cannot connect to webcam.' }
-
 /** Opens the camera and microphone. A camera counts as open once it delivers a picture. */
-export async function openStream(constraints: MediaStreamConstraints): Promise<MediaStream> {
+export async function openStream(
+  { $qxLang: language }: Pick<Services, '$qxLang'>,
+  constraints: MediaStreamConstraints,
+): Promise<MediaStream> {
   const stream = await navigator.mediaDevices.getUserMedia(constraints)
   if (!constraints.video || (await deliversPicture(stream))) return stream
   stopStream(stream)
-  throw noPicture
+  const failure: CaptureError = { code: -1, message: language.instant('qx.core.capturenocamera') }
+  throw failure
 }
 
 export function stopStream(stream: MediaStream) {
