@@ -465,7 +465,7 @@ async function openBuilt(form: string) {
 describe.each(['the desktop program', 'a plain browser'])('in %s', (form) => {
   test('a demo account signs in by its name, and the site’s add-on runs', async () => {
     const page = await openBuilt(form)
-    await page.getByText('type “student”').waitFor()
+    await page.getByText('type student').waitFor()
     await page.getByRole('textbox').fill('student')
     await page.keyboard.press('Enter')
     await page.getByText('Pond watch').first().waitFor({ state: 'attached' })

@@ -1,3 +1,5 @@
+import { toTag } from '@/core/util/language-tags'
+
 /** Truncates at a word boundary if there is one, and appends `&hellip;`. */
 export function shortenText(text: string, length: number): string {
   if (text.length <= length) return text
@@ -8,6 +10,12 @@ export function shortenText(text: string, length: number): string {
 
 export function twoDigits(number: number | string): string {
   return Number(number) < 10 ? `0${number}` : String(number)
+}
+
+/** A title as it stands inside a sentence: in lower case, except in German with its capital nouns. */
+export function titleInSentence(title: string, language: string): string {
+  const tag = toTag(language)
+  return tag === 'de' ? title : title.toLocaleLowerCase(tag)
 }
 
 export function ucFirst(text: string): string {

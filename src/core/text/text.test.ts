@@ -3,7 +3,7 @@ import { bootForTest } from '@/testing/boot'
 import * as addresses from './addresses'
 import * as characters from './characters'
 import { parseJSON, safeDecodeURIComponent } from '@/core/util/decoding'
-import { shortenText } from './display'
+import { shortenText, titleInSentence } from './display'
 import * as markup from './markup'
 import { reduceToLanguage } from './multilang'
 import { getTextPluginfileUrl, replacePluginfileUrls, restorePluginfileUrls } from './plugin-files'
@@ -86,11 +86,14 @@ describe('one language of a text', () => {
   ])
 })
 
-describe('shortening', () => {
+describe('display', () => {
   holds([
     [shortenText, ['hello world again', 12], 'hello world&hellip;'],
     [shortenText, ['incomprehensible', 5], 'incom&hellip;'],
     [shortenText, ['exact', 5], 'exact'],
+    [titleInSentence, ['Personal notes', 'en'], 'personal notes'],
+    [titleInSentence, ['Kursnotizen', 'de-du'], 'Kursnotizen'],
+    [titleInSentence, ['İKİLİ NOTLAR', 'tr'], 'ikili notlar'],
   ])
 })
 

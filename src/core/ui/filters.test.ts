@@ -71,6 +71,16 @@ test('what a screen shows of a length of time follows the language', async () =>
   await qx.$qxLang.changeCurrentLanguage('en')
 })
 
+test('labels and lists have the separators of the language', async () => {
+  const show = () => [filters.qxLabelled(qx, 'A', 5), filters.qxListed(qx, ['a', 'b'])]
+  expect(show()).toEqual(['A: 5', 'a, b'])
+  await qx.$qxLang.changeCurrentLanguage('ja')
+  expect(show()).toEqual(['A：5', 'a, b'])
+  await qx.$qxLang.changeCurrentLanguage('ar')
+  expect(show()).toEqual(['A: 5', 'a، b'])
+  await qx.$qxLang.changeCurrentLanguage('en')
+})
+
 test.each([
   [
     'See https://a.org/x?a=1&copy=2.',

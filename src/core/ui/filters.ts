@@ -52,6 +52,16 @@ export function qxBytesToSize(qx: Services, bytes: number): string {
   return qx.$qxText.bytesToSize(bytes)
 }
 
+/** A label before its value or, without one, before markup: "Roles: Teacher", "Roles: ". */
+export function qxLabelled(qx: Services, label: string, value: string | number = ''): string {
+  return `${label}${qx.$qxLang.instant('qx.core.labelsep')}${value}`
+}
+
+/** A list such as "moss, fern". */
+export function qxListed(qx: Services, texts: (string | number)[]): string {
+  return texts.join(`${qx.$qxLang.instant('qx.core.listsep')} `)
+}
+
 /** A link, a tag, or a URL up to an escaped delimiter and without trailing punctuation. */
 const markupOrAddress =
   /<a\b[^]*?<\/a>|<[^>]*>|https?:\/\/(?:(?!&(?:lt|gt|quot|nbsp);)[^\s<>"])+(?<![.,;:!?)])/gi
@@ -82,6 +92,8 @@ export function useFilters() {
     qxDateDayOrTime: (seconds: number) => qxDateDayOrTime(qx, seconds),
     qxDuration: reactiveToLanguage(qxDuration),
     qxFormatDate: (time: number, format: DateFormat) => qxFormatDate(qx, time, format),
+    qxLabelled: (label: string, value?: string | number) => qxLabelled(qx, label, value),
+    qxListed: (texts: (string | number)[]) => qxListed(qx, texts),
     qxSecondsToHMS,
     qxTimeAgo: reactiveToLanguage(qxTimeAgo),
     qxToLocaleString: reactiveToLanguage(qxToLocaleString),

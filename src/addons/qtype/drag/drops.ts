@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { qxLabelled } from '@/core/ui/filters'
 import { classNumber, findAll, makeButton, makeDrag, nameOf } from './markup'
 import type { Point } from './picture'
 import { DragRenderer } from './renderer'
@@ -173,7 +174,7 @@ export class DropsRenderer extends DragRenderer {
   #drawDrop(drop: Drop) {
     const { element, label } = drop
     const item = this.#placed.get(drop)
-    element.ariaLabel = item ? `${label}: ${nameOf(item.drag)}` : label
+    element.ariaLabel = item ? qxLabelled(this.qx, label, nameOf(item.drag)) : label
     element.replaceChildren()
     if (!item) return
     const drag = element.appendChild(item.drag.cloneNode(true) as HTMLElement)

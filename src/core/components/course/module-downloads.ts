@@ -11,6 +11,7 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged, type Observer } from '@/core/events'
+import { qxLabelled } from '@/core/ui/filters'
 import { dayjs } from '@/core/util/dates'
 import { timestamp } from '@/core/util/times'
 import type { CourseModule } from './types'
@@ -168,8 +169,9 @@ export class ModuleDownloads {
 
   #describeDownload({ timemodifiedReadable, downloadtimeReadable }: ModulePrefetchInfo): string {
     const t = (key: string) => this.qx.$qxLang.instant(key)
-    if (timemodifiedReadable) return `${t('qx.core.lastmodified')}: ${timemodifiedReadable}`
-    if (downloadtimeReadable) return `${t('qx.core.lastdownloaded')}: ${downloadtimeReadable}`
+    const labelled = (key: string, time: string) => qxLabelled(this.qx, t(key), time)
+    if (timemodifiedReadable) return labelled('qx.core.lastmodified', timemodifiedReadable)
+    if (downloadtimeReadable) return labelled('qx.core.lastdownloaded', downloadtimeReadable)
     return t('qx.core.download')
   }
 }

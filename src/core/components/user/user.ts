@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import type { Site } from '@/core/sites/site'
 import type { CallParams } from '@/core/sites/types'
+import { qxListed } from '@/core/ui/filters'
 import { copy, uniqueArray } from '@/core/util/records'
 import type { Preference, Role, User, UserSummary } from './wire'
 
@@ -155,7 +156,10 @@ export class Users {
   }
 
   #join(parts: (string | undefined)[]): string {
-    return parts.filter(Boolean).join(`${this.qx.$qxLang.instant('qx.core.listsep')} `)
+    return qxListed(
+      this.qx,
+      parts.flatMap((part) => part || []),
+    )
   }
 }
 
