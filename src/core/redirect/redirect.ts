@@ -26,6 +26,7 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   const current = sites.getCurrentSite()?.getId()
   const toSites = () => navigation.go('qx_login.sites', {}, { root: true })
   if (current && (!siteid || siteid === current)) {
+    if (login.isSiteLoggedOut(state, params || {})) return
     // The state may no longer exist, such as one stored with an old reminder.
     await login
       .openState(state, params || {})

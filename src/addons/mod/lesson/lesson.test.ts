@@ -142,6 +142,8 @@ test('the password of a link is neither shown nor stored on its way to the lesso
   app.qx.$qxApp.storeRedirect('', '', '')
   expect(stored).toEqual({ urltoopen: plain })
 
+  await signIn(app.qx, 'teacher')
+  await app.qx.$qxSitesManager.logout()
   await app.qx.$qxContentLinksHelper.goToChooseSite(url)
   await see(plain)
   await page.getByText(/Maya/).visible().click()

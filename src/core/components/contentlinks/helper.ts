@@ -25,6 +25,8 @@ export type GotoReview = (
   siteId: string | undefined,
 ) => unknown
 
+const chooseSiteState = 'qx_contentlinks.choosesite'
+
 /** Opens links inside the application, in the right account. */
 export class ContentLinksHelper {
   readonly filterSupportedSites = filterEnabledSites
@@ -123,7 +125,19 @@ export class ContentLinksHelper {
   }
 
   goToChooseSite(url: string): Promise<boolean> {
-    return this.qx.$qxNavigation.go('qx_contentlinks.choosesite', { url }, { root: true })
+    return this.qx.$qxNavigation.go(chooseSiteState, { url }, { root: true })
+  }
+
+  /** Runs a link's action. An account that is logged out signs in first, since most actions ask the site. */
+  async openInAccount(url: string, { action }: LinkAction, siteId: string): Promise<void> {
+    const isLoggedOut = (await this.qx.$qxSitesManager.getSite(siteId)).isLoggedOut()
+    await (isLoggedOut
+      ? this.qx.$qxNavigation.go('redirect', {
+          siteid: siteId,
+          state: chooseSiteState,
+          params: { url },
+        })
+      : action(siteId))
   }
 
   /** Resolves to false when no handler takes the link; callers then open a browser. */
@@ -150,7 +164,8 @@ export class ContentLinksHelper {
   async #run(action: LinkAction, url: string, staysInAccount: boolean): Promise<void> {
     if (!staysInAccount && !(await confirmOtherSite(this.qx))) return
     try {
-      await (action.sites.length === 1 ? action.action(action.sites[0]) : this.goToChooseSite(url))
+      const [siteId, ...others] = action.sites
+      await (others.length ? this.goToChooseSite(url) : this.openInAccount(url, action, siteId))
     } catch (error) {
       this.qx.$qxLog.getInstance('$qxContentLinksHelper').error('A link could not open.', error)
     }

@@ -11,6 +11,7 @@ function start({ siteIds = ['a', 'b'], disabledIn = '', current = '' } = {}) {
   const sites = {
     getCurrentSite: () => (current ? { getId: () => current } : undefined),
     getSiteIdsFromUrl: async () => siteIds,
+    getSite: async () => ({ isLoggedOut: () => false }),
     isFeatureDisabled: async (_name: string, siteId: string) => siteId === disabledIn,
   }
   return bootForTest({ services: { $qxSitesManager: sites, $qxInitDelegate: silentStart } })

@@ -66,9 +66,8 @@ export class CoursesHandlers {
 
   async #openCourse(url: string, link: LinkParams, siteId = this.qx.$qxSite.getId()) {
     const params = toCourseParams(link)
-    const { $qxSite: site } = this.qx
-    const isSignedIn = siteId === site.getId() && !site.isLoggedOut()
-    if (isSignedIn && !(await new CourseEntrance(this.qx, params.courseid, url).enter())) return
+    const isCurrentSite = siteId === this.qx.$qxSite.getId()
+    if (isCurrentSite && !(await new CourseEntrance(this.qx, params.courseid, url).enter())) return
     await this.#redirect(siteId, { state: 'site.qx_course', params })
   }
 

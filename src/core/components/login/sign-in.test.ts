@@ -155,14 +155,15 @@ test('a link to an account that is logged out leads to its sign-in first', async
   await signIn('student')
   await openScreen('site.myoverview')
   await qx.$qxLoginHelper.logoutToSites()
-  for (const path of ['/essay?first', '/course/view.php?id=2', '/essay?last']) {
+  await practiceSite.expireTokens()
+  for (const path of ['/essay', '/course/view.php?id=2', '/mod/forum/view.php?id=131']) {
     const { current } = qx.$qxNavigation
     qx.$qxURLDelegate.notify(`variruzududa://link=${practiceSite.url}${path}`)
     await vi.waitFor(() => expect(qx.$qxNavigation.current).not.toBe(current))
     await openScreen('qx_login.reconnect')
   }
   await userEvent.keyboard('practice{Enter}')
-  await openScreen('site.essay')
+  await openScreen('site.mod_forum')
 })
 
 test('a sign-in for a link that cannot be opened ends on the first screen', async () => {
