@@ -297,6 +297,22 @@ test('a scale and an outcome chosen offline show again, and arrive', async () =>
   expect((await assignOnSite(survey)).gradebook).toMatchObject({ [wei]: given })
 })
 
+test('in a detail pane the focus outlives a saved grade', async () => {
+  await page.viewport(1200, 800)
+  await signInAsTeacher()
+  await app.openActivity(drawing)
+  await shownText('Submitted').first().click()
+  // The list opens its first submission by itself.
+  await see('Onion cell.jpg')
+  await page.getByRole('tab', { name: 'Grade' }).click()
+  const done = page.getByRole('button', { name: 'Done' })
+  await page.getByRole('textbox', { name: /Grade/ }).fill('7')
+  // A tap on iOS, and some screen readers, leave the focus in the field.
+  ;(done.element() as HTMLElement).click()
+  await expect.element(done).toHaveFocus()
+  expect((await assignOnSite(drawing)).grades[oliver]?.grade).toBe(7)
+})
+
 async function disableFunction(name: string) {
   await practiceSite.change({ settings: { functionsOff: [name] } })
   await app.qx.$qxSitesManager.updateSiteInfo(app.qx.$qxSite.getId() ?? '')

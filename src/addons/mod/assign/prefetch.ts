@@ -1,17 +1,24 @@
 import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
+import { qxCoreNotDownloaded } from '@/core/constants'
 import type { ContentFile } from '@/core/filepool'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { mapLimited } from '@/core/util/promises'
-import { qxaModAssignComponent, studentsAtOnce } from './constants'
-import { getParticipants, getSubmissionsUserData } from './participants'
-import { withPlugins } from './plugins/plugins'
+import {
+  qxaModAssignComponent,
+  qxaModAssignGradingStatusNotGraded,
+  studentsAtOnce,
+} from './constants'
+import { getParticipants } from './participants'
+import { withPlugins, type ShownSubmission } from './plugins/plugins'
 import { getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
-import type { Assignment, SubmissionStatus } from './wire'
+import type { Assignment, Submission, SubmissionStatus } from './wire'
 
-interface UserStatus {
+interface Submitter {
   userId: number
+  submission: ShownSubmission
+  /** Empty when only the list was read. */
   status: SubmissionStatus
 }
 
@@ -36,7 +43,7 @@ export class AssignPrefetch extends ActivityPrefetch {
   }
 
   async getFiles(at: Place): Promise<ContentFile[]> {
-    const { assign, users } = await this.#read(at)
+    const { assign, users } = await this.#read(at, 'graded')
     return this.#listFiles(at, assign, users)
   }
 
@@ -45,10 +52,8 @@ export class AssignPrefetch extends ActivityPrefetch {
   }
 
   override async getTimemodified(at: Place): Promise<number> {
-    const { assign, users } = await this.#read(at)
-    const times = await mapLimited(users, studentsAtOnce, (user) =>
-      this.#getTimeOf(at, assign, user),
-    )
+    const { assign, users } = await this.#read(at, (await this.#isStored(at)) ? 'graded' : 'nobody')
+    const times = await mapLimited(users, studentsAtOnce, (user) => this.#getTimeOf(at, user))
     const files = await this.#listFiles(at, assign, users)
     return Math.max(assign.timemodified, getTimemodifiedFromFileList(files), ...times)
   }
@@ -64,8 +69,8 @@ export class AssignPrefetch extends ActivityPrefetch {
   protected async fetch(at: Place) {
     const { $qxCourse: course, $qxGroups: groups } = this.qx
     const siteId = at.site.getId()
-    const { assign, users, isGrader } = await this.#read(at)
-    const fetchUser = (user: UserStatus) => {
+    const { assign, users, isGrader } = await this.#read(at, 'everybody')
+    const fetchUser = (user: Submitter) => {
       const fetching = this.#fetchUser(at, assign, user)
       return isGrader ? fetching.catch(ignore('download a submission')) : fetching
     }
@@ -80,49 +85,64 @@ export class AssignPrefetch extends ActivityPrefetch {
     ])
   }
 
-  /** A grader's download leaves out a user whose status cannot be read. */
-  async #read(at: Place) {
+  /** Otherwise the time is only shown, and need not take a request for each grade. */
+  async #isStored({ module, site }: Place): Promise<boolean> {
+    const { $qxFilepool: pool } = this.qx
+    const status = await pool.getPackageCurrentStatus(site.getId(), this.component, module.id)
+    return status !== qxCoreNotDownloaded
+  }
+
+  /**
+   * The submissions, and for a grader the status of those named: the list has all else that tells the
+   * download's size and time. A user whose status cannot be read is left out.
+   */
+  async #read(at: Place, statusOf: 'everybody' | 'graded' | 'nobody') {
     const siteId = at.site.getId()
     const assign = await this.#getAssignment(at)
-    const readUser = async (userId: number, isBlind = false): Promise<UserStatus> => ({
-      userId,
-      status: await this.service.getSubmissionStatus(assign.id, userId, { isBlind, siteId }),
-    })
+    const readUser = async (userId: number, isBlind = false): Promise<Submitter> => {
+      const how = { isBlind, siteId }
+      const status = await this.service.getSubmissionStatus(assign.id, userId, how)
+      const submission = getSubmissionObjectFromAttempt(assign, status.lastattempt)
+      return { userId, submission: withPlugins(assign, submission), status }
+    }
     const { canviewsubmissions: isGrader, submissions } = await this.service.getSubmissions(
       assign.id,
       { siteId },
     )
     if (!isGrader) return { assign, isGrader, users: [await readUser(at.site.getUserId())] }
-    const entries = await getSubmissionsUserData(
-      this.qx,
-      { assign, courseId: at.courseId, siteId },
-      submissions,
-    )
-    const users = await mapLimited(entries, studentsAtOnce, ({ submitid, blindid }) =>
-      readUser(submitid, !!blindid).catch(ignore('read a status')),
-    )
+    const readListed = async (listed: Submission): Promise<Submitter | undefined> => {
+      const hasUser = listed.userid > 0
+      const userId = hasUser ? listed.userid : (listed.blindid ?? 0)
+      if (userId <= 0) return undefined
+      const isUngraded = listed.gradingstatus === qxaModAssignGradingStatusNotGraded
+      // Only the status has the files of a team.
+      const isListedWhole = isUngraded && !assign.teamsubmission
+      if (statusOf === 'nobody' || (statusOf === 'graded' && isListedWhole)) {
+        return { userId, submission: withPlugins(assign, listed), status: {} }
+      }
+      const reading = readUser(userId, isMarkedBlind(assign) || !hasUser)
+      return reading.catch(ignore('read a status'))
+    }
+    const users = await mapLimited(submissions, studentsAtOnce, readListed)
     return { assign, isGrader, users: users.filter((user) => !!user) }
   }
 
   async #listFiles(
     { module, site }: Place,
     assign: Assignment,
-    users: UserStatus[],
+    users: Submitter[],
   ): Promise<ContentFile[]> {
     const { $qxaModAssignSubmissionDelegate: submitted, $qxaModAssignFeedbackDelegate: given } =
       this.qx
     const siteId = site.getId()
-    const lists = users.flatMap(({ status }) => {
-      const submission = shownSubmissionOf(assign, status)
-      return [
-        ...submission.plugins.map((plugin) =>
-          submitted.getPluginFiles(assign, submission, plugin, siteId),
-        ),
-        ...(status.feedback?.plugins ?? []).map((plugin) =>
-          given.getPluginFiles(assign, status, plugin, siteId),
-        ),
-      ]
-    })
+    const lists = users.flatMap(({ submission, status }) => [
+      ...submission.plugins.map((plugin) =>
+        submitted.getPluginFiles(assign, submission, plugin, siteId),
+      ),
+      ...(status.feedback?.plugins ?? []).map((plugin) =>
+        given.getPluginFiles(assign, status, plugin, siteId),
+      ),
+    ])
     const ofUsers = (await Promise.all(lists)).flat()
     return [
       ...(assign.introattachments ?? []),
@@ -131,35 +151,40 @@ export class AssignPrefetch extends ActivityPrefetch {
     ]
   }
 
-  async #getTimeOf(at: Place, assign: Assignment, { userId, status }: UserStatus): Promise<number> {
-    const items = (await this.#getGradeItems(at, userId).catch(ignore('read the gradebook'))) ?? []
+  async #getTimeOf(at: Place, { userId, submission, status }: Submitter): Promise<number> {
+    const { feedback } = status
+    const items = feedback
+      ? await this.#getGradeItems(at, userId).catch(ignore('read the gradebook'))
+      : undefined
     return Math.max(
-      shownSubmissionOf(assign, status).timemodified ?? 0,
-      status.feedback?.gradeddate ?? 0,
-      ...items.map(({ gradedategraded }) => gradedategraded ?? 0),
+      submission.timemodified ?? 0,
+      feedback?.gradeddate ?? 0,
+      ...(items ?? []).map(({ gradedategraded }) => gradedategraded ?? 0),
     )
   }
 
-  async #fetchUser(at: Place, assign: Assignment, { userId, status }: UserStatus) {
+  async #fetchUser(at: Place, assign: Assignment, { userId, submission, status }: Submitter) {
     const { $qxaModAssignSubmissionDelegate: submitted, $qxaModAssignFeedbackDelegate: given } =
       this.qx
     const siteId = at.site.getId()
     const { lastattempt, feedback } = status
-    const submission = shownSubmissionOf(assign, status)
     const people = [
-      submission.userid,
+      // A team's submission does not name them.
+      userId,
       feedback?.grade?.grader,
       ...(lastattempt?.submissiongroupmemberswhoneedtosubmit ?? []),
     ]
     // A blind grader is shown nobody but the other graders.
     const isBlind = isMarkedBlind(assign) && userId !== at.site.getUserId()
     const shown = isBlind ? [feedback?.grade?.grader] : people
+    // Also for the form in which a grader gives the first grade offline.
+    const gradeItems = this.#getGradeItems(at, userId)
     await Promise.all([
       this.fetchPeople(
         at,
         shown.filter((id = 0) => id > 0).map((userid) => ({ userid })),
       ),
-      feedback && this.#getGradeItems(at, userId),
+      feedback ? gradeItems : gradeItems.catch(ignore('read the gradebook')),
       ...(submission.id ? submission.plugins : []).map((plugin) =>
         submitted.prefetch(assign, submission, plugin, siteId),
       ),
@@ -172,6 +197,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     const siteId = at.site.getId()
     const [participants] = await Promise.all([
       getParticipants(this.qx, assign, siteId),
+      isMarkedBlind(assign) && this.service.getAssignmentUserMappings(assign.id, { siteId }),
       this.service.getSubmissionStatus(assign.id, undefined, { siteId }),
     ])
     await this.fetchPeople(
@@ -193,10 +219,6 @@ export class AssignPrefetch extends ActivityPrefetch {
   #getAssignment({ module, courseId, site }: Place) {
     return this.service.getAssignment(courseId, module.id, { siteId: site.getId() })
   }
-}
-
-function shownSubmissionOf(assign: Assignment, { lastattempt }: SubmissionStatus) {
-  return withPlugins(assign, getSubmissionObjectFromAttempt(assign, lastattempt))
 }
 
 declare module '@/kernel/services' {
