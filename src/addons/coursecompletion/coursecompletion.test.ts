@@ -65,6 +65,23 @@ test('the course option needs criteria, and goes when the course stops tracking'
   expect(await isOffered(biology)).toBe(false)
 })
 
+test('a long list of courses keeps connections free for what the user taps', async () => {
+  await signIn(qx)
+  const course = await qx.$qxCourses.getUserCourse(biology)
+  vi.spyOn(qx.$qxCourses, 'getUserCourse').mockResolvedValue(course)
+  const asked = () => practiceSite.requests('course_completion_status')
+  await practiceSite.fault({ on: 'course_completion_status', hold: true })
+  const option = qx.$qxaCourseCompletionHandlers.coursesNav()
+  const ids = Array.from({ length: 20 }, (_, index) => 100 + index)
+  const offered = Promise.all(ids.map((id) => option.isEnabledForCourse(id, { type: 'default' })))
+  await expect.poll(asked).toHaveLength(4)
+  await qx.$qxSite.getPublicConfig()
+  expect(await asked()).toHaveLength(4)
+  await practiceSite.clearFaults()
+  await offered
+  expect(await asked()).toHaveLength(20)
+})
+
 test('refreshing a profile decides only that profile again', async () => {
   await signIn(qx, 'teacher')
   const entry = qx.$qxaCourseCompletionHandlers.viewCompletion()

@@ -5,6 +5,7 @@ import type { CourseOptionHandler } from '@/core/components/courses/delegate'
 import type { ProfileHandler } from '@/core/components/user/delegate'
 import { ProfileEntryCache } from '@/core/components/user/entry-cache'
 import { EnabledCache } from '@/core/sites/enabled-cache'
+import { limitTo } from '@/core/util/promises'
 
 const look = { icon: checkboxOutline, title: 'qxa.coursecompletion.coursecompletion' }
 
@@ -12,6 +13,8 @@ const look = { icon: checkboxOutline, title: 'qxa.coursecompletion.coursecomplet
 export class CourseCompletionHandlers {
   private readonly viewCompletionEnabledCache: ProfileEntryCache
   private readonly coursesNavEnabledCache: EnabledCache
+  /** A long list asks for each of its courses. What the user taps meanwhile must not wait for them all. */
+  readonly #inTurn = limitTo(4)
 
   constructor(private readonly qx: Services) {
     this.viewCompletionEnabledCache = new ProfileEntryCache(qx)
@@ -52,7 +55,8 @@ export class CourseCompletionHandlers {
         if (access.type === 'guest') return false
         const answer = this.coursesNavEnabledCache.at(courseId)
         if (!(await completion.isPluginViewEnabledForCourse(courseId, false))) answer.set(false)
-        return answer.get(() => completion.isPluginViewEnabledForUser(courseId))
+        const ask = () => completion.isPluginViewEnabledForUser(courseId)
+        return answer.get(() => this.#inTurn(ask))
       },
       getController: () => (option) => {
         Object.assign(option, look, { class: 'qxa-coursecompletion-mine-handler' })
