@@ -189,6 +189,22 @@ test('an untouched entry with all twelve types is left without a question or a w
   expect(await practiceSite.requests('mod_data_update_entry')).toEqual([])
 })
 
+test('a form in a table of labels and fields fits a narrow window, whatever its options', async () => {
+  const { databases } = await practiceSite.state()
+  const long = ['A steep wood with fallen trunks above the river'.repeat(2), 'x'.repeat(80)].join(
+    '\n',
+  )
+  const fields = databases[2].fields.map((each) => ({
+    ...each,
+    ...(each.type !== 'text' && each.param1 && { param1: long }),
+  }))
+  await practiceSite.change({ databases: { 2: { fields } } })
+  await follow('edit.php?d=2')
+  await expect.element(field('Position °E')).toBeVisible()
+  const table = document.querySelector('td')!.closest('table')!
+  expect(table.scrollWidth).toBeLessThanOrEqual(table.parentElement!.clientWidth)
+})
+
 test('links open an entry by id or position, and ask before they approve', async () => {
   await follow('view.php?d=1&mode=single&page=3')
   await see('The old one by the gate.')
