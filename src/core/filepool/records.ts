@@ -42,16 +42,7 @@ export class PoolRecords {
 
   /** Rejects when the site does not exist or has no token, and a URL with a user name. */
   async identify(siteId: string, url: string): Promise<PoolFile> {
-    if (hasCredentials(url)) return Promise.reject()
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const asked = url.split('#')[0]
-    const bare = withoutToken(asked)
-    const fetchable = site.fixPluginfileURL(bare)
-    if (!fetchable) return Promise.reject()
-    // A foreign URL keeps its own token parameter.
-    const address = fetchable === bare ? asked : withoutToken(fetchable)
-    const revision = getRevisionFromUrl(address)
-    return { siteId: site.getId(), fileId: getFileId(address), url: address, revision }
+    return (await this.#locate(siteId, url)).file
   }
 
   async want(
@@ -61,10 +52,7 @@ export class PoolRecords {
     path?: string,
     { isexternalfile, repositorytype }: FileOptions = {},
   ): Promise<WantedFile> {
-    const file = await this.identify(siteId, url)
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    // Only the site's own files get its token.
-    const isOwn = site.fixPluginfileURL(file.url) !== file.url
+    const { file, isOwn } = await this.#locate(siteId, url)
     return {
       ...file,
       timemodified,
@@ -73,6 +61,21 @@ export class PoolRecords {
       repositorytype,
       maxBytes: isOwn ? undefined : qxFilepoolWifiDownloadThreshold,
     }
+  }
+
+  async #locate(siteId: string, url: string): Promise<{ file: PoolFile; isOwn: boolean }> {
+    if (hasCredentials(url)) return Promise.reject()
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const asked = url.split('#')[0]
+    const bare = withoutToken(asked)
+    const fetchable = site.fixPluginfileURL(bare)
+    if (!fetchable) return Promise.reject()
+    // Only the site's own files get its token. A foreign URL keeps its own token parameter.
+    const isOwn = fetchable !== bare
+    const address = isOwn ? withoutToken(fetchable) : asked
+    const revision = getRevisionFromUrl(address)
+    const file = { siteId: site.getId(), fileId: getFileId(address), url: address, revision }
+    return { file, isOwn }
   }
 
   /** Fails when the site is not there. */

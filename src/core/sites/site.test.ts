@@ -4,6 +4,7 @@ import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { judgeLocalMobile } from './sign-in/local-mobile'
+import type { InAppOptions } from './accounts/auto-login'
 import type { SiteInfo } from './types'
 
 const qx = bootForTest({ modules: core })
@@ -141,10 +142,11 @@ test('opens pages signed in, with one key in six minutes, and other sites plainl
   expect(opened.slice(1)).toEqual([page, 'https://other.test/', expect.stringContaining('key=')])
 })
 
-test('asks for a new key once the in-app browser has lost its session', async () => {
+test('the in-app browser asks for a key per session, and shows no page to another account', async () => {
   const opened: string[] = []
-  const open = (url: string) => {
-    opened.push(new URL(url).pathname.split('/').at(-1) ?? '')
+  const open = (url: string, options?: InAppOptions) => {
+    const clears = options?.clearsessioncache === 'yes' ? 'cleared: ' : ''
+    opened.push(clears + new URL(url).pathname.split('/').at(-1))
     return { addEventListener() {} }
   }
   const services = { $qxEmulatorInAppBrowser: { open } }
@@ -155,5 +157,17 @@ test('asks for a new key once the in-app browser has lost its session', async ()
   await site.openInAppWithAutoLogin(page)
   app.$qxUtil.openInApp(`${practiceSite.url}/launch.php`, { clearsessioncache: 'yes' })
   await site.openInAppWithAutoLogin(page)
-  expect(opened).toEqual(['autologin.php', 'view.php', 'launch.php', 'autologin.php'])
+  expect(opened.splice(0)).toEqual([
+    'autologin.php',
+    'view.php',
+    'cleared: launch.php',
+    'autologin.php',
+  ])
+
+  const other = await signIn(app, 'teacher')
+  other.setToken(other.getToken())
+  await other.openInAppWithAutoLogin(page)
+  await site.openInAppWithAutoLogin(page)
+  await site.openInAppWithAutoLogin(page)
+  expect(opened).toEqual(['cleared: view.php', 'cleared: autologin.php', 'view.php'])
 })

@@ -173,6 +173,14 @@ export class Site {
     return this.#requests.write(method, data, preSets)
   }
 
+  /**
+   * What work with the site resolves with. While the site accepts calls without answering them, it
+   * resolves with nothing after a moment, and the work goes on.
+   */
+  unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
+    return this.#requests.unlessSilent(work)
+  }
+
   invalidateWsCache(): Promise<void> {
     return this.#requests.cache.expireAll()
   }
@@ -262,8 +270,8 @@ export class Site {
 
   /** The address at which a file of this site can be downloaded; other addresses stay. */
   fixPluginfileURL(url: string | undefined): string {
-    const known = [this.#url, this.#infos?.siteurl ?? '']
-    const own = known.filter((address) => url && isWithinSite(url, address))
+    const known = new Set([this.#url, this.#infos?.siteurl ?? ''])
+    const own = [...known].filter((address) => url && isWithinSite(url, address))
     const secure = own.find((address) => address.startsWith('https:'))
     return fixPluginfileURL(url, this.#token, secure ?? own[0] ?? this.#url)
   }

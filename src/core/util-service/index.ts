@@ -62,7 +62,7 @@ export class Utilities {
   readonly openInBrowser: Opening['openInBrowser'] = (...args) =>
     this.#opening.openInBrowser(...args)
   readonly openInApp: Opening['openInApp'] = (...args) => this.#opening.openInApp(...args)
-  get browserSession(): number {
+  get browserSession(): Opening['browserSession'] {
     return this.#opening.browserSession
   }
   readonly closeInAppBrowser: Opening['closeInAppBrowser'] = (...args) =>

@@ -31,8 +31,11 @@ const activeTypes = /(html|xml)$/
 
 /** Opens files and URLs outside the application's screens; part of `$qxUtil`. */
 export class Opening {
-  /** Changes whenever the in-app browser loses its sessions with sites. */
-  browserSession = 0
+  /**
+   * The account for which the in-app browser last opened each site, by the site's URL. It is a new map
+   * whenever the browser loses its sessions.
+   */
+  browserSession = new Map<string, string>()
   #inAppWindow: InAppWindow | undefined
 
   constructor(private readonly qx: Services) {}
@@ -94,7 +97,7 @@ export class Opening {
     if (!isOnlineAddress(url) && !isLocalFile(url)) return undefined
     const { $qxApp: app, $qxEmulatorInAppBrowser: browser, $qxEvents: events } = this.qx
     const opened = app.isDevice() ? openInAppOnPhone(url, options) : browser.open(url, options)
-    if (options.clearsessioncache === 'yes') this.browserSession++
+    if (options.clearsessioncache === 'yes') this.browserSession = new Map()
     opened.addEventListener('loadstart', ({ url }) => {
       events.trigger(qxCoreEventInAppBrowserLoadStart, { url })
     })

@@ -106,6 +106,12 @@ export function copyProperties(from: object, to: object) {
 }
 
 /** Empties an array in place. */
+/** The record with these fields as numbers, which some sites send as text: "0" would count as set. */
+export function withNumbers<T extends object>(record: T, ...names: (keyof T)[]): T {
+  const sent = names.filter((name) => typeof record[name] === 'string')
+  return { ...record, ...Object.fromEntries(sent.map((name) => [name, Number(record[name])])) }
+}
+
 export function emptyArray(list: unknown[]) {
   list.length = 0
 }

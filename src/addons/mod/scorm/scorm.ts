@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { qxCoreDownloading, qxCoreOutdated } from '@/core/constants'
 import { allPromises } from '@/core/util/promises'
+import { withNumbers } from '@/core/util/records'
 import { summariseAttempts } from './attempts'
 import { qxaModScormComponent } from './constants'
 import { getPackageUrl } from './package'
@@ -180,7 +181,8 @@ export class ScormService extends ActivityService<Scorm> {
       courseId,
       how,
     )
-    return scorms?.map((scorm) => {
+    return scorms?.map((sent) => {
+      const scorm = withNumbers(sent, 'grademethod', 'whatgrade', 'maxattempt')
       if (scorm.timeopen !== undefined) return scorm
       const warning = warnings?.findLast(({ itemid }) => itemid === scorm.id)
       return { ...scorm, warningmessage: warning?.message }

@@ -13,7 +13,10 @@ beforeEach(async () => {
   await qx.$qxApp.ready()
 })
 
-afterEach(() => forgetSites(qx))
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await forgetSites(qx)
+})
 
 /** Starts an SSO login and delivers the site's callback for a user. */
 async function signInByBrowser(
@@ -50,6 +53,21 @@ test('the in-app browser may put "http://" before the callback', async () => {
     qx.$qxEvents.trigger(qxCoreEventInAppBrowserLoadStart, { url: `http://${url}` }),
   )
   expect(current()?.getToken()).toBe(token)
+})
+
+test("the browser's session of one account shows no page to another", async () => {
+  const { token } = await practiceSite.signIn('teacher')
+  await qx.$qxSitesManager.storeNewSite(practiceSite.url, token)
+  await signInByBrowser('student')
+  const open = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
+  const page = `${practiceSite.url}/my/`
+  await current()?.openInAppWithAutoLogin(page)
+  const id = qx.$qxSitesManager.createSiteID(practiceSite.url, 'teacher')
+  await (await qx.$qxSitesManager.getSite(id)).openInAppWithAutoLogin(page)
+  expect(open.mock.calls.map(([, options]) => options?.clearsessioncache)).toEqual([
+    undefined,
+    'yes',
+  ])
 })
 
 test('the token of another person is never stored in the signed-in account', async () => {

@@ -61,6 +61,8 @@ export class BrowserEvents {
       const back = await login.validateBrowserSSOLogin(answer)
       const { siteurl, token, privateToken } = back
       const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
+      // The in-app browser may be signed in as this user from now on.
+      util.browserSession.set(siteurl, siteId)
       await this.#continueAfterLogin(siteId, back)
     } catch (error) {
       if (error && typeof error === 'string') util.showErrorModal(error)

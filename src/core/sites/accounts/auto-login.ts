@@ -25,20 +25,28 @@ interface Opening {
 export class AutoLogin {
   #lastKey = -Infinity
   /** The session of the in-app browser that the last key belongs to. */
-  #session: number | undefined
+  #session: object | undefined
 
   constructor(
     private readonly qx: Services,
     private readonly site: Site,
   ) {}
 
-  /** Without a key the page still opens, and the site shows its login form. */
+  /**
+   * Without a key the page still opens, and the site shows its login form, but never the pages of
+   * another account that the in-app browser is signed in to.
+   */
   async open(url: string, opening: Opening): Promise<void> {
-    const address = (await this.#signedInAddress(url)) ?? url
+    const isOthers = opening.inApp && this.#isBrowserOfOther()
+    const address = await this.#signedInAddress(url, isOthers)
     if (opening.alertMessage) {
       await this.qx.$qxUtil.showModal('qx.core.notice', opening.alertMessage, noticeTime)
     }
-    this.openPlainly(address, opening)
+    const options = isOthers ? { ...opening.options, clearsessioncache: 'yes' } : opening.options
+    this.openPlainly(address ?? url, { ...opening, options })
+    const { browserSession } = this.qx.$qxUtil
+    if (opening.inApp) browserSession.set(this.site.getURL(), this.site.getId())
+    if (address) this.#session = browserSession
   }
 
   openPlainly(url: string, { inApp, options }: Opening) {
@@ -46,18 +54,22 @@ export class AutoLogin {
     else this.qx.$qxUtil.openInBrowser(url)
   }
 
-  async #signedInAddress(url: string): Promise<string | undefined> {
+  #isBrowserOfOther(): boolean {
+    const account = this.qx.$qxUtil.browserSession.get(this.site.getURL())
+    return !!account && account !== this.site.getId()
+  }
+
+  async #signedInAddress(url: string, isSessionLost: boolean): Promise<string | undefined> {
     const privatetoken = this.site.getPrivateToken()
-    const { browserSession } = this.qx.$qxUtil
     const isRecent = timestamp() - this.#lastKey < secondsBetweenKeys
-    const hasKeyAlready = isRecent && this.#session === browserSession
+    const hasSession = !isSessionLost && this.#session === this.qx.$qxUtil.browserSession
+    const hasKeyAlready = isRecent && hasSession
     if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined
     const loading = this.qx.$qxUtil.showModalLoading()
     try {
       const { autologinurl, key } = await this.site.write(keyFunction, { privatetoken })
       if (!autologinurl || !key) return undefined
       this.#lastKey = timestamp()
-      this.#session = browserSession
       const userId = encodeURIComponent(this.site.getUserId())
       const target = encodeURIComponent(url)
       return `${autologinurl}?userid=${userId}&key=${encodeURIComponent(key)}&urltogo=${target}`

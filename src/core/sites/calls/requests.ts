@@ -110,15 +110,22 @@ export class SiteRequests {
 
   /** Takes an old answer once a silent site has had its time. The call goes on and caches its own. */
   async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
-    const settled = answer.then((data) => ({ data }))
+    const inTime = await this.unlessSilent(answer)
+    if (inTime) return inTime.data
+    const cached = await this.#findEmergency(id, preSets)
+    return cached ? (cached.data as T) : answer
+  }
+
+  /** What work with the site resolves with; nothing once a silent site has had its time. */
+  async unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
+    const settled = work.then((data) => ({ data }))
     for (;;) {
       const inTime = await within(this.#patience ?? patience, settled)
-      if (inTime) return inTime.data
-      // The site may also fall silent later, while this read waits.
+      if (inTime) return inTime
+      // The site may also fall silent later, while the work goes on.
       if (!this.#patience) continue
       this.#patience = laterPatience
-      const cached = await this.#findEmergency(id, preSets)
-      return cached ? (cached.data as T) : answer
+      return undefined
     }
   }
 

@@ -13,6 +13,7 @@ import { isRefusal } from '@/core/util/failures'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
+import { timeOut } from '@/testing/silent-site'
 import type { Site } from '../site'
 import type { PreSets } from '../types'
 
@@ -101,13 +102,7 @@ test('after a timeout an old answer serves at once, until the silent site answer
   letTimePass()
   await practice.change({ groups: { 1: { name: 'Renamed' } } })
   await practice.fault({ on: groupsOf, hold: true })
-  const { transport } = qx.$qxHttp
-  const clock = performance.now.bind(performance)
-  vi.spyOn(performance, 'now').mockImplementation(() => clock() * 100)
-  const send: typeof transport.send = (request) => transport.send({ ...request, timeout: 300 })
-  qx.$qxHttp.transport = { ...transport, send }
-  expect(await readGroups()).toEqual(old)
-  qx.$qxHttp.transport = transport
+  expect(await timeOut(qx, readGroups)).toEqual(old)
 
   const asked = await requestCount()
   const reading = readGroups(2, { getFromCache: 0, emergencyCache: 0 })

@@ -1,10 +1,12 @@
 import { logFailure } from '@/kernel/log'
 import type { Reading } from '@/core/components/course/activity/service'
+import type { Site } from '@/core/sites/site'
 import { isRefusal } from '@/core/util/failures'
 
 /** Whether a retake is played on the site or on the device. */
 export class Connection {
   constructor(
+    private readonly site: Pick<Site, 'unlessSilent'>,
     public isOffline: boolean,
     /** Whether the device may take over. */
     public mayFallBack: boolean,
@@ -27,8 +29,14 @@ export class Connection {
     }
   }
 
+  /** Unlike a step that changes something on the site, a read does not wait for a silent one. */
   read<T>(read: (how: Reading) => Promise<T>): Promise<T> {
     const attempt = () => read({ cache: this.cache })
-    return this.either(attempt, attempt)
+    return this.either(async () => {
+      const answer = attempt()
+      if (!this.mayFallBack) return answer
+      const inTime = await this.site.unlessSilent(answer)
+      return inTime ? inTime.data : Promise.reject()
+    }, attempt)
   }
 }

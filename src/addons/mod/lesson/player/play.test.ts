@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { toPlainText } from '@/core/text/markup'
+import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { timeOut } from '@/testing/silent-site'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { Retake } from './retake'
@@ -134,6 +136,15 @@ test.each([{ status: 502 }, { lose: true }])(
     await expectWholeRetakeOnSite()
   },
 )
+
+test('a downloaded lesson does not wait for a silent site', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  await practiceSite.fault({ hold: true })
+  await timeOut(app.qx, () => app.qx.$qxaModLesson.getTimers(1, { cache: 'never' }).catch(() => {}))
+  const played = await within(10_000, play(moves.slice(0, 2)))
+  expect(played?.steps).toHaveLength(2)
+  expect(await hasWaiting()).toBe(true)
+})
 
 test('a retake finished offline and reopened online is ended once, with the report of the site', async () => {
   await playOffline()

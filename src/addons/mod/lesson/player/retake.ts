@@ -45,6 +45,7 @@ export class Retake {
     const mayFallBack = isLessonOffline(listed) && !review
     const hasWaiting = await qx.$qxaModLessonOffline.hasOfflineData(lessonid)
     const connection = new Connection(
+      qx.$qxSite,
       hasWaiting || (mayFallBack && !qx.$qxApp.isOnline()),
       mayFallBack,
     )

@@ -107,7 +107,9 @@ export function useModuleDownload(
 
   /** Downloads without asking and then reads the module's contents; after a failure, what is there. */
   async function forReading<T>(read: () => Promise<T>): Promise<T> {
-    const isComplete = await promiseWorks(locate().then(({ at, handler }) => handler.download(at)))
+    const downloading = promiseWorks(locate().then(({ at, handler }) => handler.download(at)))
+    // With a silent site the download goes on while the user reads.
+    const isComplete = (await qx.$qxSite.unlessSilent(downloading))?.data ?? true
     await qx.$qxCourse.loadModuleContents(module, courseId)
     const content = await read()
     if (!isComplete && app.isOnline()) void warnOfMissingFiles()

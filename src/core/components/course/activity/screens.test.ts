@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import QxPage from '@/core/ui/page/QxPage.vue'
-import { promiseWorks } from '@/core/util/promises'
+import { promiseWorks, within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
+import { timeOut } from '@/testing/silent-site'
 import { mapsId } from '../testing'
 import type { ModuleRow } from '../types'
 import { useModuleDownload, type DownloadOptions } from './download'
@@ -67,6 +68,18 @@ test('a screen shows the warnings of an earlier run, and reloads after a run of 
   await keep()
   await sync().sync(item)
   await expect.poll(() => read).toHaveBeenCalledTimes(2)
+})
+
+test('a silent site keeps no screen with waiting work closed', async () => {
+  await keep()
+  await app.findModule(mapsId)
+  await practiceSite.fault({ hold: true })
+  await timeOut(app.qx, () => promiseWorks(app.qx.$qxSite.write(handInFunction)))
+  const { activity, read } = await openIndex()
+  expect(activity.hasWaiting).toBe(true)
+  await practiceSite.clearFaults()
+  await expect.poll(() => read).toHaveBeenCalledTimes(2)
+  expect(activity.hasWaiting).toBe(false)
 })
 
 test.each([
@@ -207,4 +220,19 @@ test('reading warns of missing files only when the download is not up to date', 
   await download.forReading(async () => 'text')
   await download.start()
   expect(warn.mock.calls).toEqual([['qx.core.errordownloadingsomefiles', true]])
+})
+
+test('a silent site keeps nobody from reading what is on the device', async () => {
+  const module = await app.findModule(mapsId)
+  await app.qx.$qxCourse.loadModuleContents(module, 3)
+  const download = await openOutdated({ confirm: false })
+  await practiceSite.fault({ hold: true })
+  await timeOut(app.qx, () => promiseWorks(app.qx.$qxSite.write(handInFunction)))
+  expect(
+    await within(
+      10_000,
+      download.forReading(async () => 'text'),
+    ),
+  ).toBe('text')
+  await practiceSite.clearFaults()
 })

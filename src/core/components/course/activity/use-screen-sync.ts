@@ -58,17 +58,18 @@ export function useScreenSync<Item extends SyncItem, Extra>(
 
   /**
    * Synchronises the screen's own item and every other one of it that waits. Never rejects; resolves
-   * to whether anything was sent or given up.
+   * to whether anything was sent or given up. Only a user who has asked for it waits for a silent site.
    */
   async function sync(own: Item, showsFailure = false): Promise<boolean> {
     const before = changes
     running++
-    const [outcome] = await Promise.allSettled([syncWithWaiting(own)])
+    const work = syncWithWaiting(own)
+    work.catch(ignore('synchronise'))
+    const [outcome] = await Promise.allSettled([showsFailure ? work : site.unlessSilent(work)])
     // Also those of earlier runs in the background. They say more than the failure does.
     const hasWarned = await showWarnings([own])
-    if (outcome.status === 'rejected') {
-      if (showsFailure && !hasWarned) util.showErrorModalDefault(outcome.reason, failure)
-      else ignore('synchronise')(outcome.reason)
+    if (outcome.status === 'rejected' && showsFailure && !hasWarned) {
+      util.showErrorModalDefault(outcome.reason, failure)
     }
     running--
     return changes > before
