@@ -1,7 +1,7 @@
 import type { Benchmark, Benchmarks } from '#bench'
 
 const database = (name: string): Benchmark => ({
-  limit: 1.5,
+  limit: 1.3,
   unit: 'times the bare IndexedDB call',
   measure: (bench) => bench.runInPage('src/testing/bench/database.ts', name),
 })
@@ -11,7 +11,7 @@ export default {
   '5000 reads': database('compareReads'),
   'a query by index': database('compareQueries'),
   'a cached read': {
-    limit: 2,
+    limit: 1.3,
     unit: 'times the bare IndexedDB read',
     measure: (bench) => bench.runInPage('src/testing/bench/sites.ts', 'compareCachedReads'),
   },

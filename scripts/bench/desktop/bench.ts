@@ -4,14 +4,13 @@ import { compareStartUp } from './start-up.ts'
 import { compareUploads, measureUploadMemory } from './uploads.ts'
 
 export default {
-  'start-up to a signed-in user’s first screen': {
+  'start-up to a signed-in user’s courses': {
     limit: 1.3,
     unit: 'times an empty page in the same shell',
     measure: compareStartUp,
   },
   'a 200 MB download on the desktop': {
-    // At least 0.7 times the speed.
-    limit: 1 / 0.7,
+    limit: 1.3,
     unit: 'times as long as a bare fetch',
     measure: compareDownloads,
   },
@@ -21,7 +20,7 @@ export default {
     measure: measureDownloadMemory,
   },
   'a 200 MB upload on the desktop, from its copy in the temporary folder': {
-    limit: 1 / 0.7,
+    limit: 1.3,
     unit: 'times as long as a bare fetch',
     measure: compareUploads,
   },

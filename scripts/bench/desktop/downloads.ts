@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { createWriteStream } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -12,15 +13,26 @@ import { measureHeapGrowth, openServicePage } from './service-page.ts'
 
 const siteUrl = 'http://127.0.0.1:8199/oakfield'
 
+/** What `prepareDownload` of the page resolves with. */
+interface Downloader {
+  download(): Promise<void>
+  /** The SHA-256 digest of the downloaded file. */
+  digest(): Promise<string>
+}
+
 /** The practice site's largest file through the desktop program's file pool, against a bare fetch. */
 export async function compareDownloads(bench: Bench): Promise<number> {
-  const { download, url } = await prepare(bench)
+  const { download, digest, url } = await prepare(bench)
   const target = join(await bench.temporaryFolder(), 'bare')
   const bare = async () => {
     const { body } = await fetch(url)
     await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(target))
   }
-  return compareTimes(download, bare, 7)
+  const ratio = await compareTimes(download, bare, 7)
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(target), hash)
+  if ((await digest()) !== hash.digest('hex')) throw new Error('The pool has other bytes.')
+  return ratio
 }
 
 /** The peak growth of the page's heap during that download, in megabytes. */
@@ -34,11 +46,10 @@ async function prepare(bench: Bench) {
   const page = await openServicePage(bench)
   const { token, fileUrl } = await findLargestFile()
   const input = JSON.stringify([siteUrl, token, fileUrl])
-  const handle = await page.evaluateHandle<() => Promise<void>>(
-    `prepareDownload(...${input}).then((download) => download)`,
-  )
-  const download = () => handle.evaluate((download) => download())
-  return { page, download, url: `${fileUrl}?token=${token}` }
+  const downloader = await page.evaluateHandle<Downloader>(`prepareDownload(...${input})`)
+  const download = () => downloader.evaluate((downloader) => downloader.download())
+  const digest = () => downloader.evaluate((downloader) => downloader.digest())
+  return { page, download, digest, url: `${fileUrl}?token=${token}` }
 }
 
 /** In a process of its own, so that serving the file does not slow the download's event loop. */

@@ -5,10 +5,10 @@ import { promisify } from 'node:util'
 import { root } from '../../setup.mjs'
 import { compareFigures, type Bench } from '../index.ts'
 
-/** The side menu's first screen, with its title. */
-const firstScreen = 'body:has(nav.menu) .ion-page h1.qx-title'
+/** A card of the dashboard. */
+const course = 'body:has(nav.menu) .ion-page article h2'
 
-/** From the program's start to a signed-in user's first screen, against an empty page. */
+/** From the program's start to a signed-in user's courses, against an empty page. */
 export async function compareStartUp(bench: Bench): Promise<number> {
   const application = await bench.pages.folder('index.html')
   const empty = await bench.temporaryFolder()
@@ -19,11 +19,11 @@ export async function compareStartUp(bench: Bench): Promise<number> {
 
   const app = await bench.openDesktop()
   await app.signIn()
-  await app.page.locator(firstScreen).first().waitFor()
+  await app.page.locator(course).first().waitFor()
   await bench.closeDesktop()
 
   return compareFigures(
-    () => timeStart(application, firstScreen),
+    () => timeStart(application, course),
     () => timeStart(empty, 'h1'),
   )
 }

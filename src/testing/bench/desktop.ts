@@ -10,13 +10,21 @@ await waitForHost()
 // The application without its screens, for measurements in the desktop program.
 const qx = bootForTest({ modules: [...core, emulator, fileUploader] })
 
-/** Signs in and returns a function that downloads the file into the pool again at each call. */
+/** Signs in; each download fetches the file into the pool again. */
 async function prepareDownload(siteUrl: string, token: string, fileUrl: string) {
   await qx.$qxApp.ready()
   const siteId = await qx.$qxSitesManager.newSite(siteUrl, token)
-  return async () => {
-    await qx.$qxFilepool.invalidateFileByUrl(siteId, fileUrl)
-    await qx.$qxFilepool.downloadUrl(siteId, fileUrl)
+  let localUrl = ''
+  return {
+    async download() {
+      await qx.$qxFilepool.invalidateFileByUrl(siteId, fileUrl)
+      localUrl = await qx.$qxFilepool.downloadUrl(siteId, fileUrl)
+    },
+    async digest() {
+      const content = await (await fetch(localUrl)).arrayBuffer()
+      const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', content))
+      return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+    },
   }
 }
 
