@@ -11,15 +11,13 @@ import { isRefusal } from '@/core/util/failures'
 import { MessageLists, noCache } from './message-lists'
 import type { DeliveryMark, Message, QueuedMessage } from './records'
 
-const limitnum = 10
-
 type Sent = Pick<Message, 'id' | 'smallmessage' | 'timecreated'>
 
 /** Sends a queued message, unless an earlier attempt arrived or the user has just deleted it. */
 export function sendOnce(qx: Services, siteId: string): Sender<QueuedMessage>['send'] {
   return async (message, saveProgress) => {
     const { touserid, smallmessage: text, mark } = message
-    const sent = await readSent(qx, touserid, siteId)
+    const sent = await readSent(qx, touserid, siteId, mark?.since)
     if (sent && mark && hasArrived(sent, text, mark)) return
     if (sent) await saveProgress({ mark: makeMark(sent, text) })
     const isDeleted = !(await qx.$qxaMessagesOffline.store.reread(message, siteId))
@@ -42,18 +40,33 @@ function hasArrived(sent: Sent[], text: string, { since, copies }: DeliveryMark)
 }
 
 /**
- * The user's newest messages to somebody; undefined when the site refuses to list them, which must
- * not hold up the message. Rejects when the site cannot be reached.
+ * The user's newest messages to somebody, at least those from the time `since` on; undefined when the
+ * site refuses to list them, which must not hold up the message. Rejects when the site cannot be reached.
  */
-async function readSent(qx: Services, useridto: number, siteId: string) {
+async function readSent(qx: Services, useridto: number, siteId: string, since?: number) {
   const site = await qx.$qxSitesManager.getSite(siteId)
   const lists = new MessageLists(qx, site, noCache, false)
-  const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0, limitnum }
+  const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0 }
+  const read = (read: 0 | 1) =>
+    readBackTo(since, (limitnum) => lists.getMessages({ ...query, read, limitnum }))
   try {
     // Unread first: one that the recipient reads between the two calls is listed twice, not missed.
-    const unread = await lists.getMessages({ ...query, read: 0 })
-    return [...unread, ...(await lists.getMessages({ ...query, read: 1 }))]
+    return [...(await read(0)), ...(await read(1))]
   } catch (failure) {
     return isRefusal(failure) ? ignore('list the sent messages')(failure) : Promise.reject(failure)
+  }
+}
+
+/** Reads a list, newest first, until it has all of the time `since`, or of its newest message. */
+async function readBackTo(
+  since: number | undefined,
+  readNewest: (limit: number) => Promise<Message[]>,
+): Promise<Message[]> {
+  // Not page by page: a message that leaves the list meanwhile would hide another.
+  for (let limit = 10; ; limit *= 4) {
+    const messages = await readNewest(limit)
+    const oldest = messages.at(-1)
+    const isWhole = !oldest || messages.length < limit
+    if (isWhole || oldest.timecreated < (since ?? messages[0].timecreated)) return messages
   }
 }

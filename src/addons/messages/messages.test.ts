@@ -13,6 +13,7 @@ import {
   seedMessages,
   sendFunction,
   textsOnSite,
+  writeAs,
 } from './testing'
 
 const app = setUpActivityTests()
@@ -200,5 +201,14 @@ describe('the queue', () => {
     await sync.syncDiscussion(amara)
     expect(await textsOnSite()).toEqual(['ok', 'ok', 'ok', 'bye'])
     expect(await queued()).toEqual([])
+  })
+
+  test('a message whose answer was lost is found behind those sent elsewhere since', async () => {
+    await practiceSite.fault({ on: sendFunction, times: 1, lose: true })
+    await app.qx.$qxaMessages.sendMessage(amara, 'ok')
+    const later = Array.from({ length: 12 }, (_, index) => `From my phone, ${index}`)
+    for (const text of later) await writeAs('student', amara, text)
+    await app.qx.$qxaMessagesSync.syncDiscussion(amara)
+    expect(await textsOnSite()).toEqual(['ok', ...later])
   })
 })
