@@ -4,7 +4,7 @@ import { wordsOf } from '@/core/text/markup'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
 import { commentsField } from './feedback/comments'
 import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
-import type { GradingValues, SentGrade, WaitingGrade } from './sync/offline'
+import type { GradeBase, GradingValues, SentGrade, WaitingGrade } from './sync/offline'
 import type { AssignSettings, Feedback } from './wire'
 
 /** An outcome that has a grade item. */
@@ -61,9 +61,11 @@ function gradedAt(feedback?: Feedback): number {
   return feedback?.gradeddate || feedback?.grade?.timemodified || 0
 }
 
-/** The latest time in the assignment and in the gradebook. */
-function latestTimeOf({ feedback, items }: Omit<SiteGrade, 'info'>): number {
-  return Math.max(gradedAt(feedback), ...items.map(({ gradedategraded }) => gradedategraded ?? 0))
+/** What a grade is based on that is given now. */
+function timesOf({ feedback, items }: Omit<SiteGrade, 'info'>): GradeBase {
+  const onlinegradedat = gradedAt(feedback)
+  const times = items.map(({ gradedategraded }) => gradedategraded ?? 0)
+  return { onlinegradedat, onlinetimemodified: Math.max(onlinegradedat, ...times) }
 }
 
 /** What is remembered of a grade that is sent, in case the answer is lost. */
@@ -82,6 +84,14 @@ export function isOnSite({ grader, grade, comment }: SentGrade, feedback?: Feedb
   return comment === undefined || wordsOf(comment) === wordsOf(getSubmissionPluginText(shown))
 }
 
+/** Whether the assignment has been graded since the form of the waiting grade was opened. */
+export function isGradedSince(
+  { onlinetimemodified = Infinity, onlinegradedat = onlinetimemodified }: GradeBase,
+  feedback?: Feedback,
+): boolean {
+  return gradedAt(feedback) > onlinegradedat
+}
+
 /**
  * Compares a waiting grade with the site's. Resolves a newer grade that this device has sent, whose time
  * then counts as seen. Returns nothing when somebody else has graded since the form was opened.
@@ -90,9 +100,9 @@ export function reconcile(
   waiting: WaitingGrade,
   site: Omit<SiteGrade, 'info'>,
 ): WaitingGrade | undefined {
-  if (!isNewerThan(waiting, gradedAt(site.feedback))) return waiting
+  if (!isGradedSince(waiting, site.feedback)) return waiting
   const isOwn = waiting.unconfirmed?.some((sent) => isOnSite(sent, site.feedback))
-  return isOwn ? { ...waiting, onlinetimemodified: latestTimeOf(site) } : undefined
+  return isOwn ? { ...waiting, ...timesOf(site) } : undefined
 }
 
 export function canSaveGrades({ advancedgrading }: GradeInfo): boolean {
@@ -115,10 +125,15 @@ export function allowsAnotherAttempt(
 const ownItemOf = (items: GradeItem[]) =>
   items.find(({ outcomeid, scaleid }) => !outcomeid && !scaleid)
 
-/** The gradebook has display text, so the feedback's own number stands in where that is not plain. */
+/**
+ * The gradebook has display text, so the feedback's own number stands in where that is not plain. It also
+ * does while the gradebook is older: it gets no grade before the marking workflow releases it.
+ */
 function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
-  const text = ownItemOf(items)?.gradeformatted
-  const shown = info.scale ? scalePosition(info.scale, text) || undefined : parsePoints(text)
+  const { gradeformatted: text, gradedategraded } = ownItemOf(items) ?? {}
+  const isOutdated = !!gradedategraded && gradedategraded < gradedAt(feedback)
+  const position = info.scale ? scalePosition(info.scale, text) || undefined : parsePoints(text)
+  const shown = isOutdated ? undefined : position
   return shown ?? parsePoints(feedback?.grade?.grade)
 }
 
@@ -151,7 +166,7 @@ export function openGradingForm(
     if (position !== undefined) form.outcomes[itemNumber] = position
     return [{ ...outcome, options: scaleItems(scale), itemNumber }]
   })
-  return { form, outcomes, isWaiting, onlinetimemodified: latestTimeOf(site) }
+  return { form, outcomes, isWaiting, ...timesOf(site) }
 }
 
 /** The values of a waiting grade to send: what was changed in the gradebook since then is kept. */

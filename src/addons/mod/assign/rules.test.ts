@@ -102,6 +102,12 @@ test.each<[string, string, number | '', string?]>([
   expect(openGradingForm(settings(), site, true).form.grade).toBe(expected)
 })
 
+test('the grade opens as it was given last, although the gradebook does not have it yet', () => {
+  const items = [{ gradeformatted: '7.00', gradedategraded: now }]
+  const feedback = { gradeddate: now + 1, grade: { grade: '8.00000' } }
+  expect(openGradingForm(settings(), { info: points, items, feedback }, true).form.grade).toBe(8)
+})
+
 test('an outcome whose text is not on its scale is sent only when it was chosen', () => {
   const info = { ...points, outcomes: [{ id: '7', name: 'Labels', scale }] }
   const item = { outcomeid: 7, itemnumber: 5, gradedategraded: now + 1 }

@@ -6,7 +6,7 @@ import { qxaModAssignComponent as component } from './constants'
 import { commentsField } from './feedback/comments'
 import { qxaModAssignSubmissionsGradeStore, qxaModAssignSubmissionsStore } from './sync/offline'
 import { readForEditing } from './screens/read-for-editing'
-import { readGrading } from './screens/read-grading'
+import { readReview } from './screens/read-grading'
 import { readSubmission } from './screens/read-submission'
 import { FileHandler, filesField } from './submission/file'
 import { OnlineTextHandler, textField } from './submission/onlinetext'
@@ -144,9 +144,8 @@ const submissions: SoakKind<HandedIn> = {
   },
 }
 
-async function readReview(qx: Services, moduleId: number, submitId: number) {
-  const details = await readSubmission(qx, { ...(await open(qx, moduleId)), submitId })
-  return { details, grading: await readGrading(qx, details) }
+async function review(qx: Services, moduleId: number, submitId: number) {
+  return readReview(qx, { ...(await open(qx, moduleId)), submitId })
 }
 
 const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
@@ -155,10 +154,11 @@ const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
   writes: ['mod_assign_submit_grading_form'],
   stores: [qxaModAssignSubmissionsGradeStore],
   conflicts: ['qxa.mod_assign.warningsubmissiongrademodified'],
+  showsOthers: true,
 
   async prepare({ qx }) {
     for (const moduleId of toGrade) {
-      await Promise.all(students.map((userid) => readReview(qx, moduleId, userid)))
+      await Promise.all(students.map((userid) => review(qx, moduleId, userid)))
     }
   },
 
@@ -170,7 +170,7 @@ const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
     const { id: assignid } = place.assign
     await maybeSync(user, sync, itemOf(place))
     await whileHolding(user, sync, itemOf(place), async () => {
-      const { details, grading } = await readReview(qx, moduleId, userid)
+      const { details, grading } = await review(qx, moduleId, userid)
       if (!grading) return
       const mark = user.mark()
       const grade = random.int(1, 4)
@@ -187,7 +187,7 @@ const grades: SoakKind<{ assignid: number; userid: number; grade: number }> = {
       }
       const piece = { mark, data: { assignid, userid, grade }, slot: `${assignid} ${userid}` }
       await user.save({ ...piece, warnsAt: { component, id: assignid } }, () =>
-        sync.submitGradingForm(values, place.courseId, grading.onlinetimemodified),
+        sync.submitGradingForm(values, place.courseId, grading),
       )
     })
     await qx.$qxaModAssign.invalidateAssignment(place.courseId, place.assign)

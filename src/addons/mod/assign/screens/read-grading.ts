@@ -1,21 +1,37 @@
 import type { Services } from '@/kernel/services'
+import { isRefusal } from '@/core/util/failures'
 import { canSaveGrades, openGradingForm } from '../grades'
 import { getPluginsEnabled } from '../plugins/plugins'
 import { readGradeItems, readNewGrade } from '../sync/send-waiting'
-import type { SubmissionDetails } from './read-submission'
+import { readSubmission, type Subject, type SubmissionDetails } from './read-submission'
 
 export type Grading = NonNullable<Awaited<ReturnType<typeof readGrading>>>
 
+/**
+ * A participant's submission and the form that grades it. Both start from what the site has now, or the
+ * grade would overwrite what other graders have done meanwhile.
+ */
+export async function readReview(qx: Services, subject: Subject & { submitId: number }) {
+  const { assign, courseId: courseid, submitId: userid } = subject
+  const isCached = await readNewGrade(qx, assign, { courseid, userid }).then(
+    () => false,
+    // Without a reason the site lacks the function, and there is nothing to wait for.
+    (failure) => !!failure && !isRefusal(failure),
+  )
+  const details = await readSubmission(qx, subject)
+  return { details, grading: await readGrading(qx, details, isCached) }
+}
+
 /** The grading form of a participant; none when the site or the module has no grading. */
-export async function readGrading(qx: Services, details: SubmissionDetails) {
-  const { assign, courseId, userId } = details
+async function readGrading(qx: Services, details: SubmissionDetails, isCached: boolean) {
+  const { assign, courseId, userId, feedback } = details
   const { $qxaModAssign: assigns, $qxCourse: course } = qx
   const info =
     (await assigns.isGradingEnabled()) && (await course.getModuleBasicGradeInfo(assign.cmid))
   if (!info) return undefined
   const canSave = canSaveGrades(info)
-  const [{ feedback, items }, editsOutcomes, waiting, module] = await Promise.all([
-    readSiteGrade(qx, details),
+  const [items, editsOutcomes, waiting, module] = await Promise.all([
+    readGradeItems(qx, assign, { courseid: courseId, userid: userId }),
     assigns.isOutcomesEditEnabled(),
     canSave ? qx.$qxaModAssignOffline.getSubmissionGrade(assign.id, userId) : undefined,
     canSave ? undefined : course.getModule(assign.cmid, courseId, undefined, true),
@@ -23,20 +39,11 @@ export async function readGrading(qx: Services, details: SubmissionDetails) {
   return {
     ...openGradingForm(assign, { info, items, feedback }, canSave && editsOutcomes, waiting),
     canSave,
+    isCached,
     maxGrade: Number(info.grade),
     scale: info.scale || undefined,
     plugins: feedback?.plugins ?? getPluginsEnabled(assign, 'assignfeedback'),
     /** The site's own grading page, for a method that cannot be used here. */
     gradeUrl: module?.url && `${module.url}&action=grader&userid=${userId}`,
   }
-}
-
-/** The form starts from the site's present grade, or it would overwrite one that nobody has seen. */
-async function readSiteGrade(qx: Services, details: SubmissionDetails) {
-  const { assign, courseId: courseid, userId: userid, feedback } = details
-  const grade = { courseid, userid }
-  return readNewGrade(qx, assign, grade).catch(async () => ({
-    feedback,
-    items: await readGradeItems(qx, assign, grade),
-  }))
 }

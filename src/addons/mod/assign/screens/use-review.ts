@@ -8,8 +8,7 @@ import { copy } from '@/core/util/records'
 import { qxaModAssignGradedEvent, type ReviewParams } from '../constants'
 import { ownEvent } from '../events'
 import { parsePoints, type GradingForm } from '../grades'
-import { readGrading, type Grading } from './read-grading'
-import { readSubmission } from './read-submission'
+import { readReview, type Grading } from './read-grading'
 import { itemOf } from '../sync/sync'
 
 /** The grading form while it is edited: points are the text that was typed. */
@@ -40,8 +39,7 @@ export function useReview() {
   async function read() {
     const assign = await assigns.getAssignment(courseId, moduleid)
     await (held ??= editing.hold(sync, itemOf({ assign, courseId })))
-    const details = await readSubmission(qx, { assign, courseId, submitId, blindId })
-    return { details, grading: await readGrading(qx, details) }
+    return readReview(qx, { assign, courseId, submitId, blindId })
   }
 
   function invalidate(): Promise<void> {
@@ -86,7 +84,7 @@ export function useReview() {
         outcomes,
         plugindata: await feedback.prepareFeedbackPluginData(assign.id, submitId, grading.plugins),
       }
-      await sync.submitGradingForm(values, courseId, grading.onlinetimemodified)
+      await sync.submitGradingForm(values, courseId, grading)
     }
     if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) return
     await discardDrafts()

@@ -3,9 +3,8 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { commentsField } from '../feedback/comments'
-import { readGrading } from '../screens/read-grading'
-import { readSubmission } from '../screens/read-submission'
-import { assignOnSite, drawing, listWaiting, oliver } from '../testing'
+import { readReview } from '../screens/read-grading'
+import { assignOnSite, changeAssign, drawing, listWaiting, oliver } from '../testing'
 
 const app = setUpActivityTests()
 
@@ -29,18 +28,19 @@ const sync = () => app.qx.$qxaModAssignSync
 const onSite = async () => (await assignOnSite(drawing)).grades[oliver]
 
 /** Does what the grading form does. */
-async function give(grade: number, comment?: string) {
+async function give(grade: number, comment?: string, outcomes = {}) {
   const assign = await app.qx.$qxaModAssign.getAssignment(item.courseid, drawing)
   const subject = { assign, courseId: item.courseid, submitId: oliver }
-  const grading = await readGrading(app.qx, await readSubmission(app.qx, subject))
+  const { details, grading } = await readReview(app.qx, subject)
   if (!grading) throw new Error('The assignment is not graded.')
-  const values = valuesOf(grade, comment)
-  return sync().submitGradingForm(values, item.courseid, grading.onlinetimemodified)
+  const workflowstate = details.attempt?.gradingstatus ?? ''
+  const values = { ...valuesOf(grade, comment), workflowstate, outcomes }
+  return sync().submitGradingForm(values, item.courseid, grading)
 }
 
-async function giveOffline(grade: number, comment?: string) {
+async function giveOffline(...work: Parameters<typeof give>) {
   app.goOffline()
-  await give(grade, comment)
+  await give(...work)
   app.goOnline()
 }
 
@@ -62,6 +62,31 @@ test.each([-86_400, -30, 0, 86_400])(
   },
 )
 
+test('a grade from a form that the site could not fill is checked before it is sent', async () => {
+  await give(70)
+  await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
+  await practiceSite.fault({ on: 'mod_assign_get_submission_status', status: 502 })
+  const ofOliver = [item.courseid, drawing, oliver, undefined, undefined, true] as const
+  await app.qx.$qxGrades.getGradeModuleItems(...ofOliver)
+  await give(75)
+  await practiceSite.clearFaults()
+  expect((await sync().sync(item)).warnings).toHaveLength(1)
+  expect((await onSite()).grade).toBe(80)
+})
+
+test('a grade keeps the workflow state that another grader has set meanwhile', async () => {
+  await changeAssign(drawing, { settings: { markingworkflow: 1 } })
+  await give(70)
+  await app.qx.$qxaModAssign.submitGradingFormOnline({ ...valuesOf(80), workflowstate: 'released' })
+  await give(75)
+  expect(await onSite()).toMatchObject({ grade: 75, workflowstate: 'released' })
+
+  await giveOffline(76)
+  await changeAssign(drawing, { grades: { [oliver]: { workflowstate: 'inreview' } } })
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(await onSite()).toMatchObject({ grade: 76, workflowstate: 'inreview' })
+})
+
 test('a grade whose answer was lost is neither repeated nor a conflict with its correction', async () => {
   await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
   expect(await give(70, 'Good')).toBe(false)
@@ -82,6 +107,33 @@ test('the same grade with another comment is not taken for a grade whose answer 
   await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(70, 'Label the nucleus'))
   expect((await sync().sync(item)).warnings).toHaveLength(1)
   expect((await onSite()).comment).toBe('Label the nucleus')
+})
+
+test('a comment with new markup is sent again, although the old one reads the same', async () => {
+  await give(70, '<p>Good</p>')
+  await practiceSite.fault({ on: formFunction, status: 502, times: 1 })
+  await give(70, '<p><b>Good</b></p>')
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).comment).toBe('<p><b>Good</b></p>')
+})
+
+test('an outcome that is changed after a lost answer arrives', async () => {
+  await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
+  await give(70, 'Good', { 1: 1 })
+  await giveOffline(70, 'Good', { 1: 2 })
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await assignOnSite(drawing)).gradebook[oliver].outcomes).toEqual({ 1: 2 })
+})
+
+test('a grade that yields to the gradebook is no conflict when its answer is lost', async () => {
+  await give(70)
+  await giveOffline(75)
+  const time = ((await onSite()).time ?? 0) + 1
+  await practiceSite.change({ grades: { [drawing]: { [oliver]: { grade: 80, time } } } })
+  await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).grade).toBe(80)
 })
 
 test('a correction is no conflict with a grade whose new time could not be read', async () => {

@@ -75,17 +75,28 @@ export interface SentGrade {
   comment?: string
 }
 
-export interface WaitingGrade extends GradingValues {
+/** What of the site's grades the form started from. Times are seconds by the site's clock. */
+export interface GradeBase {
+  /**
+   * The latest time in the assignment and in the gradebook. What is newer in the gradebook is kept. Records
+   * of earlier versions have none, and are sent without that check.
+   */
+  onlinetimemodified?: number
+  /**
+   * When the assignment's own grade was given that the form showed: a later one is a conflict. The cached
+   * gradebook can be newer than that. In records of earlier versions, `onlinetimemodified` stands in.
+   */
+  onlinegradedat?: number
+}
+
+export interface WaitingGrade extends GradingValues, GradeBase {
   courseid: number
   /** Seconds. */
   timemodified: number
-  /**
-   * The latest time in the site's grades when the form was opened, by the site's clock: any later grade
-   * is a conflict. Records of earlier versions have none, and are sent without that check.
-   */
-  onlinetimemodified?: number
   /** If the site has one of these, that is no conflict. */
   unconfirmed?: SentGrade[]
+  /** The last of them is this grade, and was sent when the site's grades had the times above. */
+  isUnconfirmed?: boolean
   /** The site has accepted the grade, but its new time could not be read. See `WaitingSubmission`. */
   isSaved?: boolean
 }

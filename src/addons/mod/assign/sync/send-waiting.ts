@@ -1,8 +1,8 @@
 import type { Services } from '@/kernel/services'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { refuseWrite } from '@/core/util/failures'
-import { isSameJson, uniqueArray } from '@/core/util/records'
-import { isOnSite, reconcile, toSentGrade, withNewerGradebook } from '../grades'
+import { uniqueArray } from '@/core/util/records'
+import { isGradedSince, isOnSite, reconcile, toSentGrade, withNewerGradebook } from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
 import { withPlugins, type ShownSubmission } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
@@ -12,7 +12,7 @@ type SaveProgress<R> = (changes: Partial<R>) => Promise<void>
 
 type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
 
-/** Reads a participant's grade from the site, and so refreshes the cache for the next grading form. */
+/** Reads a participant's status and grade from the site, and so refreshes the cache for the next form. */
 export async function readNewGrade(
   qx: Services,
   assign: Assignment,
@@ -20,11 +20,11 @@ export async function readNewGrade(
   siteId?: string,
 ) {
   const how = { siteId, cache: 'never', isBlind: isMarkedBlind(assign) } as const
-  const [{ feedback }, items] = await Promise.all([
+  const [{ feedback, lastattempt }, items] = await Promise.all([
     qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
     readGradeItems(qx, assign, graded, siteId, true),
   ])
-  return { feedback, items }
+  return { feedback, items, workflowstate: lastattempt?.gradingstatus }
 }
 
 /** The participant's gradebook items of the assignment, which may have none. */
@@ -99,13 +99,16 @@ export class WaitingSender {
       ])
       const reconciled = reconcile(waiting, site)
       if (!reconciled) return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
-      const { unconfirmed = [] } = waiting
-      const sent = toSentGrade(waiting, (await qx.$qxSitesManager.getSite(siteId)).getUserId())
-      const isRepeated = unconfirmed.some((earlier) => isSameJson(earlier, sent))
-      if (!isRepeated || !isOnSite(sent, site.feedback)) {
-        await saveProgress({ unconfirmed: [...unconfirmed, sent] })
-        const values = info ? withNewerGradebook(reconciled, { ...site, info }) : waiting
-        await qx.$qxaModAssign.submitGradingFormOnline(values, siteId)
+      const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
+      const sent = toSentGrade(values, (await qx.$qxSitesManager.getSite(siteId)).getUserId())
+      // The site's grade can read like this one and still be an earlier one.
+      const mayHaveArrived = waiting.isUnconfirmed && isGradedSince(waiting, site.feedback)
+      if (!mayHaveArrived || !isOnSite(sent, site.feedback)) {
+        const unconfirmed = [...(waiting.unconfirmed ?? []), sent]
+        await saveProgress({ ...values, unconfirmed, isUnconfirmed: true })
+        // The form only sends the state back, and others may have changed it since.
+        const { workflowstate = waiting.workflowstate } = site
+        await qx.$qxaModAssign.submitGradingFormOnline({ ...values, workflowstate }, siteId)
       }
       await saveProgress({ isSaved: true })
     }

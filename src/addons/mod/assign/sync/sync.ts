@@ -17,6 +17,7 @@ import {
 import {
   filesFolder,
   hasPluginData,
+  type GradeBase,
   type GradingValues,
   type Key,
   type WaitingGrade,
@@ -160,12 +161,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
 
   /**
    * Saves a grade. It is stored for later only on sites that list grade items, which tell whether the
-   * gradebook has changed. `onlinetimemodified` is explained in `WaitingGrade`.
+   * gradebook has changed. If the form came from the cache, the grade is only stored, like a submission in
+   * `saveSubmission`.
    */
   async submitGradingForm(
     values: GradingValues,
     courseid: number,
-    onlinetimemodified: number,
+    { isCached, onlinetimemodified, onlinegradedat }: GradeBase & { isCached: boolean },
   ): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
@@ -178,6 +180,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       courseid,
       timemodified: timestamp(),
       onlinetimemodified,
+      onlinegradedat,
       unconfirmed: earlier?.unconfirmed ?? [],
     }
     const { sent } = await this.sendOrKeep(
@@ -185,10 +188,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
       {
         store,
         replaces: { assignmentid, userid },
-        waits: mayWait ? 'if-needed' : 'never',
+        waits: mayWait ? (isCached ? 'always' : 'if-needed') : 'never',
         send: async () => {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           record.unconfirmed?.push(toSentGrade(values, site.getUserId() ?? 0))
+          record.isUnconfirmed = true
           await whileStored(store, record, siteId, async () => {
             await assigns.submitGradingFormOnline(values, siteId)
             record.isSaved = true
