@@ -153,8 +153,7 @@ export const dataFunctions: Functions = {
     const { entry, module } = openOwnEntry(call, entryid)
     const fieldnotifications = saveValues(call, module, entry, data)
     const updated = !fieldnotifications.length
-    // Clients tell changes by the time, so two changes within a second must differ in it.
-    if (updated) entry.timemodified = Math.max(now(), entry.timemodified + 1)
+    if (updated) entry.timemodified = now()
     return { updated, fieldnotifications, warnings: [] }
   }),
 

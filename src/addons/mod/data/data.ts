@@ -54,9 +54,10 @@ export class Data extends ActivityService<DatabaseRecord> {
     return fields ?? Promise.reject()
   }
 
-  getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
+  async getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
     const key = keyOf(dataId, `:entries:${listing.groupid ?? 0}`)
-    return this.read('mod_data_get_entries', toParams(dataId, listing), key, how)
+    const answer = await this.read('mod_data_get_entries', toParams(dataId, listing), key, how)
+    return answer.entries ? answer : Promise.reject()
   }
 
   async fetchAllEntries(dataId: number, groupid: number, how?: Reading): Promise<EntryRecord[]> {
@@ -70,7 +71,8 @@ export class Data extends ActivityService<DatabaseRecord> {
 
   async getEntry(dataId: number, entryid: number, how?: Reading): Promise<EntryRecord> {
     const key = keyOf(dataId, `:entry:${entryid}`)
-    return (await this.read('mod_data_get_entry', { entryid, returncontents: 1 }, key, how)).entry
+    const data = { entryid, returncontents: 1 }
+    return (await this.read('mod_data_get_entry', data, key, how)).entry ?? Promise.reject()
   }
 
   /** The latest version that the device has read, by itself or in a list. */

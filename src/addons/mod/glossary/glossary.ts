@@ -48,20 +48,20 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 
   /** The page of a list that begins at the offset `from`. */
-  getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
+  async getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
     const { by, query, params } = list
     const data = { id, ...(query && { query }), ...params }
     const page = { from, limit: qxaModGlossaryLimitEntriesNum }
     const method = `mod_glossary_get_entries_by_${by}` as const
-    return this.read(method, { ...data, ...page }, listCacheKey(id, list), how)
+    const answer = await this.read(method, { ...data, ...page }, listCacheKey(id, list), how)
+    // A gateway's page of an unknown form, stored when there was no earlier answer.
+    return answer.entries ? answer : Promise.reject()
   }
 
   /** Reads a list page by page, and no further than the caller iterates. */
   async *eachEntry(glossaryId: number, list: EntryList, how?: Reading): AsyncGenerator<Entry> {
     for (let from = 0, count = 1; from < count; from += qxaModGlossaryLimitEntriesNum) {
       const page = await this.getEntries(glossaryId, list, from, how)
-      // A gateway's page of an unknown form, stored when there was no earlier answer.
-      if (!page.entries) await Promise.reject()
       count = page.count
       yield* page.entries
     }

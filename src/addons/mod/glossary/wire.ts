@@ -33,7 +33,8 @@ export interface Entry {
   userpictureurl?: string
   /** Only in the list by category, which has an entry once for each of its categories. */
   categoryname?: string
-  /** Seconds. */
+  /** Both times are in seconds. */
+  timecreated: number
   timemodified: number
   approved: number | boolean
   attachment: boolean

@@ -56,12 +56,7 @@ export function searchEntry(qx: Services, { dataid, groupid, siteId }: Place) {
     const how = { siteId, cache: 'never' } as const
     // The newest come first.
     const { entries } = await qx.$qxaModData.getEntries(dataid, { groupid, page }, how)
-    return entries.map((entry) => ({
-      entry,
-      id: entry.id,
-      created: entry.timecreated,
-      modified: entry.timemodified,
-    }))
+    return entries.map((entry) => ({ entry, id: entry.id, created: entry.timecreated }))
   }
   return {
     readMark: async () => markOf(await readPage(0)),

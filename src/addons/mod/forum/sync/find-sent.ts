@@ -2,6 +2,7 @@ import {
   hasSameFiles,
   isSameText,
   isSince,
+  markAt,
   markOf,
   type Mark,
 } from '@/core/components/course/activity/sync/look-alikes'
@@ -55,7 +56,10 @@ export function searchDiscussion(
     return { discussions: discussions.map(toItem), canLoadMore }
   }
   return {
-    readMark: async () => markOf((await readPage(0)).discussions),
+    async readMark() {
+      const { discussions } = await readPage(0)
+      return markAt(Math.max(0, ...discussions.map(({ modified }) => modified)), discussions)
+    },
     async findSent(version, mark) {
       const sent: number[] = []
       if (!mark) return sent

@@ -19,8 +19,8 @@ export interface EntryVersion extends Pick<WaitingEntry, 'concept' | 'definition
 /** How `sendOnce` finds an entry on the site. */
 export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, siteId?: string) {
   const how = { siteId, cache: 'never' } as const
-  const list = standardLists.recently_updated
-  const toItem = ({ id, timemodified }: Entry) => ({ id, created: timemodified })
+  const list = standardLists.newest_first
+  const toItem = ({ id, timecreated }: Entry) => ({ id, created: timecreated })
   return {
     async readMark() {
       const { entries } = await qx.$qxaModGlossary.getEntries(glossaryid, list, 0, how)
@@ -30,7 +30,7 @@ export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, 
       const sent: number[] = []
       if (!mark) return sent
       for await (const found of qx.$qxaModGlossary.eachEntry(glossaryid, list, how)) {
-        if (found.timemodified < mark.time) break
+        if (found.timecreated < mark.time) break
         if (isSince(mark, toItem(found)) && isSameEntry(found, userid, version)) sent.push(found.id)
       }
       return sent

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Attachment } from '@/core/files/attachments'
 import { promiseWorks } from '@/core/util/promises'
+import { timestamp } from '@/core/util/times'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -58,11 +59,23 @@ test.each([
 })
 
 test('an entry whose answer is lost is no duplicate of itself', async () => {
+  // Another server of the site has just changed an entry. Its clock is ahead.
+  const [{ id }] = (await practiceSite.state()).glossaryEntries
+  await practiceSite.change({ glossaryEntries: { [id]: { timemodified: timestamp() + 60 } } })
   await practiceSite.fault({ on: add, lose: true, times: 1 })
   expect(await save()).toBe(false)
   await sync().syncAll()
   expect(await practiceSite.requests(add)).toHaveLength(1)
   expect(await waiting()).toEqual([])
+})
+
+test('an entry keeps waiting while a gateway answers for the newest entries', async () => {
+  await saveOffline()
+  const gateway = { status: 200, body: { request_id: 'a1' } }
+  await practiceSite.fault({ on: 'get_entries_by_date', times: 1, ...gateway })
+  await expect(sync().syncAll()).rejects.not.toBeInstanceOf(Error)
+  await sync().syncAll()
+  expect(await entriesOnSite('Yeast')).toHaveLength(1)
 })
 
 test.each([

@@ -4,7 +4,7 @@ import { wordsOf } from '@/core/text/markup'
 
 /** How far a list on the site went, by the site's own clock. */
 export interface Mark {
-  /** Seconds; of the latest change. */
+  /** Seconds. */
   time: number
   /** The items that were created in that second. */
   ids: number[]
@@ -13,12 +13,15 @@ export interface Mark {
 interface Item {
   id: number
   created: number
-  modified?: number
 }
 
 /** Takes a list's latest items, so that a later search can tell which are new. */
 export function markOf(latest: Item[]): Mark {
-  const time = Math.max(0, ...latest.flatMap(({ created, modified = 0 }) => [created, modified]))
+  return markAt(Math.max(0, ...latest.map(({ created }) => created)), latest)
+}
+
+/** For a list in another order, whose latest items may not be the newest. */
+export function markAt(time: number, latest: Item[]): Mark {
   return { time, ids: latest.filter(({ created }) => created >= time).map(({ id }) => id) }
 }
 
