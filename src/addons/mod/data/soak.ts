@@ -82,17 +82,20 @@ async function write(user: User<Change>, entryid?: number) {
 
 async function remove(user: User<Change>, entry: Entry) {
   const name = nameOf(entry)
+  // A list may be minutes old. With a connection the entry would be gone at once, whatever it says now.
+  const { database, fields } = await open(user.qx)
+  await readEntry(user.qx, database, fields, entry.id, { isEditing: true })
   let deleting: Promise<void> | undefined
   const run = () => (deleting ??= deleteEntry(user.qx, targetOf(user, entry.id)))
   const data: Change = { entry: name, action: 'delete', entryid: entry.id }
   await Promise.all([
-    user.discard(name, run),
-    user.discard(`approval of ${name}`, run),
     entry.id > 0 &&
       user.save(
         { mark: user.mark(), isUnmarked: true, data, slot: `${entry.id}`, scope: name, warnsAt },
         run,
       ),
+    user.discard(name, run),
+    user.discard(`approval of ${name}`, run),
   ])
 }
 

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
@@ -24,7 +25,10 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
   const entryid = isLocal ? await sendLocalEntry(replay, key) : key.entryid
   let deleted = !entryid
   try {
-    if (entryid) deleted = await sendChanges(replay, { ...key, entryid })
+    if (entryid) {
+      deleted = await sendChanges(replay, { ...key, entryid })
+      if (!deleted) await readBack(replay, { ...key, entryid })
+    }
   } catch (failure) {
     // The screens have to learn the id of an added entry, even if its other actions failed.
     if (isLocal) await announce()
@@ -42,6 +46,13 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
       deleted,
     })
   }
+}
+
+/** A later edit without a connection starts from what the device knows of the entry. */
+async function readBack({ qx, run }: Replay, { dataid, entryid }: EntryKey): Promise<void> {
+  await qx.$qxaModData
+    .getEntry(dataid, entryid, { siteId: run.siteId, cache: 'never' })
+    .catch(ignore('read the entry back'))
 }
 
 /** Resolves with the entry's id on the site, or with nothing when the site has refused it. */

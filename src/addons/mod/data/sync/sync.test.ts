@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { timestamp } from '@/core/util/times'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -10,6 +11,7 @@ import {
   entriesOnSite,
   fieldIds,
   formWith,
+  frog,
   modules,
   tadpole,
   targetOf,
@@ -108,6 +110,31 @@ test('an entry whose answer is lost waits with its file, and is not added twice'
 
 const loseAnswer = (on: string) => practiceSite.fault({ on, lose: true, times: 1 })
 const notes = (value: string) => ({ fieldid: fieldIds.notes, value })
+const isSpecies = ({ fieldid }: { fieldid: number }) => fieldid === fieldIds.species
+
+test('an added entry is recognised although the site has changed another one "later"', async () => {
+  // Such as by another server of the site, whose clock is ahead.
+  await practiceSite.change({ dataEntries: { [frog]: { timemodified: timestamp() + 60 } } })
+  await loseAnswer('mod_data_add_entry')
+  await add('Eel')
+  await sync()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('entries that were sent in the background show offline as they were sent', async () => {
+  await offline(async () => {
+    await add('Eel')
+    await edit(tadpole, 'Froglet')
+  })
+  await sync()
+  app.goOffline()
+  const [{ id }] = await entriesOnSite('Eel')
+  const known = await Promise.all(
+    [id, tadpole].map((entryid) => app.qx.$qxaModData.getKnownEntry(1, entryid)),
+  )
+  const species = known.map(({ contents }) => contents.find(isSpecies)?.content)
+  expect(species).toEqual(['Eel', 'Froglet'])
+})
 
 test.each([
   ['its words', 'Elver', 'thin'],
@@ -255,6 +282,20 @@ test.each([
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
   const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
+})
+
+test.each([
+  ['edit', () => edit(tadpole, 'Elver', notes('Thin'))],
+  ['deletion', () => deleteEntry(app.qx, target(tadpole))],
+])('with a connection, the %s of an entry whose edit waits gives way too', async (_, change) => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await offline(() => edit(tadpole, 'Eel', notes('Thin')))
+  await writeElsewhere('Look again')
+  await change()
+  const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
+  expect(entry?.contents[fieldIds.notes]?.content).toBe('Look again')
+  expect(await app.qx.$qxaModDataSync.getSyncWarnings(1)).toHaveLength(1)
+  expect(await waiting()).toEqual([])
 })
 
 test.each([

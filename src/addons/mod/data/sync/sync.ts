@@ -51,8 +51,9 @@ export class DataSync extends ActivitySync<SyncItem> {
     return action.action === 'add' && this.isUnconfirmed(sendKeyOf(action), siteId)
   }
 
-  protected invalidate({ instance }: SyncItem, siteId: string) {
-    return this.qx.$qxaModData.invalidateDatabaseWSData(instance, siteId)
+  protected async invalidate({ instance }: SyncItem, siteId: string) {
+    await this.qx.$qxaModData.invalidateDatabaseWSData(instance, siteId)
+    await this.qx.$qxaModData.getEntries(instance, {}, { siteId })
   }
 
   protected announce({ instance: dataid }: SyncItem, { siteId, warnings }: Synced) {

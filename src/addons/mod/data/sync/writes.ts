@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { KeepFiles } from '@/core/components/course/activity/sync/save'
+import type { KeepFiles, Save } from '@/core/components/course/activity/sync/save'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -55,7 +55,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
       send: () => qx.$qxaModData.deleteEntryOnline(entryid, siteId),
       keep: () => makeRecord(qx, target, { action: 'delete' }),
     }
-    await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
+    await saveInOrder(qx, target, save)
   }
   await invalidate(qx, target)
   // Without a connection the old list would still offer the entry.
@@ -124,7 +124,7 @@ async function saveValues(
     send,
     keep,
   }
-  const result = await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
+  const result = await saveInOrder(qx, target, save)
   const savedId = result.sent ? result.answer : entryid
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }
   const saved = { ...target, entryid: savedId }
@@ -135,6 +135,22 @@ async function saveValues(
   }
   announceChange(qx, saved, moved)
   return savedId
+}
+
+/**
+ * A change on top of a waiting edit goes by way of a synchronisation, which checks for conflicts. The
+ * screen showed that edit, and not what others may have written since.
+ */
+async function saveInOrder<A>(qx: Services, target: Target, save: Save<WaitingAction, A>) {
+  const { $qxaModDataSync: sync } = qx
+  const { dataid, entryid, siteId } = target
+  const item = { instance: dataid }
+  if (entryid < 0 || !(await findAction(qx, target, 'edit'))) {
+    return sync.sendOrKeep(item, save, siteId)
+  }
+  const result = await sync.sendOrKeep(item, { ...save, waits: 'always' }, siteId)
+  await sync.sync(item, { siteId, ignoreBlock: true }).catch(ignore('send the change at once'))
+  return result
 }
 
 /** A change on top of a waiting edit is based on the same version of the entry as that. */

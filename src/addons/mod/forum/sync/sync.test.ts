@@ -95,6 +95,15 @@ test('after a lost answer a changed reply is sent, and the same words may be pos
   expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
 })
 
+test('a reply that was sent in the background shows offline', async () => {
+  await app.qx.$qxaModForum.getDiscussionPosts(eggs)
+  await offline(() => saves.reply([]))
+  await sync().syncAll()
+  app.goOffline()
+  const posts = await app.qx.$qxaModForum.getDiscussionPosts(eggs)
+  expect(posts).toContainEqual(expect.objectContaining({ message }))
+})
+
 test('a second reply of the same words is sent although its upload breaks first', async () => {
   const post = async (name: string) => saves.reply([await pickedFile(app.qx, name)])
   expect(await post('one.txt')).toBe(true)

@@ -91,14 +91,16 @@ export class ForumSync extends ActivitySync<ForumItem> {
       .catch(ignore('invalidate the posts'))
   }
 
-  protected invalidate({ instance, discussionid }: ForumItem, siteId: string) {
+  protected async invalidate({ instance, discussionid }: ForumItem, siteId: string) {
     const { $qxaModForum: forums } = this.qx
-    return Promise.all([
+    await Promise.all([
       forums.invalidateDiscussionsList(instance, siteId),
       discussionid
         ? forums.invalidateDiscussionPosts(discussionid, siteId)
         : forums.invalidateCanAddDiscussion(instance, siteId),
     ])
+    if (discussionid) await forums.getDiscussionPosts(discussionid, { siteId })
+    else await forums.getDiscussions(instance, 0, { siteId })
   }
 
   protected announce({ instance, ...item }: ForumItem, { siteId, warnings }: Synced) {
@@ -139,7 +141,13 @@ export class ForumSync extends ActivitySync<ForumItem> {
       send: async (post) => {
         const files = await this.restoreFiles(post, siteId)
         const upload = () => this.files(siteId).upload(files, post.forumid)
-        await this.#send(post, files, upload, 'record', siteId)
+        const id = await this.#send(post, files, upload, 'record', siteId)
+        // The list of discussions, which `invalidate` reads again, lacks their posts.
+        if (!('postid' in post)) {
+          await this.qx.$qxaModForum
+            .getDiscussionPosts(id, { siteId })
+            .catch(ignore('read the discussion back'))
+        }
       },
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })

@@ -37,6 +37,16 @@ test('the periodic task sends pages, gives up refused ones, and reports both', a
   expect(await waiting()).toEqual([])
 })
 
+test('a page that was sent in the background shows offline', async () => {
+  const { $qxaModWiki: wikis, $qxaModWikiSync: sync } = app.qx
+  await wikis.getSubwikiPages(diary)
+  await store(['Newts'])
+  await sync.syncAll()
+  app.goOffline()
+  const page = (await wikis.getSubwikiPages(diary)).find(({ title }) => title === 'Newts')
+  expect(await wikis.getPageContents(page?.id ?? 0)).toMatchObject({ cachedcontent: '<p>A</p>' })
+})
+
 test("a page without its wiki's id is sent by the periodic task", async () => {
   await store(['Newts'], { ...diary, wikiid: 0 })
   await app.qx.$qxaModWikiSync.syncAll()

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
@@ -89,6 +90,10 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       send: async (page) => {
         const pageid = await this.#send(page, 'record', run.siteId)
         outcomes.created.push({ pageid, title: page.title })
+        // The list of pages, which `invalidate` reads again, lacks their contents.
+        await this.qx.$qxaModWiki
+          .getPageContents(pageid, { siteId: run.siteId })
+          .catch(ignore('read the page back'))
       },
       warning: ({ title }, error) => {
         const params = { component: language.instant('qxa.mod_wiki.wikipage'), name: title, error }
@@ -99,8 +104,9 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     })
   }
 
-  protected invalidate({ wikiid }: SubwikiItem, siteId: string) {
-    return this.qx.$qxaModWiki.invalidateSubwikis(wikiid, siteId)
+  protected async invalidate(item: SubwikiItem, siteId: string) {
+    await this.qx.$qxaModWiki.invalidateSubwikis(item.wikiid, siteId)
+    await this.qx.$qxaModWiki.getSubwikiPages(item, { siteId })
   }
 
   protected announce(item: SubwikiItem, synced: Synced<PageOutcomes>) {

@@ -54,7 +54,10 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     report: (extra: Extra) => void,
   ): Promise<Extra | void>
 
-  /** Invalidates the cached answers that sent work has made stale. */
+  /**
+   * Invalidates the cached answers that sent work has made stale, and reads again what shows the work:
+   * without a connection the user would not find it.
+   */
   protected abstract invalidate(item: Item, siteId: string): Promise<unknown>
 
   /** Triggers the activity's own event for a scheduled synchronisation. */
