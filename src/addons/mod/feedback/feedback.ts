@@ -42,7 +42,9 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   /** Never cached: the site leaves out the items that the saved answers hide. */
   async getPageItems(feedbackid: number, page: number, siteId?: string) {
-    return (await this.site(siteId)).write('mod_feedback_get_page_items', { feedbackid, page })
+    const site = await this.site(siteId)
+    const shown = await site.write('mod_feedback_get_page_items', { feedbackid, page })
+    return shown.items ? shown : Promise.reject()
   }
 
   async getCurrentValues(id: number, how?: Reading): Promise<CurrentValue[]> {
@@ -58,7 +60,9 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   /** The site refuses when the user has never submitted. */
   async getLastCompleted(id: number, how?: Reading) {
-    return (await this.#read('mod_feedback_get_last_completed', id, 'completed:', how)).completed
+    const { completed } = await this.#read('mod_feedback_get_last_completed', id, 'completed:', how)
+    // A gateway's answer would read as a submission, and give up the answers that wait here.
+    return completed ?? Promise.reject()
   }
 
   isCompleted(id: number, how?: Reading): Promise<boolean> {

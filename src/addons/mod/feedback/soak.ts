@@ -1,7 +1,7 @@
 import type { Reading } from '@/core/components/course/activity/service'
 import { isRefusal } from '@/core/util/failures'
 import type { SoakKind, User } from '@/testing/soak/kind'
-import { maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
+import { maybeSync, placeOf, waitForNextSecond, whileHolding } from '@/testing/soak/visit'
 import { qxaModFeedbackComponent } from './constants'
 import { qxaModFeedbackResponsesStore } from './sync/offline'
 
@@ -21,6 +21,7 @@ const pages: SoakKind<Data> = {
   writes: ['mod_feedback_process_page'],
   stores: [qxaModFeedbackResponsesStore],
   conflicts: ['qxa.mod_feedback.this_feedback_is_already_submitted'],
+  isOnceOnly: true,
 
   arrange(_state, random) {
     const items = Array.from({ length: random.pick([1, 3, 5]) }, (_, index) => {
@@ -44,9 +45,12 @@ const pages: SoakKind<Data> = {
 
   find({ userid, mark, data }, state) {
     const { submissions = [], unfinished } = state.feedbacks[1]
-    // The versions of a page may end up in several submissions; each only once.
+    // The versions of a page may end up in several submissions. Each does only once, unless the user has
+    // changed another page before the application could know that the form was submitted.
     return [...submissions, data.submits ? undefined : unfinished[userid]]
-      .filter((answers) => Object.values(answers?.values ?? {}).includes(mark))
+      .map((answers) => Object.values(answers?.values ?? {}))
+      .filter((form) => form.includes(mark))
+      .filter((form, at, forms) => !at || form.every((value) => forms[at - 1].includes(value)))
       .map((_, id) => ({ id }))
   },
 }
@@ -67,8 +71,10 @@ async function fill(user: User<Data>) {
     const shown = await readFresh((how) => helper.getPageItemsWithValues(feedbackid, page, how))
     const goPrevious = shown.hasprevpage && random.chance(0.2)
     const data = { round, submits: !goPrevious && !shown.hasnextpage }
-    const work = { mark: mark(), data, slot: `${round}#${page}`, warnsAt }
+    const work = { mark: mark(), data, slot: `${round}#${page}`, scope: `${round}`, warnsAt }
     const responses = { [`textfield_${shown.items[0].id}`]: work.mark }
+    const now = secondOnSite()
+    if (data.submits) await waitForNextSecond(async () => secondOnSite() === now)
     const isSaved = await save(work, async () => {
       const left = { feedbackid, courseid, page, responses, goPrevious, formHasErrors: false }
       page = Number((await helper.processPage(left)).jumpto)
@@ -76,6 +82,9 @@ async function fill(user: User<Data>) {
     if (isSaved && data.submits) return feedbacks.invalidateFeedbackWSData(feedbackid)
   }
 }
+
+/** Submissions are told apart by it. The site cuts fractions off, where `timestamp` rounds. */
+const secondOnSite = () => Math.floor(Date.now() / 1000)
 
 async function findRound({ qx, pieces }: User<Data>): Promise<number> {
   const last = pieces.at(-1)

@@ -2,6 +2,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import type { GradeItem } from '@/core/components/grades/wire'
 import type { CallParams } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
+import { withNumbers } from '@/core/util/records'
 import { openPages, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import type { ReviewOptions } from './grades'
@@ -97,9 +98,11 @@ export class Quiz extends ActivityService<QuizRecord> {
     return item
   }
 
-  getAttemptData(attemptid: number, page: number, preflight: PreflightData, how?: Reading) {
+  async getAttemptData(attemptid: number, page: number, preflight: PreflightData, how?: Reading) {
     const key = cacheKey('attemptData', attemptid, page)
-    return this.#readAttempt('mod_quiz_get_attempt_data', { attemptid, page }, preflight, key, how)
+    const method = 'mod_quiz_get_attempt_data'
+    const data = await this.#readAttempt(method, { attemptid, page }, preflight, key, how)
+    return data.questions ? data : Promise.reject()
   }
 
   /** The questions of these pages by slot, but for the pages that a sequential attempt has passed. */
@@ -122,9 +125,14 @@ export class Quiz extends ActivityService<QuizRecord> {
     return questions ?? Promise.reject()
   }
 
-  getAttemptReview(attemptid: number, page = allPages, how?: Reading) {
+  async getAttemptReview(
+    attemptid: number,
+    page = allPages,
+    how?: Reading,
+  ): Promise<AttemptReview> {
     const key = cacheKey('attemptReview', attemptid, page)
-    return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
+    const review = await this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
+    return review.questions ? review : Promise.reject()
   }
 
   /** The whole attempt as the site has it now; nothing where the user may not review it. */
@@ -211,7 +219,8 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_quiz_get_quizzes_by_courses', courseId, how)).quizzes
+    const { quizzes } = await this.readList('mod_quiz_get_quizzes_by_courses', courseId, how)
+    return quizzes?.map((quiz) => withNumbers(quiz, 'timelimit', 'timeclose', 'graceperiod'))
   }
 
   /** The preflight data is part of the cache id, so it is sorted: a download must be found again. */

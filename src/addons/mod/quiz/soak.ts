@@ -74,7 +74,9 @@ const attempts: SoakKind<Data> = {
     const attemptid = attempt.id
     const preflightdata = [{ name: 'confirmdatasaved', value: '1' }]
     const page = attempt.currentpage
-    const isFinished = random.chance(0.4)
+    // Without a review nobody can tell on which device the attempt was finished.
+    const { forbidsReview } = state.quizzes[item.instance - 1]
+    const isFinished = random.chance(0.4) && !forbidsReview
     const { questions } = await writer.call('mod_quiz_get_attempt_data', {
       ...{ attemptid, page, preflightdata },
     })

@@ -43,6 +43,14 @@ test('an attempt that becomes overdue keeps its answers, and can only be submitt
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
 })
 
+test('times that the site sends as text count as numbers', async () => {
+  const quiz = { id: 5, coursemodule: modules.timed, timelimit: '300', timeclose: '0' }
+  const body = { quizzes: [quiz], warnings: [] }
+  await practiceSite.fault({ on: 'get_quizzes_by_courses', status: 200, body })
+  const read = await app.qx.$qxaModQuiz.getQuizById(2, 5)
+  expect(read).toMatchObject({ timelimit: 300, timeclose: 0 })
+})
+
 test('an overdue attempt is downloaded, submitted offline and sent', async () => {
   const settings = { timelimit: 300, graceperiod: 600 }
   await practiceSite.change({ quizzes: { 2: { settings } } })

@@ -257,6 +257,19 @@ test.each([
   expect([await waiting(), await submitted()]).toEqual([[], [sent]])
 })
 
+test.each(['get_last_completed', 'get_page_items'])(
+  'a gateway that answers for %s gives nothing up',
+  async (on) => {
+    await answerOffline(0, 1)
+    await app.qx.$qxaModFeedback.invalidateFeedbackWSData(1)
+    await practiceSite.fault({ on, times: 1, status: 200, body: { request_id: 'a1' } })
+    await sync().catch((failure) => expect(failure).not.toBeInstanceOf(Error))
+    await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 2, { cache: 'never' })
+    await leave(2)
+    expect([await waiting(), await submitted()]).toEqual([[], [values]])
+  },
+)
+
 test.each([
   ['was found on the site', true],
   ['still waits', false],

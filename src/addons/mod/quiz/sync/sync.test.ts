@@ -104,6 +104,9 @@ test.each([
     await answerOffline(true, answers)
     await practiceSite.fault({ on: process, lose: true, times: 1 })
     await expect(sync()).rejects.toBeDefined()
+    const gateway = { status: 200, body: { request_id: 'a1' } }
+    await practiceSite.fault({ on: 'get_attempt_review', times: 1, ...gateway })
+    await expect(sync()).rejects.not.toBeInstanceOf(Error)
     expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
   },
 )
