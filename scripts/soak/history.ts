@@ -32,6 +32,10 @@ export interface Outcome extends Verdict {
 /** The site does not handle a request that has a `status`. */
 const unreachable: Fault = { status: 503, lose: true }
 
+const refusal: Fault = {
+  refuse: { errorcode: 'nopermissions', message: 'You may not do this now.' },
+}
+
 /** Work may need a run for each of its steps, such as a page of a wiki that is not made yet. */
 const maxFinalRuns = 3
 
@@ -47,6 +51,8 @@ export class History {
   #trouble?: Trouble
   /** A change of account that began during a call. */
   #switching?: Promise<void>
+  /** The device's requests wait for those who work elsewhere, or their work would cross unseen. */
+  #elsewhere?: Promise<void>
 
   constructor(
     seed: number,
@@ -141,18 +147,26 @@ export class History {
 
   async #intercept(request: LoggedRequest): Promise<Fault> {
     if (isElsewhere(request)) return {}
+    await this.#elsewhere
     const fault = this.#isOnline ? await this.#faultFor(request) : unreachable
     const id = Number(request.address.match(/[?&]call=(\d+)/)?.[1])
     const { late: isLate = false } = fault
-    if (id && !fault.refuse && (!fault.status || isLate)) {
-      this.#handled.push({ id, parameters: JSON.stringify(request.parameters), isLate })
+    const isRefusedRead = fault === refusal && !this.#isWrite(request)
+    if (id && (isRefusedRead || (!fault.refuse && (!fault.status || isLate)))) {
+      const parameters = JSON.stringify(request.parameters)
+      this.#handled.push({ id, parameters, isLate, isRefusedRead })
     }
     return fault
   }
 
-  async #faultFor({ called, address, parameters }: LoggedRequest): Promise<Fault> {
+  #isWrite({ called = '' }: LoggedRequest): boolean {
+    return this.#plan.kinds.some(({ writes }) => writes.includes(called))
+  }
+
+  async #faultFor(request: LoggedRequest): Promise<Fault> {
+    const { called, address, parameters } = request
     const isUpload = address.includes('upload.php')
-    const isWrite = this.#plan.kinds.some(({ writes }) => writes.includes(called ?? ''))
+    const isWrite = this.#isWrite(request)
     const trouble = this.#trouble
     const isTarget = trouble && { write: isWrite, upload: isUpload, any: true }[trouble.target]
     const effect = isTarget && trouble.after-- <= 0 ? trouble.effect : undefined
@@ -186,7 +200,7 @@ export class History {
         }
       case 'refusal':
         if (isWrite) await this.remote.device('onRefusal')
-        return { refuse: { errorcode: 'nopermissions', message: 'You may not do this now.' } }
+        return refusal
       case 'file refused':
         return { refuse: this.#random.pick(fileRefusals) }
       case 'tokens expired':
@@ -214,7 +228,8 @@ export class History {
     if (!kinds.length) return
     const { name } = random.pick(kinds)
     await this.remote.app('settle')
-    await this.remote.app('workElsewhere', name, this.site.state, this.#nextSeed())
+    this.#elsewhere = this.remote.app('workElsewhere', name, this.site.state, this.#nextSeed())
+    await this.#elsewhere
   }
 
   async #switch() {

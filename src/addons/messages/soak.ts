@@ -28,7 +28,14 @@ const messages: SoakKind<{ to: number; text: string }> = {
       const text = random.pick(['OK', '👍', mark, mark, mark, mark])
       const warnsAt = { component: qxaMessagesComponent, id: to }
       const isUnmarked = text !== mark
-      const work = { mark, isUnmarked, slot: mark, data: { to, text }, words: `${to} ${text}` }
+      const work = {
+        mark,
+        isUnmarked,
+        slot: mark,
+        data: { to, text },
+        words: `${to} ${text}`,
+        sentText: text,
+      }
       return save({ ...work, warnsAt }, () => messages.sendMessage(to, text))
     })
     return Promise.all(sendings)

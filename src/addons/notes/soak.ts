@@ -21,7 +21,8 @@ const notes: SoakKind<{ about: number; publishState: PublishState; text: string 
     const isUnmarked = random.chance(0.4)
     const text = isUnmarked ? 'Was late' : `Noted ${mark}`
     const data = { about, publishState, text }
-    const work = { mark, isUnmarked, data, words: Object.values(data).join(' '), warnsAt }
+    const words = Object.values(data).join(' ')
+    const work = { mark, isUnmarked, data, words, sentText: text, warnsAt }
     await waitForNextSecond(() =>
       qx.$qxaNotesOffline.store.has({ userid: about, content: text, created: timestamp() }),
     )

@@ -16,6 +16,9 @@ import { takeWarnings } from './warnings'
 /** Longer than any item's interval between two synchronisations. */
 const timeBetweenRuns = 3_600_000
 
+/** How often in a row nothing may be under way before the application counts as idle. */
+const quietChecks = 5
+
 /** Carries out the steps of a history in the running application. */
 export class SoakCommands implements Commands {
   constructor(
@@ -101,7 +104,8 @@ export class SoakCommands implements Commands {
   }
 
   async settle() {
-    while (this.#isBusy) {
+    // Between two accounts or tasks, a synchronisation has moments without any call.
+    for (let quiet = 0; quiet < quietChecks; quiet = this.#isBusy ? 0 : quiet + 1) {
       await new Promise((resolve) => setTimeout(resolve, 2))
     }
     for (const [account, siteId] of this.device.siteIds) {
@@ -140,11 +144,17 @@ export class SoakCommands implements Commands {
     const { pieces, answered, cutShort } = this.device
     const isHidden = ({ id, isLate }: HandledCall) =>
       isLate || !answered.has(id) || cutShort.has(id)
+    const wasBlind = (text: string) => {
+      const hasText = ({ parameters }: HandledCall) => parameters.includes(text)
+      const between = calls.slice(calls.findIndex(hasText), calls.findLastIndex(hasText))
+      return between.some(({ isRefusedRead }) => isRefusedRead)
+    }
     return judge({
       pieces,
       find: (piece) => kindOf(piece.kind).find(piece, state as SiteState),
       hidden: calls.filter(isHidden).map(({ parameters }) => parameters),
-      isFinal: (kind) => !!kindOf(kind).isFinal,
+      rulesOf: kindOf,
+      wasBlind,
     })
   }
 

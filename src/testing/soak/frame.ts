@@ -15,14 +15,17 @@ import { isKilled } from './user'
 
 const { device } = parent as unknown as { device: Device }
 
-/** Cuts short pauses shorter, and leaves the schedule to the history. */
+/**
+ * Cuts short pauses shorter, and leaves the schedule to the history. The pause between two messages still
+ * keeps them from falling into one second by the dozen.
+ */
 class HistoryClock extends Clock {
   override now(): number {
     return Date.now() + device.skew
   }
 
   override after(ms: number, callback: () => void): () => void {
-    return ms > 0 && ms <= 1000 ? super.after(1, callback) : () => {}
+    return ms > 0 && ms <= 1000 ? super.after(ms / 8, callback) : () => {}
   }
 }
 
@@ -77,10 +80,11 @@ function followCalls({ $qxHttp: http }: Services): Set<number> {
       if (answer.status !== 200 || isKilled()) return answer
       const form = typeof request.body === 'string' ? new URLSearchParams(request.body) : undefined
       device.onAnswer(id)
-      device.onShown(form?.get('wstoken') ?? '', answer.body)
-      if (writes.includes(form?.get('wsfunction') ?? '') && isRefusing(answer.body)) {
-        device.onRefusal()
-      }
+      const called = form?.get('wsfunction') ?? ''
+      // No form shows the comments that the gradebook has.
+      const isGradebook = called.startsWith('gradereport_')
+      if (!isGradebook) device.onShown(form?.get('wstoken') ?? '', answer.body)
+      if (writes.includes(called) && isRefusing(answer.body)) device.onRefusal()
       return answer
     },
   }

@@ -8,6 +8,8 @@ interface Case {
   versions: Partial<Piece>[]
   site?: Record<string, Found[]>
   hidden?: string[]
+  wasBlind?: boolean
+  isOnceOnly?: boolean
 }
 
 const name = 'w9x.txt'
@@ -43,6 +45,10 @@ const cases: [string, Case, problem?: string][] = [
   ['with an empty file', { versions: [withFile], site: postWith('') }, 'wrong files'],
   ['twice', { versions: [{}], site: twice }, 'doubled'],
   ['twice after a lost answer', { versions: [{}], site: twice, hidden: ['w1x'] }, 'doubled'],
+  [
+    'twice, when the site refused to be searched',
+    { versions: [{}], site: twice, hidden: ['w1x'], wasBlind: true },
+  ],
   ['both versions', { versions: [{}, {}], site: both }, 'doubled'],
   [
     'edited while nobody knew that it was sent',
@@ -54,6 +60,28 @@ const cases: [string, Case, problem?: string][] = [
     'doubled',
   ],
   ['the old version after an edit', { versions: [{}, {}], site: both, hidden: ['w2x'] }, 'doubled'],
+  [
+    'replaced by an edit that was cut, then given up after a refusal',
+    {
+      versions: [{}, { outcome: 'cut', warning: { text: 'Deleted.', causes: ['refusal'] } }],
+    },
+  ],
+  [
+    'replaced by an edit that was cut, then by somebody who had seen that',
+    {
+      versions: [{}, { outcome: 'cut' }, { ...foreign, knows: ['w2x'] }],
+      site: { w3x: [{ id: 1 }] },
+    },
+  ],
+  [
+    'a conflict with an earlier version that arrived without notice',
+    { versions: [{}, conflict], site: { w1x: [{ id: 1 }] }, hidden: ['w1x'], isOnceOnly: true },
+  ],
+  [
+    'a conflict with an earlier version that is known to have arrived',
+    { versions: [{}, conflict], site: { w1x: [{ id: 1 }] }, isOnceOnly: true },
+    'given up needlessly',
+  ],
   ['a conflict with nobody', { versions: [conflict] }, 'given up needlessly'],
   ['a conflict with somebody', { versions: [foreign, conflict], site: { w1x: [{ id: 1 }] } }],
   [
@@ -72,14 +100,16 @@ const cases: [string, Case, problem?: string][] = [
   ['the same words, twice each', { versions: [alike, { ...alike, slot: 'two' }], site: twice }],
 ]
 
-test.for(cases)('the judge: %s', ([, { versions, site = {}, hidden = [] }, problem]) => {
+test.for(cases)('the judge: %s', ([, each, problem]) => {
+  const { versions, site = {}, hidden = [], wasBlind = false, isOnceOnly } = each
   const usual = { kind: 'post', slot: 'one', outcome: 'saved', files: [], knows: [] }
   const pieces = versions.map((each, at) => ({ ...usual, mark: `w${at + 1}x`, ...each }) as Piece)
   const { problems } = judge({
     pieces,
     find: ({ mark }) => site[mark] ?? [],
     hidden,
-    isFinal: () => true,
+    rulesOf: () => ({ isFinal: true, isOnceOnly }),
+    wasBlind: () => wasBlind,
   })
   expect(problems.map((text) => text.split(':')[0])).toEqual(problem ? [problem] : [])
 })

@@ -1,5 +1,5 @@
 import type { StoredFile } from '../../../practice-site/state'
-import type { Found, Piece } from './kind'
+import type { Found, Piece, SoakKind } from './kind'
 import type { Fate, Verdict } from './protocol'
 
 export interface Evidence {
@@ -11,35 +11,51 @@ export interface Evidence {
    * got just before it was killed.
    */
   hidden: string[]
-  /** Whether the site cannot change a kind's work once it is there. */
-  isFinal?(kind: string): boolean
+  rulesOf(kind: string): Pick<SoakKind, 'isFinal' | 'isOnceOnly'>
+  /** Whether the site refused a read between two calls that contained this text. */
+  wasBlind?(text: string): boolean
 }
 
 /** The content of a picked file. */
 export const contentOf = (name: string) => `The content of ${name}`
 
 /** Decides whether any work was lost or doubled. */
-export function judge({ pieces, find: search, hidden, isFinal }: Evidence): Verdict {
+export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evidence): Verdict {
   const verdict: Verdict = { problems: [], fates: [], excusedDoubles: 0 }
   const find = dealOut(pieces, search)
   const hasArrived = (piece: Piece) =>
     find(piece).some((found) => isForeign(piece) || hasFiles(found, piece))
+  const isHidden = (piece: Piece) => hidden.some((call) => call.includes(sentTextOf(piece)))
+  const bars = (piece: Piece) =>
+    !!rulesOf(piece.kind).isOnceOnly && isHidden(piece) && hasArrived(piece)
+  const reasonOf = (piece: Piece): Fate | undefined => {
+    const { causes = [] } = piece.warning ?? {}
+    const hasRival = () => pieces.some((other) => isRival(other, piece, bars))
+    if (causes.includes('conflict') && hasRival()) return 'conflict'
+    return causes.includes('refusal') ? 'warned' : undefined
+  }
+  // Somebody else may have replaced it on the site since, but has seen it.
+  const wasTaken = (piece: Piece) =>
+    hasArrived(piece) ||
+    (piece.outcome === 'cut' && !!reasonOf(piece)) ||
+    pieces.some((other) => isForeign(other) && other.knows.includes(piece.mark))
   for (const [slot, versions] of Map.groupBy(pieces, slotOf)) {
     const work = versions.filter(({ isDiscard }) => !isDiscard)
     for (const piece of work) {
       const later = versions.slice(versions.indexOf(piece) + 1)
-      const rivals = pieces.filter((other) => isRival(other, piece))
-      const fate = fateOf(piece, later, rivals, hasArrived)
+      const fate = fateOf(piece, later, { hasArrived, wasTaken, reasonOf })
       verdict.fates.push({ kind: piece.kind, fate })
       if (fate === 'lost') verdict.problems.push(describeLoss(piece, find(piece)))
     }
     const copies = new Set(work.flatMap(find).map(({ id }) => id)).size
-    const unknown = work.filter(({ mark }) => hidden.some((call) => call.includes(mark)))
-    const excuses = unknown.filter((piece) => {
+    const excuses = work.filter(isHidden).filter((piece) => {
+      if (wasBlind?.(sentTextOf(piece))) return true
       // No search finds what somebody else has changed since.
       if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return true
       // The user can replace a version without knowing that it has arrived. Nobody can take it back.
-      return isFinal?.(piece.kind) && piece.mark !== work.at(-1)?.mark && find(piece).length === 1
+      return (
+        rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark && find(piece).length === 1
+      )
     })
     if (copies > 1 + excuses.length) verdict.problems.push(`doubled: ${slot}, ${copies} times`)
     else if (copies > 1) verdict.excusedDoubles++
@@ -47,37 +63,40 @@ export function judge({ pieces, find: search, hidden, isFinal }: Evidence): Verd
   return verdict
 }
 
+const sentTextOf = ({ sentText, mark }: Piece) => sentText ?? mark
 const isForeign = ({ account }: Piece) => account === 'elsewhere'
 const slotOf = ({ kind, slot, mark }: Piece) => `${kind} ${slot ?? mark}`
 const scopeOf = (piece: Piece) => slotOf({ ...piece, slot: piece.scope ?? piece.slot })
 
 /**
  * Whether other work is a reason for a conflict with a piece: it came without notice, also from the user
- * when a restart hid it.
+ * when a restart hid it, or when the site takes no second version of what it got without notice.
  */
-function isRival(other: Piece, piece: Piece): boolean {
-  const isUnnoticed = isForeign(other) || other.outcome === 'cut'
+function isRival(other: Piece, piece: Piece, bars: (other: Piece) => boolean): boolean {
+  const isUnnoticed = isForeign(other) || other.outcome === 'cut' || bars(other)
   return isUnnoticed && !piece.knows.includes(other.mark) && scopeOf(other) === scopeOf(piece)
 }
 
-/** A later version that failed or was cut replaces a piece only if it has reached the site. */
-function fateOf(
-  piece: Piece,
-  later: Piece[],
-  rivals: Piece[],
-  hasArrived: (piece: Piece) => boolean,
-): Fate {
+/** Answers for one piece. */
+interface Findings {
+  hasArrived(piece: Piece): boolean
+  /** Whether its save, although cut, got as far as to replace what was there. */
+  wasTaken(piece: Piece): boolean
+  /** Why it was given up, if for a good reason. */
+  reasonOf(piece: Piece): Fate | undefined
+}
+
+/** A later version that failed or was cut replaces a piece only if it has got as far as that. */
+function fateOf(piece: Piece, later: Piece[], { hasArrived, wasTaken, reasonOf }: Findings): Fate {
   if (hasArrived(piece)) return 'arrived'
   if (piece.outcome !== 'saved') return piece.outcome === 'cut' ? 'cut' : 'refused'
   const replaces = (next: Piece) => {
     // Nobody can replace what they have not seen.
     if (isForeign(piece) || isForeign(next)) return next.knows.includes(piece.mark)
-    return next.outcome === 'saved' || (next.isDiscard ? next.outcome === 'cut' : hasArrived(next))
+    return next.outcome === 'saved' || (next.isDiscard ? next.outcome === 'cut' : wasTaken(next))
   }
   if (later.some(replaces)) return 'replaced'
-  const { causes = [] } = piece.warning ?? {}
-  if (causes.includes('conflict') && rivals.length) return 'conflict'
-  return causes.includes('refusal') ? 'warned' : 'lost'
+  return reasonOf(piece) ?? 'lost'
 }
 
 /** The search, where pieces with the same words each get one of the site's records of these. */

@@ -30,6 +30,10 @@ export interface SoakKind<Data = unknown> {
   conflicts?: string[]
   /** The site cannot change such work, so an edit stands beside a version whose arrival was hidden. */
   isFinal?: boolean
+  /** The form shows what others have written, rather than a waiting version in conflict with it. */
+  showsOthers?: boolean
+  /** The site may refuse an edit because it has a version whose arrival was hidden. */
+  isOnceOnly?: boolean
   /** Changes the site before the history begins. */
   arrange?(state: SiteState, random: Random): Changes<SiteState>
   /** Downloads what the work needs. Runs once for each account, while the site is healthy. */
@@ -115,6 +119,8 @@ export interface Work<Data = unknown> {
    * on the site are dealt out among them.
    */
   words?: string
+  /** What its requests contain, if that is not the mark. */
+  sentText?: string
   /** Where a synchronisation stores its warning when it gives this work up. */
   warnsAt: { component: string; id: string | number }
 }

@@ -18,13 +18,14 @@ export const sabotages = ['delete-first', 'never-look', 'false-conflicts'] as co
 
 export type Sabotage = (typeof sabotages)[number]
 
-/** A request that the site has acted on. */
+/** A request that the site has acted on, or a read that it has refused. */
 export interface HandledCall {
   /** The number that the application's frame put into its URL. */
   id: number
   parameters: string
   /** A gateway has answered in the site's place. */
   isLate: boolean
+  isRefusedRead: boolean
 }
 
 /** A line of the printed history. */

@@ -9,6 +9,7 @@ import { textOfFailure } from '@/core/util/failures'
 import { pickedFile } from '../picked-file'
 import type { Device } from './device'
 import { contentOf } from './judge'
+import { kindOf } from './kinds'
 import { findGone } from './warnings'
 import type { Piece, User, Work } from './kind'
 import type { Account } from './protocol'
@@ -23,18 +24,30 @@ export const isKilled = () => !window.frameElement
 const haltIfKilled = () => isKilled() && new Promise(() => {})
 
 /**
- * The foreign work that the user has seen. An edit of waiting work starts from that, whatever the
+ * The foreign work that the user has seen. What is done to waiting work starts from that, whatever the
  * site has shown since.
  */
 async function findKnown(
   qx: Services,
   device: Device,
-  { kind, account, slot }: Pick<Piece, 'kind' | 'slot'> & { account: Account },
+  {
+    kind,
+    account,
+    slot,
+    scope = slot,
+  }: Pick<Piece, 'kind' | 'slot' | 'scope'> & {
+    account: Account
+  },
 ): Promise<string[]> {
   const known = device.knownTo(account)
-  if (!known.length || !slot) return known
+  if (!known.length || !scope || kindOf(kind).showsOthers) return known
   const earlier = device.pieces.findLast(
-    (piece) => piece.kind === kind && piece.account === account && piece.slot === slot,
+    (piece) =>
+      piece.kind === kind &&
+      piece.account === account &&
+      !piece.isDiscard &&
+      !piece.isUnmarked &&
+      (piece.scope ?? piece.slot) === scope,
   )
   if (!earlier || earlier.hasLeft) return known
   const isGone = (await findGone(await qx.$qxSitesManager.getSiteDb(), [earlier])).length > 0
@@ -51,7 +64,7 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
 
   async function record(work: Work, action: () => Promise<unknown>, isDiscard = false) {
     const files = (work.files ?? []).map(nameOf)
-    const knows = await findKnown(qx, device, { kind, account, slot: work.slot })
+    const knows = await findKnown(qx, device, { ...work, kind, account })
     if (isKilled()) return false
     const piece: Piece = { ...work, kind, account, userid, files, isDiscard, outcome: 'cut', knows }
     for (const file of work.files ?? []) {
