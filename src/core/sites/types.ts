@@ -24,8 +24,11 @@ export type ErrorMarker =
 type Switch = boolean | 0 | 1
 
 export interface AnswerOptions {
-  /** The JSON type that the answer must have; a list counts as an object, which is the default. */
-  typeExpected?: 'object' | 'number' | 'boolean'
+  /**
+   * The JSON type that the answer must have. The default is an object, which may be a list; functions that
+   * answer a bare list should say so, since a gateway answers a record in their place.
+   */
+  typeExpected?: 'object' | 'array' | 'number' | 'boolean'
   /** `false` for functions that may answer nothing; they then answer an empty record. */
   responseExpected?: boolean
 }

@@ -118,6 +118,7 @@ export class Assign extends ActivityService<Assignment> {
       { assignid, groupid, filter: '' },
       cacheKeys.participants(assignid) + groupid,
       how,
+      { typeExpected: 'array' },
     )
   }
 

@@ -57,7 +57,8 @@ export class Forum extends ActivityService<ForumRecord> {
   }
 
   getCourseForums(courseId: number, how?: Reading): Promise<ForumRecord[]> {
-    return this.readList('mod_forum_get_forums_by_courses', courseId, how)
+    const method = 'mod_forum_get_forums_by_courses'
+    return this.readList(method, courseId, how, { typeExpected: 'array' })
   }
 
   getForum(courseId: number, moduleId: number, how?: Reading): Promise<ForumRecord> {

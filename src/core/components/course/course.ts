@@ -45,7 +45,12 @@ export class Course {
     const sections = await site.read(
       'core_course_get_contents',
       { courseid: courseId, options },
-      { ...preSets, cacheKey: cacheKeys.sections(courseId), getCacheUsingCacheKey: true },
+      {
+        ...preSets,
+        cacheKey: cacheKeys.sections(courseId),
+        getCacheUsingCacheKey: true,
+        typeExpected: 'array',
+      },
     )
     const dropsLast = courseId === site.getSiteHomeId() && !this.hasSiteHomeSection(site)
     return (dropsLast ? sections.slice(0, -1) : sections).map((section) => ({
@@ -90,6 +95,7 @@ export class Course {
     const preSets: PreSets = {
       cacheKey: cacheKeys.module(moduleId),
       omitExpires: preferCache,
+      typeExpected: 'array',
       ...(ignoreCache && !preferCache && { getFromCache: 0, emergencyCache: 0 }),
     }
     const sections = await site

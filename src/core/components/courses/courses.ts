@@ -43,7 +43,7 @@ export class Courses {
     const courses = await site.read(
       'core_enrol_get_users_courses',
       { userid },
-      { cacheKey: cacheKeys.userCourses, omitExpires: preferCache },
+      { cacheKey: cacheKeys.userCourses, omitExpires: preferCache, typeExpected: 'array' },
     )
     if (site.getId() === this.qx.$qxSite.getId()) {
       for (const course of courses) this.#currentCourses.set(course.id, structuredClone(course))
@@ -83,7 +83,7 @@ export class Courses {
     return site.read(
       'core_course_get_courses',
       { options: { ids } },
-      { cacheKey: cacheKeys.courses(ids) },
+      { cacheKey: cacheKeys.courses(ids), typeExpected: 'array' },
     )
   }
 
@@ -117,7 +117,7 @@ export class Courses {
         criteria: [{ key: id === 0 ? 'parent' : 'id', value: id }],
         addsubcategories: Number(addSubcategories),
       },
-      { cacheKey: cacheKeys.categories(id, addSubcategories) },
+      { cacheKey: cacheKeys.categories(id, addSubcategories), typeExpected: 'array' },
     )
   }
 
@@ -139,7 +139,7 @@ export class Courses {
     return this.qx.$qxSite.read(
       'core_enrol_get_course_enrolment_methods',
       { courseid },
-      { cacheKey: cacheKeys.enrolmentMethods(courseid) },
+      { cacheKey: cacheKeys.enrolmentMethods(courseid), typeExpected: 'array' },
     )
   }
 

@@ -164,7 +164,7 @@ export class Users {
 }
 
 function readProfiles(site: Site, userid: number, courseid: number): Promise<User[]> {
-  const preSets = { cacheKey: cacheKey(userid) }
+  const preSets = { cacheKey: cacheKey(userid), typeExpected: 'array' } as const
   if (courseid > 1) {
     const userlist = [{ userid, courseid }]
     return site.read('core_user_get_course_user_profiles', { userlist }, preSets)

@@ -18,6 +18,8 @@ test.each([
   [null, { responseExpected: false }, { answer: {} }],
   ['<html>', {}, { failureKey: 'qx.core.errorinvalidresponse' }],
   [true, {}, { failureKey: 'qx.core.errorinvalidresponse' }],
+  [[], { typeExpected: 'array' }, { answer: [] }],
+  [{ request_id: 'a1' }, { typeExpected: 'array' }, { failureKey: 'qx.core.errorinvalidresponse' }],
   [refusal('invalidtoken'), { typeExpected: 'boolean' }, { failure: 'qxCoreSessionExpired' }],
   [
     refusal('accessexception', 'Invalid token - token expired - check time'),

@@ -83,7 +83,8 @@ function judge(
   const fields = answer as ErrorAnswer
   if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)
   if (isErrorPage(answer)) return noConnection
-  return typeof answer === typeExpected ? { answer } : invalidResponse
+  const fits = typeExpected === 'array' ? Array.isArray(answer) : typeof answer === typeExpected
+  return fits ? { answer } : invalidResponse
 }
 
 /**

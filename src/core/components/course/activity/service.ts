@@ -78,8 +78,9 @@ export abstract class ActivityService<T extends object> implements ModuleService
     method: Name,
     courseId: number,
     how?: Reading,
+    more?: PreSets,
   ): Promise<Answer<Name>> {
-    return this.read(method, { courseids: [courseId] }, this.listKeyOf(courseId), how)
+    return this.read(method, { courseids: [courseId] }, this.listKeyOf(courseId), how, more)
   }
 
   /** The cache key of `readList`, such as "qxaModPage:page:2". */
