@@ -27,9 +27,11 @@ function check(name, priority) {
   })
 }
 
+// First, because some unit tests open the built application, and two builds cannot run at once.
+const build = await check('build')
 // The browser checks have time limits, so they run in turn. The others only get idle CPU time.
 const background = Promise.all(
-  ['typecheck', 'lint', 'build'].map((name) => check(name, constants.priority.PRIORITY_LOW)),
+  ['typecheck', 'lint'].map((name) => check(name, constants.priority.PRIORITY_LOW)),
 )
-const results = [await check('unit'), await check('tour:check'), ...(await background)]
+const results = [build, await check('unit'), await check('tour:check'), ...(await background)]
 process.exit(results.every(Boolean) ? 0 : 1)

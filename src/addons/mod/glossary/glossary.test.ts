@@ -14,7 +14,7 @@ const textsOf = (selector: string) =>
   [...document.querySelectorAll(selector)].map(({ textContent }) => textContent.trim())
 const concepts = () => textsOf('.qxa-glossary-row')
 const dividers = () => textsOf('.qxa-glossary-divider')
-const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+const field = (name: string) => page.getByRole('textbox', { name, exact: true }).visible()
 const see = (text: string | RegExp) => expect.element(shownText(text).first()).toBeVisible()
 
 async function open() {

@@ -57,14 +57,16 @@ const pages: SoakKind<Page> = {
       1,
     )
     if (!piece) return
-    const { account, data, slot, warnsAt } = piece
-    const { title, ids } = data
+    const { title, ids } = piece.data
     const { wikiid, groupid, userid } = ids
     const subwiki = subwikis.find(
       (each) => each.wikiid === wikiid && each.groupid === groupid && each.userid === userid,
     )
     const page = subwiki?.pages.find((each) => each.title === title)
-    const writer = await signIn(account)
+    // The student and the teacher may both have wanted this title, and only one of them has the page.
+    const { data, slot, warnsAt } =
+      pieces.findLast((each) => page?.content.includes(each.mark)) ?? piece
+    const writer = await signIn(piece.account)
     const word = mark()
     const content = `<p title="${word}">Written elsewhere</p>`
     await write(writer, { mark: word, data, slot, warnsAt }, () =>

@@ -39,10 +39,10 @@ test('a language change applies at once and survives a restart', async () => {
   await page.getByRole('combobox', { name: 'Language' }).selectOptions('Español')
   await expect.element(page.getByRole('combobox', { name: 'Idioma' })).toBeVisible()
   await page.getByRole('button', { name: 'Atrás' }).click()
-  await heading('Configuración').toBeVisible()
+  await heading('Ajustes').toBeVisible()
 
   await start()
-  await expect.element(page.getByRole('button', { name: 'Abrir o cerrar el menú' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Mostrar u ocultar el menú' })).toBeVisible()
 })
 
 test('a synchronisation goes on while its screen is closed, and tells there what went wrong', async () => {

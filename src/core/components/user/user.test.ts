@@ -54,7 +54,7 @@ test('the stored name and picture stand in when the site cannot be reached', asy
 
   await practiceSite.clearFaults()
   await practiceSite.fault({ on: 'core_user_get', status: 200, body: { request_id: 'a1' } })
-  await expect(qx.$qxUser.getProfile(6, 2, true)).rejects.toBeUndefined()
+  await expect(qx.$qxUser.getProfile(6, 2, true)).rejects.toMatch('Invalid response')
 })
 
 test('a prefetch reads each user once, from its own site and not the current one', async () => {
