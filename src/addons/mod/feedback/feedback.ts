@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { failWrite, hasMember } from '@/core/util/failures'
+import { failWrite, hasMember, isRefusal } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
@@ -55,7 +55,11 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   /** When the unfinished answers were last saved; 0 without any, and when that cannot be read. */
   async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
     const reading = this.#read('mod_feedback_get_current_completed_tmp', id, 'completedtime:', how)
-    return (await reading.catch(ignore('read the unfinished attempt')))?.feedback?.timemodified ?? 0
+    // The site refuses when no form is open. Any other failure would make an open form look submitted.
+    const answer = await reading.catch((failure) =>
+      isRefusal(failure) ? { feedback: undefined } : Promise.reject(failure),
+    )
+    return hasMember(answer, 'feedback') ? (answer.feedback?.timemodified ?? 0) : Promise.reject()
   }
 
   /** The site refuses when the user has never submitted. */

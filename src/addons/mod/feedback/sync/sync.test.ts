@@ -270,6 +270,19 @@ test.each(['get_last_completed', 'get_page_items'])(
   },
 )
 
+test('answers do not count as submitted while nobody can tell whether the form is open', async () => {
+  const submit = (text: string) => leave(0, { feedbackid: 2, responses: { textfield_22: text } })
+  await download(1341)
+  await submit('First')
+  await app.qx.$qxaModFeedbackSync.startAttempt(2)
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  await submit('Second')
+  await practiceSite.fault({ on: 'get_current_completed_tmp', cut: true, times: 1 })
+  await sync(2).catch(() => {})
+  await sync(2)
+  expect(await submitted(2)).toEqual([{ 22: 'First' }, { 22: 'Second' }])
+})
+
 test.each([
   ['was found on the site', true],
   ['still waits', false],
