@@ -42,7 +42,9 @@ test('a language change applies at once and survives a restart', async () => {
   await heading('Ajustes').toBeVisible()
 
   await start()
-  await expect.element(page.getByRole('button', { name: 'Mostrar u ocultar el menú' })).toBeVisible()
+  await expect
+    .element(page.getByRole('button', { name: 'Mostrar u ocultar el menú' }))
+    .toBeVisible()
 })
 
 test('a synchronisation goes on while its screen is closed, and tells there what went wrong', async () => {
