@@ -105,13 +105,13 @@ export function copyProperties(from: object, to: object) {
   Object.assign(to, copy(from))
 }
 
-/** Empties an array in place. */
 /** The record with these fields as numbers, which some sites send as text: "0" would count as set. */
 export function withNumbers<T extends object>(record: T, ...names: (keyof T)[]): T {
   const sent = names.filter((name) => typeof record[name] === 'string')
   return { ...record, ...Object.fromEntries(sent.map((name) => [name, Number(record[name])])) }
 }
 
+/** Empties an array in place. */
 export function emptyArray(list: unknown[]) {
   list.length = 0
 }

@@ -52,7 +52,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return (await this.#read(method, id, 'currentvalues', how)).responses ?? Promise.reject()
   }
 
-  /** When the unfinished answers were last saved; 0 without any, and when that cannot be read. */
+  /** When the unfinished answers were last saved; 0 without any. */
   async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
     const reading = this.#read('mod_feedback_get_current_completed_tmp', id, 'completedtime:', how)
     // The site refuses when no form is open. Any other failure would make an open form look submitted.
