@@ -26,6 +26,9 @@ export async function waitForNextSecond(hasOneNow: () => Promise<boolean>) {
   while (await hasOneNow()) await new Promise((resolve) => setTimeout(resolve, 100))
 }
 
+/** The time of the site's new records. It cuts fractions off, where `timestamp` rounds. */
+export const secondOnSite = () => Math.floor(Date.now() / 1000)
+
 /** Keeps synchronisations away from an item, as an open player does. */
 export async function whileHolding<Item extends SyncItem, Extra>(
   { qx, siteId }: Pick<User, 'qx' | 'siteId'>,

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { filesAt, type SoakKind, type User } from '@/testing/soak/kind'
-import { maybeSync, whileHolding } from '@/testing/soak/visit'
+import { maybeSync, secondOnSite, waitForNextSecond, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModDataComponent as component } from './constants'
 import { applyOfflineActions, readEntry, toLocalRecord, type Entry } from './entries'
@@ -150,6 +150,7 @@ const entries: SoakKind<Change> = {
       1,
     )
     if (!entry) return
+    await waitForNextSecond(async () => entry.timemodified === secondOnSite())
     const owner = state.users.find(({ id }) => id === entry.userid)
     const writer = await signIn(owner?.username ?? '')
     const [name, word] = [nameOf(entry), mark()]
@@ -169,7 +170,9 @@ const entries: SoakKind<Change> = {
     if (action === 'delete')
       return named.some(({ id }) => id === entryid) ? [] : [{ id: 'deleted' }]
     if (action !== 'write')
-      return named.filter(({ approved }) => approved === (action === 'approve'))
+      return named.some(({ approved }) => approved === (action === 'approve'))
+        ? [{ id: 'approval' }]
+        : []
     return named
       .filter(({ contents }) => contents[fieldIds.notes]?.content?.includes(mark))
       .map(({ id }) => ({

@@ -1,7 +1,13 @@
 import type { Reading } from '@/core/components/course/activity/service'
 import { isRefusal } from '@/core/util/failures'
 import type { SoakKind, User } from '@/testing/soak/kind'
-import { maybeSync, placeOf, waitForNextSecond, whileHolding } from '@/testing/soak/visit'
+import {
+  maybeSync,
+  placeOf,
+  secondOnSite,
+  waitForNextSecond,
+  whileHolding,
+} from '@/testing/soak/visit'
 import { qxaModFeedbackComponent } from './constants'
 import { qxaModFeedbackResponsesStore } from './sync/offline'
 
@@ -73,6 +79,7 @@ async function fill(user: User<Data>) {
     const data = { round, submits: !goPrevious && !shown.hasnextpage }
     const work = { mark: mark(), data, slot: `${round}#${page}`, scope: `${round}`, warnsAt }
     const responses = { [`textfield_${shown.items[0].id}`]: work.mark }
+    // Submissions are told apart by it.
     const now = secondOnSite()
     if (data.submits) await waitForNextSecond(async () => secondOnSite() === now)
     const isSaved = await save(work, async () => {
@@ -82,9 +89,6 @@ async function fill(user: User<Data>) {
     if (isSaved && data.submits) return feedbacks.invalidateFeedbackWSData(feedbackid)
   }
 }
-
-/** Submissions are told apart by it. The site cuts fractions off, where `timestamp` rounds. */
-const secondOnSite = () => Math.floor(Date.now() / 1000)
 
 async function findRound({ qx, pieces }: User<Data>): Promise<number> {
   const last = pieces.at(-1)
