@@ -32,6 +32,8 @@ export interface SoakKind<Data = unknown> {
   isFinal?: boolean
   /** The form shows what others have written, rather than a waiting version in conflict with it. */
   showsOthers?: boolean
+  /** Each slot has a form of its own: a version that waits hides nothing in the others of its scope. */
+  hasFormPerSlot?: boolean
   /** The site may refuse an edit because it has a version whose arrival was hidden. */
   isOnceOnly?: boolean
   /** Changes the site before the history begins. */

@@ -40,14 +40,17 @@ async function findKnown(
   },
 ): Promise<string[]> {
   const known = device.knownTo(account)
-  if (!known.length || !scope || kindOf(kind).showsOthers) return known
+  const { showsOthers, hasFormPerSlot } = kindOf(kind)
+  if (!known.length || !scope || showsOthers) return known
+  const isSameForm = (piece: Piece) =>
+    hasFormPerSlot && slot ? piece.slot === slot : (piece.scope ?? piece.slot) === scope
   const earlier = device.pieces.findLast(
     (piece) =>
       piece.kind === kind &&
       piece.account === account &&
       !piece.isDiscard &&
       !piece.isUnmarked &&
-      (piece.scope ?? piece.slot) === scope,
+      isSameForm(piece),
   )
   if (!earlier || earlier.hasLeft) return known
   const isGone = (await findGone(await qx.$qxSitesManager.getSiteDb(), [earlier])).length > 0

@@ -31,6 +31,7 @@ const attempts: SoakKind<Data> = {
     'qxa.mod_quiz.warningdatadiscarded',
     'qxa.mod_quiz.warningdatadiscardedfromfinished',
   ],
+  hasFormPerSlot: true,
 
   arrange(_state, random) {
     const answers = [{ text: 'Vienna', fraction: 1 }]

@@ -40,13 +40,17 @@ function post(key: string, text: string, fate: Fate = 'arrives', origin: Origin 
       const id = arrive(text)
       return fate === 'arrives' ? id : Promise.reject('No connection')
     },
+    // Newest first, and blind to some differences, as with markup.
     findSent: async (version: string, mark?: Mark) =>
       posts
-        .filter((each) => mark && isSince(mark, each) && each.text === version)
-        .map(({ id }) => id),
+        .filter((each) => mark && isSince(mark, each) && looksLike(each.text, version))
+        .map(({ id }) => id)
+        .reverse(),
     isWaiting: async () => waiting.has(key),
   })
 }
+
+const looksLike = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
 const texts = () => posts.map(({ text }) => text)
 
@@ -95,6 +99,13 @@ test('a refused edit leaves the note of an earlier attempt', async () => {
   await expect(post('a', 'Hi', 'loses its answer')).rejects.toBeDefined()
   await expect(post('a', 'Hello', 'is refused')).rejects.toBe('Closed')
   expect(await post('a', 'Hi')).toBe(1)
+})
+
+test('an edit that looks the same on the site is sent, but only once', async () => {
+  await expect(post('a', 'Hi', 'loses its answer')).rejects.toBeDefined()
+  await expect(post('a', 'HI', 'loses its answer')).rejects.toBeDefined()
+  expect(await post('a', 'HI')).toBe(2)
+  expect(texts()).toEqual(['Hi', 'HI'])
 })
 
 test('a note of the earlier format never passes older work for its own', async () => {

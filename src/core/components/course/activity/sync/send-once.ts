@@ -123,16 +123,17 @@ export class OnceOnlySender {
       const notes = await this.#notes(siteId)
       const known: unknown[] = note.attempts.map(({ answer }) => answer)
       const taken = [...known, ...(await notes.listClaimedByOthers(write.key))]
-      const isFree = (answer: A) => typeof answer !== 'number' || !taken.includes(answer)
-      let isMissing = true
-      const trace = async (attempt: Attempt<A, V>) => {
-        if (attempt.answer !== undefined) return attempt
-        // Only a refused write may give the work up, not a refused search.
-        const found = await write.findSent(attempt.version, note.mark).catch(ignoreRefusal)
-        isMissing &&= found?.length === 0
-        return { ...attempt, answer: found?.find(isFree) }
-      }
-      const attempts = await Promise.all(note.attempts.map(trace))
+      // Only a refused write may give the work up, not a refused search.
+      const search = ({ answer, version }: Attempt<A, V>) =>
+        answer === undefined
+          ? write.findSent(version, note.mark).catch(ignoreRefusal)
+          : Promise.resolve([answer])
+      const found = await Promise.all(note.attempts.map(search))
+      const isMissing = found.every((answers) => answers?.length === 0)
+      const attempts = note.attempts.map((attempt, index) => {
+        const answer = attempt.answer ?? takeOldest(found[index], taken)
+        return { ...attempt, answer }
+      })
       const step = decide({ ...write, canAmend: !!write.amend }, attempts)
       if (step.do === 'amend') await claim(notes, write.key, step.earlier)
       if (step.do === 'done') await settle(notes, write, note, step.answer)
@@ -149,6 +150,17 @@ export class OnceOnlySender {
   async #notes(siteId: string): Promise<AttemptNotes> {
     return new AttemptNotes(await this.qx.$qxSitesManager.getSiteDb(siteId), this.component)
   }
+}
+
+/**
+ * Versions can look the same on the site. Each is given a record of its own, in the order in which they
+ * were sent.
+ */
+function takeOldest<A extends Answer>(found: A[] = [], taken: unknown[]): A | undefined {
+  const isFree = (answer: A) => typeof answer !== 'number' || !taken.includes(answer)
+  const [oldest] = found.filter(isFree).sort((a, b) => Number(a) - Number(b))
+  taken.push(oldest)
+  return oldest
 }
 
 const isDone = ({ attempts }: Note<unknown, unknown, unknown>) =>
