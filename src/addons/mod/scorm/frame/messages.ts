@@ -16,12 +16,18 @@ export type ToWrapper =
   | { type: 'leave' }
   | { type: 'saving'; hasFailed: boolean }
 
+export interface Call {
+  name: ApiFunction
+  args: [string, string]
+}
+
 /** The package shares the wrapper's origin, so it can forge any of these. */
 export type FromWrapper =
   | { type: 'ready' }
   /** In place of "ready": the browser has refused the service worker. */
   | { type: 'refused' }
-  | { type: 'call'; page: number; name: ApiFunction; args: [string, string] }
-  | { type: 'left'; page: number }
+  | ({ type: 'call'; page: number } & Call)
+  /** `calls` are those that were not reported by themselves. */
+  | { type: 'left'; page: number; calls: Call[] }
   /** Comes with a port for the answer: a Blob, or nothing. */
   | { type: 'file'; path: string }

@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import { handleFrameRequest } from '@/core/ui/frames/frame-requests'
 import { within } from '@/core/util/promises'
 import { apiFunctions, type RuntimeSetup, type ScormRuntime } from '../runtime/runtime'
-import type { FromWrapper, Greeting, ToWrapper } from './messages'
+import type { Call, FromWrapper, Greeting, ToWrapper } from './messages'
 import { listDataFiles, readPackageFile, type PackageSite } from './package-site'
 
 /** Milliseconds. A package that hangs must not hold the learner. */
@@ -88,9 +88,16 @@ export class PackageFrame {
     if (data?.type === 'ready' || data?.type === 'refused') this.#started.resolve(data.type)
     else if (data?.type === 'file') void this.#sendFile(String(data.path), ports[0])
     else if (!this.#page || data?.page !== this.#page) return
-    else if (data.type === 'left') this.#endPage()
-    else if (apiFunctions.includes(data.name)) {
-      this.runtime[data.name](String(data.args?.[0]), String(data.args?.[1]))
+    else if (data.type === 'call') this.#replay(data)
+    else if (data.type === 'left') {
+      if (Array.isArray(data.calls)) data.calls.forEach((call) => this.#replay(call))
+      this.#endPage()
+    }
+  }
+
+  #replay({ name, args }: Partial<Call>) {
+    if (name && apiFunctions.includes(name)) {
+      this.runtime[name](String(args?.[0]), String(args?.[1]))
     }
   }
 

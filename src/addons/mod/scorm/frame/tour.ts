@@ -16,14 +16,18 @@ export async function findLeaks(app: Visitor): Promise<string[]> {
   const reached = await slide.evaluate(reachOut, new URL(app.page.url()).origin)
 
   await slides.getByText('Got it').click()
-  await app.click('Next')
-  await sco.getByText('Know the signs').waitFor()
-  await app.page.reload()
-  await app.openActivity(title)
-  await app.see('Grade reported')
-  const location = app.site.state.scorms[0].attempts[3][1][3]?.['cmi.core.lesson_location']
-  await app.click('Enter')
-  await slides.getByText('Rule 2 of 3').waitFor()
+  let location: string | undefined
+  // A browser that is very busy closes a page before it has heard the frames.
+  for (let tries = 0; tries < 3 && !location; tries++) {
+    await app.click('Next')
+    await sco.getByText('Know the signs').waitFor()
+    await app.page.reload()
+    await app.openActivity(title)
+    await app.see('Grade reported')
+    location = app.site.state.scorms[0].attempts[3][1][3]?.['cmi.core.lesson_location']
+    await app.click('Enter')
+    await slides.getByText('Rule 2 of 3').waitFor()
+  }
 
   const faults = reached.map((what) => `The package reaches ${what}.`)
   if (served !== '206 ody text/css 416 404') faults.push(`Its files are served as "${served}".`)

@@ -1,7 +1,7 @@
 // The script of `qx-content/scorm.html`. It runs on the package's origin and is bundled by itself.
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { apiFunctions, ScormRuntime, type RuntimeSetup } from '../runtime/runtime'
-import type { FromWrapper, Greeting, ToWrapper } from './messages'
+import type { Call, FromWrapper, Greeting, ToWrapper } from './messages'
 
 type Post = (message: FromWrapper, ports?: MessagePort[]) => void
 
@@ -31,6 +31,9 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
   let hasFailed = false
   let page = 0
   let frame: HTMLIFrameElement | undefined
+  let isClosing = false
+  /** A closing application may hear only one more message, so they go together. */
+  const lastCalls: Call[] = []
   const runtime = new ScormRuntime({ ...setup, autocommit: false }, { save: () => !hasFailed })
 
   const api = apiFunctions.map((name) => {
@@ -38,7 +41,8 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
       // Handlers of other events may still run while the frame is removed.
       if (!frame) return name === 'LMSGetLastError' ? '0' : ''
       const args: [string, string] = [String(first), String(second)]
-      if (!name.startsWith('LMSGet')) post({ type: 'call', page, name, args })
+      if (isClosing) lastCalls.push({ name, args })
+      else if (!name.startsWith('LMSGet')) post({ type: 'call', page, name, args })
       return runtime[name](...args)
     }
     return [name, call]
@@ -59,7 +63,7 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
     frame = undefined
     old?.remove()
     runtime.endPage()
-    post({ type: 'left', page })
+    post({ type: 'left', page, calls: lastCalls.splice(0) })
   }
 
   port.onmessage = ({ data }: MessageEvent<ToWrapper>) => {
@@ -68,7 +72,10 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
     else hasFailed = data.hasFailed
   }
   // The last moment at which a closing application still hears us.
-  addEventListener('beforeunload', leave)
+  addEventListener('beforeunload', () => {
+    isClosing = true
+    leave()
+  })
 }
 
 /** Fails in a cross-site frame when third-party cookies are blocked, and without a secure context. */
