@@ -21,14 +21,12 @@ export class Badges {
     )
   }
 
-  /** Rejects with nothing when the answer has no list. */
   async getUserBadges(courseId: CourseId, userid: number, siteId?: string): Promise<IssuedBadge[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const hasCourse = courseId !== undefined && courseId !== null
     const params = { ...(hasCourse && { courseid: Number(courseId) }), userid }
-    const preSets = { cacheKey: cacheKey(courseId, userid) }
-    const { badges } = await site.read('core_badges_get_user_badges', params, preSets)
-    return badges ?? Promise.reject()
+    const preSets = { cacheKey: cacheKey(courseId, userid), membersExpected: ['badges'] }
+    return (await site.read('core_badges_get_user_badges', params, preSets)).badges
   }
 
   async invalidateUserBadges(courseId: CourseId, userId: number, siteId?: string): Promise<void> {

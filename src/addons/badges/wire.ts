@@ -16,6 +16,6 @@ export interface IssuedBadge {
 
 declare module '@/core/sites/wire' {
   interface Answers {
-    core_badges_get_user_badges: { badges?: IssuedBadge[] }
+    core_badges_get_user_badges: { badges: IssuedBadge[] }
   }
 }

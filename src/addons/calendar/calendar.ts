@@ -87,6 +87,7 @@ export class Calendar {
         cacheKey: `${cachePrefix}${daysToStart}:${daysInterval}`,
         getCacheUsingCacheKey: true,
         uniqueCacheKey: true,
+        membersExpected: ['events'],
       },
     )
     this.#storeEvents(site, events).catch(ignore('store calendar events'))
@@ -100,7 +101,7 @@ export class Calendar {
       .read(
         eventsFunction,
         { 'options[userevents]': 0, 'options[siteevents]': 0, 'events[eventids][0]': id },
-        { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh },
+        { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh, membersExpected: ['events'] },
       )
       .catch(ignore('read the calendar event'))
     return answer?.events[0] ?? this.getEventFromLocalDb(id, site.getId())

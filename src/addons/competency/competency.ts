@@ -21,8 +21,7 @@ const cacheKeys = {
 const userOf = (site: Site, userId?: number) => userId || Number(site.getUserId())
 
 /**
- * Learning plans and competencies. A missing user id means the site's own user. A read rejects with
- * nothing when its answer lacks the main field.
+ * Learning plans and competencies. A missing user id means the site's own user.
  */
 export class Competencies {
   constructor(private readonly qx: Services) {}
@@ -47,16 +46,14 @@ export class Competencies {
   async getLearningPlans(userId?: number, siteId?: string): Promise<Plan[]> {
     const site = await this.#site(siteId)
     const userid = userOf(site, userId)
-    const preSets = { cacheKey: cacheKeys.plans(userid) }
-    const { plans } = await site.read('tool_lp_data_for_plans_page', { userid }, preSets)
-    return plans ?? Promise.reject()
+    const preSets = { cacheKey: cacheKeys.plans(userid), membersExpected: ['plans'] }
+    return (await site.read('tool_lp_data_for_plans_page', { userid }, preSets)).plans
   }
 
   async getLearningPlan(planid: number, siteId?: string): Promise<PlanPage> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.plan(planid) }
-    const page = await site.read('tool_lp_data_for_plan_page', { planid }, preSets)
-    return page.plan ? page : Promise.reject()
+    const preSets = { cacheKey: cacheKeys.plan(planid), membersExpected: ['plan'] }
+    return site.read('tool_lp_data_for_plan_page', { planid }, preSets)
   }
 
   async getCompetencyInPlan(
@@ -65,12 +62,12 @@ export class Competencies {
     siteId?: string,
   ): Promise<UserCompetencyPage> {
     const site = await this.#site(siteId)
-    const page = await site.read(
+    const cacheKey = cacheKeys.inPlan(planid, competencyid)
+    return site.read(
       'tool_lp_data_for_user_competency_summary_in_plan',
       { planid, competencyid },
-      { cacheKey: cacheKeys.inPlan(planid, competencyid) },
+      { cacheKey, membersExpected: ['usercompetencysummary'] },
     )
-    return page.usercompetencysummary ? page : Promise.reject()
   }
 
   async getCompetencyInCourse(
@@ -81,12 +78,12 @@ export class Competencies {
   ): Promise<UserCompetencyPage> {
     const site = await this.#site(siteId)
     const userid = userOf(site, userId)
-    const page = await site.read(
+    const cacheKey = cacheKeys.inCourse(userid, courseid, competencyid)
+    return site.read(
       'tool_lp_data_for_user_competency_summary_in_course',
       { courseid, competencyid, userid },
-      { cacheKey: cacheKeys.inCourse(userid, courseid, competencyid) },
+      { cacheKey, membersExpected: ['usercompetencysummary'] },
     )
-    return page.usercompetencysummary ? page : Promise.reject()
   }
 
   async getCompetencySummary(
@@ -99,16 +96,15 @@ export class Competencies {
     const { competency } = await site.read(
       'tool_lp_data_for_user_competency_summary',
       { competencyid, userid },
-      { cacheKey: cacheKeys.summary(userid, competencyid) },
+      { cacheKey: cacheKeys.summary(userid, competencyid), membersExpected: ['competency'] },
     )
-    return competency ?? Promise.reject()
+    return competency
   }
 
   async getCourseCompetencies(courseid: number, siteId?: string): Promise<CoursePage> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.course(courseid) }
-    const page = await site.read('tool_lp_data_for_course_competencies_page', { courseid }, preSets)
-    return page.competencies ? page : Promise.reject()
+    const preSets = { cacheKey: cacheKeys.course(courseid), membersExpected: ['competencies'] }
+    return site.read('tool_lp_data_for_course_competencies_page', { courseid }, preSets)
   }
 
   invalidateLearningPlans(userId?: number, siteId?: string): Promise<void> {

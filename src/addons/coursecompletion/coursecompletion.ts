@@ -14,12 +14,12 @@ const cacheKey = (courseId: number, userId: number) =>
 export class CourseCompletion {
   constructor(private readonly qx: Services) {}
 
-  /** Rejects with nothing when the answer has no status. */
   async getCompletion(courseid: number, userId?: number): Promise<CompletionStatus> {
     const userid = this.#userId(userId)
-    const preSets = { cacheKey: cacheKey(courseid, userid) }
+    const key = cacheKey(courseid, userid)
+    const preSets = { cacheKey: key, membersExpected: ['completionstatus'] }
     const answer = await this.qx.$qxSite.read(statusFunction, { courseid, userid }, preSets)
-    return answer.completionstatus ?? Promise.reject()
+    return answer.completionstatus
   }
 
   async invalidateCourseCompletion(courseId: number, userId?: number): Promise<void> {

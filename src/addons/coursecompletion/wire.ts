@@ -21,7 +21,7 @@ export interface CompletionStatus {
 
 declare module '@/core/sites/wire' {
   interface Answers {
-    core_completion_get_course_completion_status: { completionstatus?: CompletionStatus }
+    core_completion_get_course_completion_status: { completionstatus: CompletionStatus }
     core_completion_mark_course_self_completed: { status: boolean }
   }
 }

@@ -38,8 +38,8 @@ export class Files {
 
   async getFiles(params: ListParams): Promise<Listing> {
     const site = await this.#site()
-    const { files } = await site.read(listFunction, params, { cacheKey: cacheKeyOf(params) })
-    if (!files) return Promise.reject()
+    const preSets = { cacheKey: cacheKeyOf(params), membersExpected: ['files'] }
+    const { files } = await site.read(listFunction, params, preSets)
     return { entries: files.map(toListedEntry), count: files.length }
   }
 

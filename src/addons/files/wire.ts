@@ -16,6 +16,6 @@ export interface FileListEntry {
 
 declare module '@/core/sites/wire' {
   interface Answers {
-    core_files_get_files: { files?: FileListEntry[] }
+    core_files_get_files: { files: FileListEntry[] }
   }
 }

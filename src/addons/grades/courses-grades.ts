@@ -22,8 +22,7 @@ export class CoursesGrades {
 
   async getGrades(siteId?: string): Promise<CourseGrade[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const { grades } = await site.read(overviewFunction, {}, { cacheKey })
-    return grades ?? Promise.reject()
+    return (await site.read(overviewFunction, {}, { cacheKey, membersExpected: ['grades'] })).grades
   }
 
   async getGradesCourseData(grades: CourseGrade[]): Promise<NamedCourseGrade[]> {

@@ -7,6 +7,6 @@ export interface CourseGrade {
 
 declare module '@/core/sites/wire' {
   interface Answers {
-    gradereport_overview_get_course_grades: { grades?: CourseGrade[] }
+    gradereport_overview_get_course_grades: { grades: CourseGrade[] }
   }
 }

@@ -20,11 +20,10 @@ export class MessageLists {
     private readonly toDisplay = true,
   ) {}
 
-  /** Rejects with nothing when the answer holds no list. */
   async getMessages(query: MessageQuery): Promise<Message[]> {
     const params = { ...query, type: 'conversations', newestfirst: 1 }
-    const answer = await this.site.read('core_message_get_messages', params, this.preSets)
-    if (!answer.messages) return Promise.reject()
+    const preSets = { ...this.preSets, membersExpected: ['messages'] }
+    const answer = await this.site.read('core_message_get_messages', params, preSets)
     const messages = answer.messages.map((message) => toMessage(message, query.read))
     const isNewestUnread =
       !query.read && !query.limitfrom && query.useridto === this.site.getUserId()

@@ -47,7 +47,7 @@ export class Messages {
   constructor(private readonly qx: Services) {}
 
   async getContacts(): Promise<ContactGroups> {
-    const preSets = { cacheKey: cacheKeys.contacts }
+    const preSets = { cacheKey: cacheKeys.contacts, membersExpected: ['online', 'offline'] }
     const groups = await this.qx.$qxSite.read('core_message_get_contacts', {}, preSets)
     return Object.fromEntries(
       Object.entries(groups).map(([type, users]) => [type, users.filter(({ id }) => id > 0)]),
@@ -58,7 +58,7 @@ export class Messages {
     const site = await this.#site()
     if (!site.wsAvailable('core_message_get_blocked_users')) return { users: [], warnings: [] }
     const userid = site.getUserId()
-    const preSets = { cacheKey: cacheKeys.blocked(userid) }
+    const preSets = { cacheKey: cacheKeys.blocked(userid), membersExpected: ['users'] }
     return site.read('core_message_get_blocked_users', { userid }, preSets)
   }
 
@@ -254,7 +254,8 @@ export class Messages {
   async searchContacts(query: string, maxResults = 100): Promise<Contact[]> {
     const site = await this.#site()
     const params = { searchtext: query, onlymycourses: 0 }
-    const found = await site.read('core_message_search_contacts', params, { getFromCache: 0 })
+    const preSets = { getFromCache: 0, typeExpected: 'array' } as const
+    const found = await site.read('core_message_search_contacts', params, preSets)
     const users = found.slice(0, maxResults || undefined)
     this.qx.$qxUser.storeUsers(users, site.getId()).catch(ignore('store users'))
     return users
@@ -269,14 +270,14 @@ export class Messages {
       limitnum: limitNum || qxaMessagesLimitSearchMessages,
     }
     const method = 'core_message_data_for_messagearea_search_messages'
-    return (await site.read(method, params, { getFromCache: 0 })).contacts
+    const preSets = { getFromCache: false, membersExpected: ['contacts'] }
+    return (await site.read(method, params, preSets)).contacts
   }
 
   async getMessagePreferences(siteId?: string) {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.preferences }
+    const preSets = { cacheKey: cacheKeys.preferences, membersExpected: ['preferences'] }
     const answer = await site.read('core_message_get_user_message_preferences', {}, preSets)
-    if (!answer.preferences) return Promise.reject()
     return { ...copy(answer.preferences), blocknoncontacts: !!answer.blocknoncontacts }
   }
 
@@ -347,7 +348,11 @@ export class Messages {
   async #probe(site: Site): Promise<void> {
     this.#log.debug('Using WS call to check if messaging is enabled.')
     const params = { searchtext: 'CheckingIfMessagingIsEnabled', onlymycourses: 0 }
-    const preSets = { cacheKey: cacheKeys.enabled, emergencyCache: false }
+    const preSets = {
+      cacheKey: cacheKeys.enabled,
+      emergencyCache: false,
+      typeExpected: 'array',
+    } as const
     await site.read('core_message_search_contacts', params, preSets)
   }
 

@@ -55,10 +55,10 @@ declare module '@/core/sites/wire' {
     core_message_data_for_messagearea_search_messages: { contacts: FoundMessage[] }
     core_message_get_blocked_users: { users: Contact[]; warnings: unknown[] }
     core_message_get_contacts: Partial<Record<ContactType, Contact[]>>
-    core_message_get_messages: { messages?: SiteMessage[] }
+    core_message_get_messages: { messages: SiteMessage[] }
     core_message_get_unread_conversations_count: number
     core_message_get_user_message_preferences: {
-      preferences?: OutputPreferences
+      preferences: OutputPreferences
       blocknoncontacts: boolean | number
     }
     core_message_mark_all_messages_as_read: boolean

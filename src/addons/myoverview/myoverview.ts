@@ -24,9 +24,10 @@ export class MyOverview {
         cacheKey: `${byTimesortKey}${afterEventId}:${this.eventsLimit}`,
         getCacheUsingCacheKey: true,
         uniqueCacheKey: true,
+        membersExpected: ['events'],
       },
     )
-    return answer.events ? toPage(answer, this.eventsLimit, floor) : Promise.reject()
+    return toPage(answer, this.eventsLimit, floor)
   }
 
   /** The first page of each course, by course id. */
@@ -37,10 +38,14 @@ export class MyOverview {
     const { groupedbycourse: groups } = await site.read(
       'core_calendar_get_action_events_by_courses',
       { timesortfrom: floor, courseids: courseIds, limitnum: limit },
-      // The floor moves every second, so offline only the key finds the answer again.
-      { cacheKey: byCourseKey, getEmergencyCacheUsingCacheKey: true, uniqueCacheKey: true },
+      {
+        cacheKey: byCourseKey,
+        // The floor moves every second, so offline only the key finds the answer again.
+        getEmergencyCacheUsingCacheKey: true,
+        uniqueCacheKey: true,
+        membersExpected: ['groupedbycourse'],
+      },
     )
-    if (!groups) return Promise.reject()
     return Object.fromEntries(groups.map((group) => [group.courseid, toPage(group, limit, floor)]))
   }
 
@@ -55,9 +60,13 @@ export class MyOverview {
     const answer = await site.read(
       'core_calendar_get_action_events_by_course',
       { timesortfrom: floor, courseid: courseId, limitnum: limit, ...after(afterEventId) },
-      { cacheKey: `${byCourseKey}:${courseId}`, uniqueCacheKey: true },
+      {
+        cacheKey: `${byCourseKey}:${courseId}`,
+        uniqueCacheKey: true,
+        membersExpected: ['events'],
+      },
     )
-    return answer.events ? toPage(answer, limit, floor) : Promise.reject()
+    return toPage(answer, limit, floor)
   }
 
   async invalidateActionEventsByTimesort(siteId?: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { failWrite, hasMember, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import type { Site } from '@/core/sites/site'
+import { failWrite, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
@@ -87,16 +88,11 @@ export class Notes {
    */
   async readOwn(courseid: number, siteId?: string): Promise<NoteLists<SiteNote> | undefined> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const preSets = { cacheKey: cacheKey(courseid), getFromCache: false, emergencyCache: false }
     const userId = site.getUserId()
     const ownOf = (notes?: SiteNote[]) =>
       notes?.filter(({ usermodified = userId }) => usermodified === userId)
     try {
-      const lists = await site.read('core_notes_get_course_notes', { courseid }, preSets)
-      // A gateway's answer would read as an empty list, and older notes would later pass for new ones.
-      if (!hasMember(lists, 'sitenotes', 'coursenotes', 'personalnotes')) {
-        return this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
-      }
+      const lists = await this.#readLists(site, courseid, true)
       const { sitenotes, coursenotes, personalnotes } = lists
       return {
         sitenotes: ownOf(sitenotes),
@@ -116,12 +112,7 @@ export class Notes {
     siteId?: string,
   ): Promise<NoteLists<Note>> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const preSets = {
-      cacheKey: cacheKey(courseid),
-      ...(ignoreCache && { getFromCache: false, emergencyCache: false }),
-    }
-    const answer = await site.read('core_notes_get_course_notes', { courseid }, preSets)
-    const lists: NoteLists<Note> = copy(answer)
+    const lists: NoteLists<Note> = copy(await this.#readLists(site, courseid, ignoreCache))
     if (onlyOnline) return lists
     for (const note of await this.qx.$qxaNotesOffline.getNotesForCourse(courseid, site.getId())) {
       const list = (lists[`${note.publishstate}notes`] ??= [])
@@ -167,11 +158,22 @@ export class Notes {
   async isPluginAddNoteEnabledForCourse(courseid: number, siteId?: string): Promise<boolean> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const probe = { userid: -1, publishstate: 'personal', courseid, text: '', format: htmlFormat }
-    return promiseWorks(site.read('core_notes_create_notes', { notes: [probe] }))
+    const preSets = { typeExpected: 'array' } as const
+    return promiseWorks(site.read('core_notes_create_notes', { notes: [probe] }, preSets))
   }
 
   isPluginViewNotesEnabledForCourse(courseId: number, siteId?: string): Promise<boolean> {
     return promiseWorks(this.getNotes(courseId, false, true, siteId))
+  }
+
+  #readLists(site: Site, courseid: number, ignoreCache: boolean): Promise<NoteLists<SiteNote>> {
+    const preSets = {
+      cacheKey: cacheKey(courseid),
+      // A gateway's answer would read as empty lists, and older notes would later pass for new ones.
+      membersExpected: ['sitenotes', 'coursenotes', 'personalnotes', 'warnings'],
+      ...(ignoreCache && { getFromCache: false, emergencyCache: false }),
+    }
+    return site.read('core_notes_get_course_notes', { courseid }, preSets)
   }
 
   async #offers(method: string, siteId?: string): Promise<boolean> {

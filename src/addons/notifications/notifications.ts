@@ -55,10 +55,10 @@ export class Notifications {
     }
     const { messages } = await site.read(listFunction, params, {
       cacheKey: listCacheKey,
+      membersExpected: ['messages'],
       ...(forceCache && { omitExpires: true }),
       ...(ignoreCache && !forceCache && { getFromCache: 0, emergencyCache: 0 }),
     })
-    if (!messages) return Promise.reject()
     const notifications = this.#formatNotificationsData(messages, site)
     if (toDisplay && !read && limitFrom === 0) this.#storeLastReceived(notifications[0], site)
     return notifications
@@ -93,8 +93,8 @@ export class Notifications {
 
   async getNotificationPreferences(siteId?: string): Promise<OutputPreferences> {
     const site = await this.#site(siteId)
-    const answer = await site.read(preferencesFunction, {}, { cacheKey: preferencesCacheKey })
-    return answer.preferences
+    const preSets = { cacheKey: preferencesCacheKey, membersExpected: ['preferences'] }
+    return (await site.read(preferencesFunction, {}, preSets)).preferences
   }
 
   async invalidateNotificationPreferences(siteId?: string): Promise<void> {

@@ -63,7 +63,7 @@ export class AddonManager {
     const { plugins } = await site.read(
       'tool_mobile_get_plugins_supporting_mobile',
       {},
-      { getFromCache: 0 },
+      { getFromCache: 0, membersExpected: ['plugins'] },
     )
     const ready: RemoteAddons = new Map()
     const download = async (addon: RemoteAddon) => {
@@ -72,7 +72,7 @@ export class AddonManager {
       // The response may be shared with other callers.
       ready.set(addon.addon, { ...addon })
     }
-    await settleAll((plugins ?? []).map(download))
+    await settleAll(plugins.map(download))
     return ready
   }
 

@@ -31,9 +31,9 @@ export class Groups {
     const { groupmode } = await site.read(
       groupModeFunction,
       { cmid: cmId },
-      { cacheKey: groupModeKey(cmId) },
+      { cacheKey: groupModeKey(cmId), membersExpected: ['groupmode'] },
     )
-    return groupmode ?? Promise.reject()
+    return groupmode
   }
 
   /** The groups that a user may see in an activity. */
@@ -43,9 +43,9 @@ export class Groups {
     const { groups } = await site.read(
       allowedGroupsFunction,
       { cmid: cmId, userid },
-      { cacheKey: allowedGroupsKey(cmId, userid) },
+      { cacheKey: allowedGroupsKey(cmId, userid), membersExpected: ['groups'] },
     )
-    return groups ?? Promise.reject()
+    return groups
   }
 
   async getActivityGroupInfo(
@@ -92,9 +92,9 @@ export class Groups {
     const { groups } = await site.read(
       userGroupsFunction,
       { userid: userId ?? site.getUserId(), courseid },
-      refresh ? { getFromCache: false } : {},
+      { getFromCache: !refresh, membersExpected: ['groups'] },
     )
-    return groups ?? Promise.reject()
+    return groups
   }
 
   /** One list, in the order in which the courses answered. Those that fail add nothing. */

@@ -29,6 +29,8 @@ export interface AnswerOptions {
    * answer a bare list should say so, since a gateway answers a record in their place.
    */
   typeExpected?: 'object' | 'array' | 'number' | 'boolean'
+  /** Members of which every answer of the function has at least one, unlike a gateway's record. */
+  membersExpected?: readonly string[]
   /** `false` for functions that may answer nothing; they then answer an empty record. */
   responseExpected?: boolean
 }

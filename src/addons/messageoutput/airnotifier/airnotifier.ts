@@ -12,7 +12,8 @@ export class Airnotifier {
   async getUserDevices(siteId?: string): Promise<UserDevice[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const params = { appid: this.qx.qxCoreConfigConstants.app_id }
-    return (await site.read(listFunction, params, { cacheKey })).devices
+    const preSets = { cacheKey, membersExpected: ['devices'] }
+    return (await site.read(listFunction, params, preSets)).devices
   }
 
   async invalidateUserDevices(siteId?: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { failWrite, hasMember, refuseWrite } from '@/core/util/failures'
+import { failWrite, refuseWrite } from '@/core/util/failures'
 import { param } from '@/core/util/form'
 import { allPromises } from '@/core/util/promises'
 import { qxaModAssignComponent } from './constants'
@@ -62,13 +62,10 @@ export class Assign extends ActivityService<Assignment> {
   /** The blind ids by user id. */
   async getAssignmentUserMappings(assignId: number, how?: Reading): Promise<Map<number, number>> {
     const data = { assignmentids: [assignId] }
-    const { assignments } = await this.read(
-      'mod_assign_get_user_mappings',
-      data,
-      cacheKeys.mappings(assignId),
-      how,
-    )
-    const found = assignments?.find(({ assignmentid }) => Number(assignmentid) === assignId)
+    const key = cacheKeys.mappings(assignId)
+    const method = 'mod_assign_get_user_mappings'
+    const assignments = await this.readMember(method, 'assignments', data, key, how)
+    const found = assignments.find(({ assignmentid }) => Number(assignmentid) === assignId)
     return found ? new Map(found.mappings.map(({ id, userid }) => [userid, id])) : Promise.reject()
   }
 
@@ -78,7 +75,9 @@ export class Assign extends ActivityService<Assignment> {
   ): Promise<{ canviewsubmissions: boolean; submissions: Submission[] }> {
     const data = { assignmentids: [assignId] }
     const key = cacheKeys.submissions(assignId)
-    const { assignments, warnings } = await this.read('mod_assign_get_submissions', data, key, how)
+    const method = 'mod_assign_get_submissions'
+    const preSets = { membersExpected: ['assignments', 'warnings'] }
+    const { assignments, warnings } = await this.read(method, data, key, how, preSets)
     if (Number(warnings?.[0]?.warningcode) === noAccessWarning) {
       return { canviewsubmissions: false, submissions: [] }
     }
@@ -102,12 +101,9 @@ export class Assign extends ActivityService<Assignment> {
       filter,
       rewriteurls: filter,
       ...(!filter && { saveToCache: false }),
+      membersExpected: ['lastattempt', 'gradingsummary', 'warnings'],
     }
-    const status = await this.read(statusFunction, { assignid, userid }, key, how, preSets)
-    // A gateway's answer would read as a submission that may not be edited.
-    return hasMember(status, 'lastattempt', 'gradingsummary')
-      ? status
-      : this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
+    return this.read(statusFunction, { assignid, userid }, key, how, preSets)
   }
 
   async listParticipants(assignid: number, groupid = 0, how?: Reading): Promise<Participant[]> {
@@ -206,8 +202,8 @@ export class Assign extends ActivityService<Assignment> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const { courses } = await this.readList('mod_assign_get_assignments', courseId, how)
-    return courses?.[0]?.assignments
+    const courses = await this.readList('mod_assign_get_assignments', 'courses', courseId, how)
+    return courses[0]?.assignments
   }
 }
 

@@ -124,14 +124,14 @@ type Warnings = { message?: string; warningcode?: string | number }[]
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_assign_get_assignments: { courses?: { assignments?: Assignment[] }[] }
+    mod_assign_get_assignments: { courses: { assignments?: Assignment[] }[] }
     mod_assign_get_submissions: {
       assignments?: { submissions: Submission[] }[]
       warnings?: Warnings
     }
     mod_assign_get_submission_status: SubmissionStatus
     mod_assign_get_user_mappings: {
-      assignments?: { assignmentid: number; mappings: { id: number; userid: number }[] }[]
+      assignments: { assignmentid: number; mappings: { id: number; userid: number }[] }[]
     }
     mod_assign_list_participants: Participant[]
     mod_assign_save_submission: Warnings

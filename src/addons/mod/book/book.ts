@@ -27,8 +27,8 @@ export class Book extends ContentService<ContentRecord> {
     if (!status) return Promise.reject()
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList(this.listFunction, courseId, how)).books
+  protected list(courseId: number, how?: Reading) {
+    return this.readList(this.listFunction, 'books', courseId, how)
   }
 }
 

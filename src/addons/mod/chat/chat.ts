@@ -52,8 +52,8 @@ export class Chat extends ActivityService<ChatRecord> {
 
   async getChatUsers(chatsid: string): Promise<ChatUser[]> {
     const site = await this.site()
-    const preSets = { getFromCache: false, saveToCache: false }
-    return (await site.read('mod_chat_get_chat_users', { chatsid }, preSets)).users ?? []
+    const preSets = { getFromCache: false, saveToCache: false, membersExpected: ['users'] }
+    return (await site.read('mod_chat_get_chat_users', { chatsid }, preSets)).users
   }
 
   async logView(chatid: number): Promise<void> {
@@ -65,8 +65,8 @@ export class Chat extends ActivityService<ChatRecord> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_chat_get_chats_by_courses', courseId, how)).chats
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_chat_get_chats_by_courses', 'chats', courseId, how)
   }
 }
 

@@ -32,16 +32,14 @@ export class Choice extends ActivityService<ChoiceRecord> {
     return this.find(courseId, 'id', choiceId, how)
   }
 
-  async getOptions(choiceid: number, how?: Reading): Promise<ChoiceOption[]> {
+  getOptions(choiceid: number, how?: Reading): Promise<ChoiceOption[]> {
     const key = cacheKeys.options(choiceid)
-    const { options } = await this.read('mod_choice_get_choice_options', { choiceid }, key, how)
-    return options ?? Promise.reject()
+    return this.readMember('mod_choice_get_choice_options', 'options', { choiceid }, key, how)
   }
 
-  async getResults(choiceid: number, how?: Reading): Promise<ChoiceResult[]> {
+  getResults(choiceid: number, how?: Reading): Promise<ChoiceResult[]> {
     const key = cacheKeys.results(choiceid)
-    const { options } = await this.read('mod_choice_get_choice_results', { choiceid }, key, how)
-    return options ?? Promise.reject()
+    return this.readMember('mod_choice_get_choice_results', 'options', { choiceid }, key, how)
   }
 
   /** `responses` are option ids. */
@@ -84,8 +82,8 @@ export class Choice extends ActivityService<ChoiceRecord> {
     await this.invalidateChoice(courseId, id, siteId)
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_choice_get_choices_by_courses', courseId, how)).choices
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_choice_get_choices_by_courses', 'choices', courseId, how)
   }
 }
 

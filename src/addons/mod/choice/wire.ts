@@ -42,9 +42,9 @@ export interface ChoiceResult {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_choice_get_choices_by_courses: { choices?: ChoiceRecord[] }
-    mod_choice_get_choice_options: { options?: ChoiceOption[] }
-    mod_choice_get_choice_results: { options?: ChoiceResult[] }
+    mod_choice_get_choices_by_courses: { choices: ChoiceRecord[] }
+    mod_choice_get_choice_options: { options: ChoiceOption[] }
+    mod_choice_get_choice_results: { options: ChoiceResult[] }
     mod_choice_submit_choice_response: { answers?: unknown[] }
     mod_choice_delete_choice_responses: { status: boolean }
     mod_choice_view_choice: { status: boolean }

@@ -45,19 +45,19 @@ export class Data extends ActivityService<DatabaseRecord> {
   getDatabaseAccessInformation(dataId: number, groupid?: number, how?: Reading) {
     const params = { databaseid: dataId, ...(groupid !== undefined && { groupid }) }
     const key = keyOf(dataId, `:access:${groupid ?? 0}`)
-    return this.read('mod_data_get_data_access_information', params, key, how)
+    const preSets = { membersExpected: ['timeavailable'] }
+    return this.read('mod_data_get_data_access_information', params, key, how, preSets)
   }
 
-  async getFields(dataId: number, how?: Reading) {
+  getFields(dataId: number, how?: Reading) {
     const key = keyOf(dataId, ':fields')
-    const { fields } = await this.read('mod_data_get_fields', { databaseid: dataId }, key, how)
-    return fields ?? Promise.reject()
+    return this.readMember('mod_data_get_fields', 'fields', { databaseid: dataId }, key, how)
   }
 
-  async getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
+  getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
     const key = keyOf(dataId, `:entries:${listing.groupid ?? 0}`)
-    const answer = await this.read('mod_data_get_entries', toParams(dataId, listing), key, how)
-    return answer.entries ? answer : Promise.reject()
+    const preSets = { membersExpected: ['entries'] }
+    return this.read('mod_data_get_entries', toParams(dataId, listing), key, how, preSets)
   }
 
   async fetchAllEntries(dataId: number, groupid: number, how?: Reading): Promise<EntryRecord[]> {
@@ -69,10 +69,10 @@ export class Data extends ActivityService<DatabaseRecord> {
     }
   }
 
-  async getEntry(dataId: number, entryid: number, how?: Reading): Promise<EntryRecord> {
+  getEntry(dataId: number, entryid: number, how?: Reading): Promise<EntryRecord> {
     const key = keyOf(dataId, `:entry:${entryid}`)
     const data = { entryid, returncontents: 1 }
-    return (await this.read('mod_data_get_entry', data, key, how)).entry ?? Promise.reject()
+    return this.readMember('mod_data_get_entry', 'entry', data, key, how)
   }
 
   /** The latest version that the device has read, by itself or in a list. */
@@ -90,7 +90,7 @@ export class Data extends ActivityService<DatabaseRecord> {
   /** Always asks the site. An earlier answer serves only when that fails. */
   async searchEntries(dataId: number, listing: Listing, search: Search, siteId?: string) {
     const params = { ...toParams(dataId, listing), ...search }
-    const preSets = { getFromCache: false, saveToCache: true, emergencyCache: true }
+    const preSets = { getFromCache: false, membersExpected: ['entries'] }
     return (await this.site(siteId)).read('mod_data_search_entries', params, preSets)
   }
 
@@ -145,8 +145,8 @@ export class Data extends ActivityService<DatabaseRecord> {
     ])
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_data_get_databases_by_courses', courseId, how)).databases
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_data_get_databases_by_courses', 'databases', courseId, how)
   }
 }
 

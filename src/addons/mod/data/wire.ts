@@ -118,9 +118,9 @@ export const sortKeys = {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_data_get_databases_by_courses: { databases?: DatabaseRecord[] }
+    mod_data_get_databases_by_courses: { databases: DatabaseRecord[] }
     mod_data_get_data_access_information: AccessInformation
-    mod_data_get_fields: { fields?: Field[] }
+    mod_data_get_fields: { fields: Field[] }
     mod_data_get_entries: EntriesPage
     mod_data_search_entries: EntriesPage
     mod_data_get_entry: { entry: EntryRecord }

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import type { Answer } from '@/core/sites/wire'
 import { failWrite, hasMember, isRefusal } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
@@ -27,46 +28,47 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   }
 
   getFeedbackAccessInformation(id: number, how?: Reading) {
-    return this.#read('mod_feedback_get_feedback_access_information', id, 'access', how)
+    const method = 'mod_feedback_get_feedback_access_information'
+    return this.#read(method, 'isopen', id, 'access', how)
   }
 
   async getResumePage(id: number, how?: Reading): Promise<number> {
-    const { gopage } = await this.#read('mod_feedback_launch_feedback', id, 'launch', how)
-    return gopage === undefined ? Promise.reject() : Math.max(gopage, 0)
+    const method = 'mod_feedback_launch_feedback'
+    return Math.max((await this.#read(method, 'gopage', id, 'launch', how)).gopage, 0)
   }
 
   /** The whole form, with its page breaks. */
   async getItems(id: number, how?: Reading) {
-    return (await this.#read('mod_feedback_get_items', id, 'items', how)).items
+    return (await this.#read('mod_feedback_get_items', 'items', id, 'items', how)).items
   }
 
   /** Never cached: the site leaves out the items that the saved answers hide. */
   async getPageItems(feedbackid: number, page: number, siteId?: string) {
     const site = await this.site(siteId)
-    const shown = await site.write('mod_feedback_get_page_items', { feedbackid, page })
-    return shown.items ? shown : Promise.reject()
+    const preSets = { membersExpected: ['items'] }
+    return site.write('mod_feedback_get_page_items', { feedbackid, page }, preSets)
   }
 
   async getCurrentValues(id: number, how?: Reading): Promise<CurrentValue[]> {
     const method = 'mod_feedback_get_unfinished_responses'
-    return (await this.#read(method, id, 'currentvalues', how)).responses ?? Promise.reject()
+    return (await this.#read(method, 'responses', id, 'currentvalues', how)).responses
   }
 
   /** When the unfinished answers were last saved; 0 without any. */
   async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
-    const reading = this.#read('mod_feedback_get_current_completed_tmp', id, 'completedtime:', how)
+    const method = 'mod_feedback_get_current_completed_tmp'
+    const reading = this.#read(method, 'feedback', id, 'completedtime:', how)
     // The site refuses when no form is open. Any other failure would make an open form look submitted.
     const answer = await reading.catch((failure) =>
-      isRefusal(failure) ? { feedback: undefined } : Promise.reject(failure),
+      isRefusal(failure) ? undefined : Promise.reject(failure),
     )
-    return hasMember(answer, 'feedback') ? (answer.feedback?.timemodified ?? 0) : Promise.reject()
+    return answer?.feedback.timemodified ?? 0
   }
 
   /** The site refuses when the user has never submitted. */
   async getLastCompleted(id: number, how?: Reading) {
-    const { completed } = await this.#read('mod_feedback_get_last_completed', id, 'completed:', how)
-    // A gateway's answer would read as a submission, and give up the answers that wait here.
-    return completed ?? Promise.reject()
+    const method = 'mod_feedback_get_last_completed'
+    return (await this.#read(method, 'completed', id, 'completed:', how)).completed
   }
 
   isCompleted(id: number, how?: Reading): Promise<boolean> {
@@ -75,17 +77,20 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   getAnalysis(id: number, groupid = 0, siteId?: string) {
     const data = groupid ? { groupid } : {}
-    return this.#read('mod_feedback_get_analysis', id, `analysis:${groupid}`, { siteId }, data)
+    const key = `analysis:${groupid}`
+    return this.#read('mod_feedback_get_analysis', 'completedcount', id, key, { siteId }, data)
   }
 
   getResponsesAnalysis(id: number, groupid = 0, page = 0, siteId?: string) {
+    const method = 'mod_feedback_get_responses_analysis'
     const key = `responsesanalysis:${groupid}`
-    return this.#read('mod_feedback_get_responses_analysis', id, key, { siteId }, { groupid, page })
+    return this.#read(method, 'attempts', id, key, { siteId }, { groupid, page })
   }
 
   getNonRespondents(id: number, groupid = 0, page = 0, siteId?: string) {
+    const method = 'mod_feedback_get_non_respondents'
     const key = `nonrespondents:${groupid}`
-    return this.#read('mod_feedback_get_non_respondents', id, key, { siteId }, { groupid, page })
+    return this.#read(method, 'users', id, key, { siteId }, { groupid, page })
   }
 
   /** The named and the anonymous responses of all pages. */
@@ -165,12 +170,21 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     ])
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_feedback_get_feedbacks_by_courses', courseId, how)).feedbacks
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_feedback_get_feedbacks_by_courses', 'feedbacks', courseId, how)
   }
 
-  #read<Name extends string>(method: Name, id: number, key: string, how?: Reading, more = {}) {
-    return this.read(method, { feedbackid: id, ...more }, keyOf(id, key), how)
+  /** An answer without the `member` is refused. */
+  #read<Name extends string>(
+    method: Name,
+    member: keyof Answer<Name> & string,
+    id: number,
+    key: string,
+    how?: Reading,
+    more = {},
+  ) {
+    const preSets = { membersExpected: [member] }
+    return this.read(method, { feedbackid: id, ...more }, keyOf(id, key), how, preSets)
   }
 
   #walkAttempts(id: number, groupId: number, siteId?: string) {

@@ -126,17 +126,17 @@ export interface NonRespondentsPage {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_feedback_get_feedbacks_by_courses: { feedbacks?: FeedbackRecord[] }
+    mod_feedback_get_feedbacks_by_courses: { feedbacks: FeedbackRecord[] }
     mod_feedback_get_feedback_access_information: FeedbackAccess
     mod_feedback_get_analysis: Analysis
-    mod_feedback_launch_feedback: { gopage?: number }
+    mod_feedback_launch_feedback: { gopage: number }
     mod_feedback_get_items: { items: FeedbackItem[] }
     mod_feedback_get_page_items: ItemPage
-    mod_feedback_get_unfinished_responses: { responses?: CurrentValue[] }
+    mod_feedback_get_unfinished_responses: { responses: CurrentValue[] }
     mod_feedback_get_responses_analysis: ResponsesPage
     mod_feedback_get_non_respondents: NonRespondentsPage
-    mod_feedback_get_current_completed_tmp: { feedback?: { timemodified?: number } }
-    mod_feedback_get_last_completed: { completed?: { timemodified?: number } }
+    mod_feedback_get_current_completed_tmp: { feedback: { timemodified?: number } }
+    mod_feedback_get_last_completed: { completed: { timemodified?: number } }
     mod_feedback_process_page: PageResult
     mod_feedback_view_feedback: { status: boolean }
   }

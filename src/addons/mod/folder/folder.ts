@@ -40,8 +40,8 @@ export class Folder extends ContentService<ContentRecord> {
     await this.write('mod_folder_view_folder', { folderid })
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList(this.listFunction, courseId, how)).folders
+  protected list(courseId: number, how?: Reading) {
+    return this.readList(this.listFunction, 'folders', courseId, how)
   }
 }
 

@@ -57,8 +57,10 @@ export class Forum extends ActivityService<ForumRecord> {
   }
 
   getCourseForums(courseId: number, how?: Reading): Promise<ForumRecord[]> {
-    const method = 'mod_forum_get_forums_by_courses'
-    return this.readList(method, courseId, how, { typeExpected: 'array' })
+    const data = { courseids: [courseId] }
+    const preSets = { typeExpected: 'array' } as const
+    const key = this.listKeyOf(courseId)
+    return this.read('mod_forum_get_forums_by_courses', data, key, how, preSets)
   }
 
   getForum(courseId: number, moduleId: number, how?: Reading): Promise<ForumRecord> {
@@ -74,9 +76,8 @@ export class Forum extends ActivityService<ForumRecord> {
     const order = { sortby: 'timemodified', sortdirection: 'DESC' }
     const data = { forumid, ...order, page, perpage: qxaModForumDiscPerPage }
     const key = cacheKeys.discussions(forumid)
-    const answer = await this.read('mod_forum_get_forum_discussions_paginated', data, key, how)
-    const discussions = answer?.discussions
-    if (!discussions) return Promise.reject()
+    const method = 'mod_forum_get_forum_discussions_paginated'
+    const discussions = await this.readMember(method, 'discussions', data, key, how)
     this.#storePeople(discussions, how)
     return { discussions, canLoadMore: discussions.length >= qxaModForumDiscPerPage }
   }
@@ -95,18 +96,18 @@ export class Forum extends ActivityService<ForumRecord> {
 
   async getDiscussionPosts(discussionid: number, how?: Reading): Promise<Post[]> {
     const [data, key] = [{ discussionid }, cacheKeys.posts(discussionid)]
-    const answer = await this.read('mod_forum_get_forum_discussion_posts', data, key, how)
-    const posts = answer?.posts
-    if (!posts) return Promise.reject()
+    const method = 'mod_forum_get_forum_discussion_posts'
+    const posts = await this.readMember(method, 'posts', data, key, how)
     this.#storePeople(posts, how)
     return posts
   }
 
   async canAddDiscussion(forumid: number, groupid: number, how?: Reading): Promise<CanAdd> {
     const key = cacheKeys.canAdd(forumid) + groupid
-    const answer = await this.read('mod_forum_can_add_discussion', { forumid, groupid }, key, how)
-    if (!answer) return Promise.reject()
-    return { status: false, canpindiscussions: false, cancreateattachment: true, ...answer }
+    const preSets = { membersExpected: ['status'] }
+    const method = 'mod_forum_can_add_discussion'
+    const answer = await this.read(method, { forumid, groupid }, key, how, preSets)
+    return { canpindiscussions: false, cancreateattachment: true, ...answer }
   }
 
   canAddDiscussionToAll(forumId: number, how?: Reading): Promise<CanAdd> {

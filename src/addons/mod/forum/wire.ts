@@ -78,9 +78,9 @@ export interface PostOptions<Files = number> {
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
     mod_forum_get_forums_by_courses: ForumRecord[]
-    mod_forum_get_forum_discussions_paginated: { discussions?: Discussion[] }
-    mod_forum_get_forum_discussion_posts: { posts?: Post[] }
-    mod_forum_can_add_discussion: Partial<CanAdd>
+    mod_forum_get_forum_discussions_paginated: { discussions: Discussion[] }
+    mod_forum_get_forum_discussion_posts: { posts: Post[] }
+    mod_forum_can_add_discussion: Pick<CanAdd, 'status'> & Partial<CanAdd>
     mod_forum_add_discussion: { discussionid?: number }
     mod_forum_add_discussion_post: { postid?: number }
     mod_forum_view_forum: { status: boolean }

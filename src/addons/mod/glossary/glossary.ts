@@ -35,8 +35,8 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return !!this.qx.$qxSite.wsAvailable('mod_glossary_add_entry')
   }
 
-  async getCourseGlossaries(courseId: number, how?: Reading): Promise<GlossaryRecord[]> {
-    return (await this.readList('mod_glossary_get_glossaries_by_courses', courseId, how)).glossaries
+  getCourseGlossaries(courseId: number, how?: Reading): Promise<GlossaryRecord[]> {
+    return this.readList('mod_glossary_get_glossaries_by_courses', 'glossaries', courseId, how)
   }
 
   getGlossary(courseId: number, moduleId: number, how?: Reading): Promise<GlossaryRecord> {
@@ -48,14 +48,13 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 
   /** The page of a list that begins at the offset `from`. */
-  async getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
+  getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
     const { by, query, params } = list
     const data = { id, ...(query && { query }), ...params }
     const page = { from, limit: qxaModGlossaryLimitEntriesNum }
     const method = `mod_glossary_get_entries_by_${by}` as const
-    const answer = await this.read(method, { ...data, ...page }, listCacheKey(id, list), how)
-    // A gateway's page of an unknown form, stored when there was no earlier answer.
-    return answer.entries ? answer : Promise.reject()
+    const preSets = { membersExpected: ['entries'] }
+    return this.read(method, { ...data, ...page }, listCacheKey(id, list), how, preSets)
   }
 
   /** Reads a list page by page, and no further than the caller iterates. */
@@ -75,16 +74,18 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     const [limit, key] = [qxaModGlossaryLimitCategoriesNum, cacheKeys.categories(id)]
     const categories: Category[] = []
     for (let from = 0, count = 1; from < count; from += limit) {
-      const page = await this.read('mod_glossary_get_categories', { id, from, limit }, key, how)
+      const data = { id, from, limit }
+      const preSets = { membersExpected: ['categories'] }
+      const page = await this.read('mod_glossary_get_categories', data, key, how, preSets)
       count = page.count
       categories.push(...page.categories)
     }
     return categories
   }
 
-  async getEntry(id: number, how?: Reading): Promise<Entry> {
-    const answer = await this.read('mod_glossary_get_entry_by_id', { id }, cacheKeys.entry(id), how)
-    return answer?.entry ?? Promise.reject()
+  getEntry(id: number, how?: Reading): Promise<Entry> {
+    const key = cacheKeys.entry(id)
+    return this.readMember('mod_glossary_get_entry_by_id', 'entry', { id }, key, how)
   }
 
   /** Resolves with the entry's id. `attachId` is a draft area. */
@@ -155,7 +156,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
 
   /** Reversed, so that of several matches `find` takes the last. */
   protected async list(courseId: number, how?: Reading) {
-    return (await this.getCourseGlossaries(courseId, how))?.toReversed()
+    return (await this.getCourseGlossaries(courseId, how)).toReversed()
   }
 }
 

@@ -71,7 +71,7 @@ declare module '../../../core/sites/wire.ts' {
     mod_glossary_get_entries_by_author: EntryPage
     mod_glossary_get_entries_by_search: EntryPage
     mod_glossary_get_categories: { count: number; categories: Category[] }
-    mod_glossary_get_entry_by_id: { entry?: Entry }
+    mod_glossary_get_entry_by_id: { entry: Entry }
     mod_glossary_add_entry: { entryid?: number }
     mod_glossary_view_glossary: { status: boolean }
     mod_glossary_view_entry: { status: boolean }

@@ -27,8 +27,8 @@ export class Imscp extends ContentService<ContentRecord> {
     await this.write('mod_imscp_view_imscp', { imscpid })
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList(this.listFunction, courseId, how)).imscps
+  protected list(courseId: number, how?: Reading) {
+    return this.readList(this.listFunction, 'imscps', courseId, how)
   }
 }
 

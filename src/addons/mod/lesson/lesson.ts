@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { PasswordStore } from '@/core/sites/accounts/password-store'
-import type { CallParams } from '@/core/sites/types'
+import type { CallParams, PreSets } from '@/core/sites/types'
 import { parseJSON } from '@/core/util/decoding'
 import { allPromises } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
@@ -61,7 +61,9 @@ export class Lesson extends ActivityService<LessonRecord> {
   /** A password that does not open the lesson is forgotten, and with `validate` fails the call. */
   async getLessonWithPassword(lessonid: number, how: LessonCall, validate = true) {
     const key = keyOf('lessonWithPswrd', lessonid)
-    const { lesson } = await this.#readProtected('mod_lesson_get_lesson', { lessonid }, key, how)
+    const preSets = { membersExpected: ['lesson'] }
+    const method = 'mod_lesson_get_lesson'
+    const { lesson } = await this.#readProtected(method, { lessonid }, key, how, preSets)
     if (lesson.ongoing !== undefined) return lesson
     await this.removeStoredPassword(lessonid, how.siteId).catch(ignore('forget the password'))
     if (!validate) return lesson
@@ -71,7 +73,8 @@ export class Lesson extends ActivityService<LessonRecord> {
 
   getAccessInformation(lessonid: number, how?: Reading) {
     const key = keyOf('accessInfo', lessonid)
-    return this.read('mod_lesson_get_lesson_access_information', { lessonid }, key, how)
+    const method = 'mod_lesson_get_lesson_access_information'
+    return this.read(method, { lessonid }, key, how, { membersExpected: ['attemptscount'] })
   }
 
   /** Asks the site, and so also caches the number of the retake that is due. */
@@ -82,13 +85,15 @@ export class Lesson extends ActivityService<LessonRecord> {
 
   async getPages(lessonid: number, how: LessonCall) {
     const key = keyOf('pages', lessonid)
-    return (await this.#readProtected('mod_lesson_get_pages', { lessonid }, key, how)).pages
+    const preSets = { membersExpected: ['pages'] }
+    const method = 'mod_lesson_get_pages'
+    return (await this.#readProtected(method, { lessonid }, key, how, preSets)).pages
   }
 
   async getPagesPossibleJumps(lessonid: number, how?: Reading): Promise<Jumps> {
     const key = keyOf('pagesJumps', lessonid)
-    const { jumps } = await this.read('mod_lesson_get_pages_possible_jumps', { lessonid }, key, how)
-    if (!jumps) return Promise.reject()
+    const method = 'mod_lesson_get_pages_possible_jumps'
+    const jumps = await this.readMember(method, 'jumps', { lessonid }, key, how)
     const byPage: Jumps = {}
     for (const jump of jumps) byPage[jump.pageid] = { ...byPage[jump.pageid], [jump.jumpto]: jump }
     return byPage
@@ -100,22 +105,23 @@ export class Lesson extends ActivityService<LessonRecord> {
     const data = { lessonid, pageid, review: Number(!!how.review), returncontents: 1 }
     const key = keyOf('pageData', lessonid, pageid)
     const reading: LessonCall = how.review ? { ...how, cache: 'never' } : how
-    return this.#readProtected('mod_lesson_get_page_data', data, key, reading, !how.review)
+    const preSets = { membersExpected: ['page', 'newpageid'], saveToCache: !how.review }
+    return this.#readProtected('mod_lesson_get_page_data', data, key, reading, preSets)
   }
 
   async getQuestionsAttemptsOnline(lessonid: number, retake: number, how?: Reading) {
     const userid = await this.userId(how?.siteId)
     const key = keyOf('questionsAttempts', lessonid, userid, retake)
     const data = { lessonid, attempt: retake, userid }
-    const { attempts } = await this.read('mod_lesson_get_questions_attempts', data, key, how)
-    return attempts?.map(withPageId) ?? Promise.reject()
+    const method = 'mod_lesson_get_questions_attempts'
+    return (await this.readMember(method, 'attempts', data, key, how)).map(withPageId)
   }
 
   async getContentPagesViewedOnline(lessonid: number, retake: number, how?: Reading) {
     const key = keyOf('contentPagesViewed', lessonid, retake)
     const data = { lessonid, lessonattempt: retake }
-    const { pages } = await this.read('mod_lesson_get_content_pages_viewed', data, key, how)
-    return pages?.map(withPageId) ?? Promise.reject()
+    const method = 'mod_lesson_get_content_pages_viewed'
+    return (await this.readMember(method, 'pages', data, key, how)).map(withPageId)
   }
 
   /** The attempts and views that the site has of a retake. Offline play needs both in the cache. */
@@ -130,7 +136,8 @@ export class Lesson extends ActivityService<LessonRecord> {
   async getTimers(lessonid: number, how?: Reading) {
     const userid = await this.userId(how?.siteId)
     const key = keyOf('timers', lessonid, userid)
-    return (await this.read('mod_lesson_get_user_timers', { lessonid, userid }, key, how)).timers
+    const method = 'mod_lesson_get_user_timers'
+    return this.readMember(method, 'timers', { lessonid, userid }, key, how)
   }
 
   async getRetakesOverview(lessonid: number, groupid = 0, how?: Reading) {
@@ -142,7 +149,8 @@ export class Lesson extends ActivityService<LessonRecord> {
   getUserRetake(lessonid: number, retake: number, userid: number, how?: Reading) {
     const key = keyOf('userRetake', lessonid, userid, retake)
     const data = { lessonid, userid, lessonattempt: retake }
-    return this.read('mod_lesson_get_user_attempt', data, key, how)
+    const preSets = { membersExpected: ['answerpages'] }
+    return this.read('mod_lesson_get_user_attempt', data, key, how, preSets)
   }
 
   async logViewLesson(lessonid: number, how: LessonCall): Promise<void> {
@@ -227,8 +235,8 @@ export class Lesson extends ActivityService<LessonRecord> {
     ])
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_lesson_get_lessons_by_courses', courseId, how)).lessons
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_lesson_get_lessons_by_courses', 'lessons', courseId, how)
   }
 
   async #invalidateKinds(kinds: Kind[], lessonId: number, siteId?: string) {
@@ -245,9 +253,9 @@ export class Lesson extends ActivityService<LessonRecord> {
     data: CallParams,
     key: string,
     how: LessonCall,
-    saveToCache = true,
+    more: PreSets,
   ) {
-    const preSets = { hasPassword: how.password !== undefined, saveToCache }
+    const preSets = { hasPassword: how.password !== undefined, ...more }
     return this.read(method, withPassword(data, how.password), key, how, preSets)
   }
 

@@ -205,14 +205,14 @@ export interface UserRetake {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_lesson_get_lessons_by_courses: { lessons?: LessonRecord[] }
+    mod_lesson_get_lessons_by_courses: { lessons: LessonRecord[] }
     mod_lesson_get_lesson: { lesson: LessonRecord }
     mod_lesson_get_lesson_access_information: AccessInformation
     mod_lesson_get_pages: { pages: PageEntry[] }
-    mod_lesson_get_pages_possible_jumps: { jumps?: PossibleJump[] }
+    mod_lesson_get_pages_possible_jumps: { jumps: PossibleJump[] }
     mod_lesson_get_page_data: PageData
-    mod_lesson_get_questions_attempts: { attempts?: QuestionAttempt[] }
-    mod_lesson_get_content_pages_viewed: { pages?: PageView[] }
+    mod_lesson_get_questions_attempts: { attempts: QuestionAttempt[] }
+    mod_lesson_get_content_pages_viewed: { pages: PageView[] }
     mod_lesson_get_user_timers: { timers: Timer[] }
     mod_lesson_get_attempts_overview: { data?: RetakesOverview }
     mod_lesson_get_user_attempt: UserRetake

@@ -73,8 +73,8 @@ export class Lti extends ActivityService<LtiRecord> {
     return this.invalidateLti(courseId, siteId)
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_lti_get_ltis_by_courses', courseId, how)).ltis
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_lti_get_ltis_by_courses', 'ltis', courseId, how)
   }
 }
 

@@ -23,7 +23,7 @@ export interface LaunchData {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_lti_get_ltis_by_courses: { ltis?: LtiRecord[] }
+    mod_lti_get_ltis_by_courses: { ltis: LtiRecord[] }
     mod_lti_get_tool_launch_data: LaunchData
     mod_lti_view_lti: { status: boolean }
   }

@@ -22,8 +22,8 @@ export class Page extends ContentService<ContentRecord> {
     await this.write('mod_page_view_page', { pageid })
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList(this.listFunction, courseId, how)).pages
+  protected list(courseId: number, how?: Reading) {
+    return this.readList(this.listFunction, 'pages', courseId, how)
   }
 }
 

@@ -41,48 +41,51 @@ export class Quiz extends ActivityService<QuizRecord> {
     const userid = await this.userId(how?.siteId)
     const data = { quizid, userid, status: 'all', includepreviews: 1 }
     const key = cacheKey('userAttempts', quizid, userid)
-    const { attempts } = await this.read('mod_quiz_get_user_attempts', data, key, how)
-    return attempts ?? Promise.reject()
+    return this.readMember('mod_quiz_get_user_attempts', 'attempts', data, key, how)
   }
 
   getQuizAccessInformation(quizid: number, how?: Reading) {
     const key = cacheKey('quizAccessInformation', quizid)
-    return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how)
+    const preSets = { membersExpected: ['accessrules'] }
+    return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how, preSets)
   }
 
   /** Attempt 0 asks about a new one. */
   getAttemptAccessInformation(quizid: number, attemptid: number, how?: Reading) {
     const key = cacheKey('attemptAccessInformation', quizid, attemptid)
-    return this.read('mod_quiz_get_attempt_access_information', { quizid, attemptid }, key, how)
+    const method = 'mod_quiz_get_attempt_access_information'
+    const preSets = { membersExpected: ['preventnewattemptreasons'] }
+    return this.read(method, { quizid, attemptid }, key, how, preSets)
   }
 
-  async getQuizRequiredQtypes(quizid: number, how?: Reading): Promise<string[]> {
+  getQuizRequiredQtypes(quizid: number, how?: Reading): Promise<string[]> {
     const key = cacheKey('quizRequiredQtypes', quizid)
-    const answer = await this.read('mod_quiz_get_quiz_required_qtypes', { quizid }, key, how)
-    return answer.questiontypes ?? Promise.reject()
+    const method = 'mod_quiz_get_quiz_required_qtypes'
+    return this.readMember(method, 'questiontypes', { quizid }, key, how)
   }
 
   async getCombinedReviewOptions(quizid: number, how?: Reading): Promise<ReviewOptions> {
     const userid = await this.userId(how?.siteId)
     const key = cacheKey('combinedReviewOptions', quizid, userid)
     const method = 'mod_quiz_get_combined_review_options'
-    const { someoptions, alloptions } = await this.read(method, { quizid, userid }, key, how)
-    if (!someoptions || !alloptions) return Promise.reject()
+    const preSets = { membersExpected: ['alloptions'] }
+    const answer = await this.read(method, { quizid, userid }, key, how, preSets)
     const byName = (list: Options) => Object.fromEntries(list.map((o) => [o.name, o.value]))
-    return { someoptions: byName(someoptions), alloptions: byName(alloptions) }
+    return { someoptions: byName(answer.someoptions), alloptions: byName(answer.alloptions) }
   }
 
   async getUserBestGrade(quizid: number, how?: Reading) {
     const userid = await this.userId(how?.siteId)
     const key = cacheKey('userBestGrade', quizid, userid)
-    return this.read('mod_quiz_get_user_best_grade', { quizid, userid }, key, how)
+    const preSets = { membersExpected: ['hasgrade'] }
+    return this.read('mod_quiz_get_user_best_grade', { quizid, userid }, key, how, preSets)
   }
 
   /** The overall feedback, as HTML. */
-  async getFeedbackForGrade(quizid: number, grade: number, how?: Reading): Promise<string> {
+  getFeedbackForGrade(quizid: number, grade: number, how?: Reading): Promise<string> {
     const key = cacheKey('feedbackForGrade', quizid, grade)
     const method = 'mod_quiz_get_quiz_feedback_for_grade'
-    return (await this.read(method, { quizid, grade }, key, how)).feedbacktext
+    return this.readMember(method, 'feedbacktext', { quizid, grade }, key, how)
   }
 
   /** Rejects when the gradebook has no item for the quiz. */
@@ -98,11 +101,10 @@ export class Quiz extends ActivityService<QuizRecord> {
     return item
   }
 
-  async getAttemptData(attemptid: number, page: number, preflight: PreflightData, how?: Reading) {
+  getAttemptData(attemptid: number, page: number, preflight: PreflightData, how?: Reading) {
     const key = cacheKey('attemptData', attemptid, page)
     const method = 'mod_quiz_get_attempt_data'
-    const data = await this.#readAttempt(method, { attemptid, page }, preflight, key, how)
-    return data.questions ? data : Promise.reject()
+    return this.#readAttempt(method, { attemptid, page }, preflight, key, how)
   }
 
   /** The questions of these pages by slot, but for the pages that a sequential attempt has passed. */
@@ -121,18 +123,13 @@ export class Quiz extends ActivityService<QuizRecord> {
   async getAttemptSummary(attemptid: number, preflight: PreflightData, how?: Reading) {
     const key = cacheKey('attemptSummary', attemptid)
     const method = 'mod_quiz_get_attempt_summary'
-    const { questions } = await this.#readAttempt(method, { attemptid }, preflight, key, how)
-    return questions ?? Promise.reject()
+    return (await this.#readAttempt(method, { attemptid }, preflight, key, how)).questions
   }
 
-  async getAttemptReview(
-    attemptid: number,
-    page = allPages,
-    how?: Reading,
-  ): Promise<AttemptReview> {
+  getAttemptReview(attemptid: number, page = allPages, how?: Reading): Promise<AttemptReview> {
     const key = cacheKey('attemptReview', attemptid, page)
-    const review = await this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
-    return review.questions ? review : Promise.reject()
+    const preSets = { membersExpected: ['questions'] }
+    return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how, preSets)
   }
 
   /** The whole attempt as the site has it now; nothing where the user may not review it. */
@@ -219,8 +216,9 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   protected async list(courseId: number, how?: Reading) {
-    const { quizzes } = await this.readList('mod_quiz_get_quizzes_by_courses', courseId, how)
-    return quizzes?.map((quiz) => withNumbers(quiz, 'timelimit', 'timeclose', 'graceperiod'))
+    const method = 'mod_quiz_get_quizzes_by_courses'
+    const quizzes = await this.readList(method, 'quizzes', courseId, how)
+    return quizzes.map((quiz) => withNumbers(quiz, 'timelimit', 'timeclose', 'graceperiod'))
   }
 
   /** The preflight data is part of the cache id, so it is sorted: a download must be found again. */
@@ -232,8 +230,8 @@ export class Quiz extends ActivityService<QuizRecord> {
     how?: Reading,
   ) {
     const preflightdata = toFields(preflight, true)
-    const hasPassword = 'quizpassword' in preflight
-    return this.read(method, { ...data, preflightdata }, key, how, { hasPassword })
+    const preSets = { hasPassword: 'quizpassword' in preflight, membersExpected: ['questions'] }
+    return this.read(method, { ...data, preflightdata }, key, how, preSets)
   }
 }
 

@@ -111,16 +111,16 @@ export interface Warned {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_quiz_get_quizzes_by_courses: { quizzes?: QuizRecord[] }
-    mod_quiz_get_user_attempts: { attempts?: AttemptRecord[] }
+    mod_quiz_get_quizzes_by_courses: { quizzes: QuizRecord[] }
+    mod_quiz_get_user_attempts: { attempts: AttemptRecord[] }
     mod_quiz_get_quiz_access_information: QuizAccess
     mod_quiz_get_attempt_access_information: AttemptAccess
-    mod_quiz_get_quiz_required_qtypes: { questiontypes?: string[] }
-    mod_quiz_get_combined_review_options: { someoptions?: Options; alloptions?: Options }
+    mod_quiz_get_quiz_required_qtypes: { questiontypes: string[] }
+    mod_quiz_get_combined_review_options: { someoptions: Options; alloptions: Options }
     mod_quiz_get_user_best_grade: BestGrade
     mod_quiz_get_quiz_feedback_for_grade: { feedbacktext: string }
     mod_quiz_get_attempt_data: AttemptPage
-    mod_quiz_get_attempt_summary: { questions?: QuizQuestion[] }
+    mod_quiz_get_attempt_summary: { questions: QuizQuestion[] }
     mod_quiz_get_attempt_review: AttemptReview
     mod_quiz_start_attempt: Warned & { attempt?: AttemptRecord }
     mod_quiz_save_attempt: Warned & { status?: boolean }

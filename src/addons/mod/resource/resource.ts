@@ -61,8 +61,8 @@ export class Resource extends ContentService<ResourceRecord> {
     await this.write('mod_resource_view_resource', { resourceid })
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList(this.listFunction, courseId, how)).resources
+  protected list(courseId: number, how?: Reading) {
+    return this.readList(this.listFunction, 'resources', courseId, how)
   }
 
   async #mainFile([file]: ModuleContent[], moduleId: number): Promise<MainFile> {

@@ -8,7 +8,7 @@ export interface ResourceRecord extends ContentRecord {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_resource_get_resources_by_courses: { resources?: ResourceRecord[] }
+    mod_resource_get_resources_by_courses: { resources: ResourceRecord[] }
     mod_resource_view_resource: { status: boolean }
   }
 }

@@ -41,8 +41,8 @@ export class ScormService extends ActivityService<Scorm> {
 
   async getScos(scormid: number, how?: Reading): Promise<ScoRecord[]> {
     const key = cacheKeys.scos(scormid)
-    const { scoes } = await this.read('mod_scorm_get_scorm_scoes', { scormid }, key, how)
-    return scoes?.map((sco) => ({ ...sco, id: Number(sco.id) })) ?? Promise.reject()
+    const scos = await this.readMember('mod_scorm_get_scorm_scoes', 'scoes', { scormid }, key, how)
+    return scos.map((sco) => ({ ...sco, id: Number(sco.id) }))
   }
 
   async getOrganizations(scormId: number, how?: Reading): Promise<ScoRecord[]> {
@@ -53,8 +53,7 @@ export class ScormService extends ActivityService<Scorm> {
     const userid = await this.userId(how?.siteId)
     const data = { scormid, userid, ignoremissingcompletion: 0 }
     const key = cacheKeys.attemptCount(scormid, userid)
-    const answer = await this.read('mod_scorm_get_scorm_attempt_count', data, key, how)
-    return answer.attemptscount ?? Promise.reject()
+    return this.readMember('mod_scorm_get_scorm_attempt_count', 'attemptscount', data, key, how)
   }
 
   async getAttemptCount(scormId: number, how?: Reading): Promise<Attempts> {
@@ -71,17 +70,13 @@ export class ScormService extends ActivityService<Scorm> {
 
   async getOnlineUserData(scormid: number, attempt: number, how?: Reading): Promise<UserData> {
     const key = cacheKeys.userData(scormid) + attempt
-    const { data } = await this.read(
-      'mod_scorm_get_scorm_user_data',
-      { scormid, attempt },
-      key,
-      how,
-    )
-    const entries = data?.map(({ scoid, userdata, defaultdata }) => [
+    const method = 'mod_scorm_get_scorm_user_data'
+    const data = await this.readMember(method, 'data', { scormid, attempt }, key, how)
+    const entries = data.map(({ scoid, userdata, defaultdata }) => [
       scoid,
       { scoid: Number(scoid), userdata: toValues(userdata), defaultdata: toValues(defaultdata) },
     ])
-    return entries ? Object.fromEntries(entries) : Promise.reject()
+    return Object.fromEntries(entries)
   }
 
   async getScormUserData(scormId: number, attempt: Attempt, how: Reading = {}): Promise<UserData> {
@@ -175,13 +170,15 @@ export class ScormService extends ActivityService<Scorm> {
     await this.invalidateAllScormData(id, siteId)
   }
 
-  protected async list(courseId: number, how?: Reading): Promise<Scorm[] | undefined> {
-    const { scorms, warnings } = await this.readList(
+  protected async list(courseId: number, how?: Reading): Promise<Scorm[]> {
+    const { scorms, warnings } = await this.read(
       'mod_scorm_get_scorms_by_courses',
-      courseId,
+      { courseids: [courseId] },
+      this.listKeyOf(courseId),
       how,
+      { membersExpected: ['scorms'] },
     )
-    return scorms?.map((sent) => {
+    return scorms.map((sent) => {
       const scorm = withNumbers(sent, 'grademethod', 'whatgrade', 'maxattempt')
       if (scorm.timeopen !== undefined) return scorm
       const warning = warnings?.findLast(({ itemid }) => itemid === scorm.id)

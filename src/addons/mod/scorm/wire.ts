@@ -63,13 +63,13 @@ export interface ScoRecord {
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
     mod_scorm_get_scorms_by_courses: {
-      scorms?: ScormRecord[]
+      scorms: ScormRecord[]
       warnings?: { itemid?: number; message: string }[]
     }
-    mod_scorm_get_scorm_scoes: { scoes?: ScoRecord[] }
-    mod_scorm_get_scorm_attempt_count: { attemptscount?: number }
+    mod_scorm_get_scorm_scoes: { scoes: ScoRecord[] }
+    mod_scorm_get_scorm_attempt_count: { attemptscount: number }
     mod_scorm_get_scorm_user_data: {
-      data?: { scoid: number; userdata: Track[]; defaultdata: Track[] }[]
+      data: { scoid: number; userdata: Track[]; defaultdata: Track[] }[]
     }
     mod_scorm_insert_scorm_tracks: { trackids?: number[] }
     mod_scorm_launch_sco: { status: boolean }

@@ -26,13 +26,12 @@ export class Survey extends ActivityService<SurveyRecord> {
   /** Asks the site, never the cache. False for a survey that is gone. */
   async isDoneOnSite(courseId: number, surveyId: number, siteId?: string): Promise<boolean> {
     const surveys = await this.list(courseId, { siteId, cache: 'never' })
-    return !!surveys?.some(({ id, surveydone }) => Number(id) === surveyId && surveydone)
+    return surveys.some(({ id, surveydone }) => Number(id) === surveyId && surveydone)
   }
 
-  async getQuestions(surveyid: number, how?: Reading): Promise<SurveyQuestion[]> {
+  getQuestions(surveyid: number, how?: Reading): Promise<SurveyQuestion[]> {
     const key = questionsKeyOf(surveyid)
-    const { questions } = await this.read('mod_survey_get_questions', { surveyid }, key, how)
-    return questions ?? Promise.reject()
+    return this.readMember('mod_survey_get_questions', 'questions', { surveyid }, key, how)
   }
 
   async submitAnswersOnline(surveyid: number, answers: SurveyAnswer[], siteId?: string) {
@@ -59,8 +58,8 @@ export class Survey extends ActivityService<SurveyRecord> {
     await this.invalidateSurvey(courseId, id, siteId)
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_survey_get_surveys_by_courses', courseId, how)).surveys
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_survey_get_surveys_by_courses', 'surveys', courseId, how)
   }
 }
 

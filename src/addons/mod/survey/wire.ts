@@ -37,8 +37,8 @@ export interface SurveyAnswer {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_survey_get_surveys_by_courses: { surveys?: SurveyRecord[] }
-    mod_survey_get_questions: { questions?: SurveyQuestion[] }
+    mod_survey_get_surveys_by_courses: { surveys: SurveyRecord[] }
+    mod_survey_get_questions: { questions: SurveyQuestion[] }
     mod_survey_submit_answers: { status: boolean }
     mod_survey_view_survey: { status: boolean }
   }

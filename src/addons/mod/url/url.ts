@@ -41,8 +41,8 @@ export class Url extends ContentService<UrlRecord> {
     await this.write('mod_url_view_url', { urlid })
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList(this.listFunction, courseId, how)).urls
+  protected list(courseId: number, how?: Reading) {
+    return this.readList(this.listFunction, 'urls', courseId, how)
   }
 }
 

@@ -7,7 +7,7 @@ export interface UrlRecord extends ContentRecord {
 
 declare module '../../../core/sites/wire.ts' {
   interface Answers {
-    mod_url_get_urls_by_courses: { urls?: UrlRecord[] }
+    mod_url_get_urls_by_courses: { urls: UrlRecord[] }
     mod_url_view_url: { status: boolean }
   }
 }

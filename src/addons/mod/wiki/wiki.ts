@@ -40,21 +40,20 @@ export class Wiki extends ActivityService<WikiRecord> {
 
   async getSubwikis(wikiid: number, how?: Reading): Promise<Subwiki[]> {
     const key = cacheKeys.subwikis(wikiid)
-    const { subwikis } = await this.read('mod_wiki_get_subwikis', { wikiid }, key, how)
-    return subwikis?.map(toSubwiki) ?? Promise.reject()
+    const method = 'mod_wiki_get_subwikis'
+    return (await this.readMember(method, 'subwikis', { wikiid }, key, how)).map(toSubwiki)
   }
 
-  async getSubwikiPages(owner: Owner, how?: Reading): Promise<ListedPage[]> {
+  getSubwikiPages(owner: Owner, how?: Reading): Promise<ListedPage[]> {
     const { data, key } = subwikiRequest(owner, cacheKeys.pages)
     const options = { sortby: 'title', sortdirection: 'ASC', includecontent: 0 }
-    const { pages } = await this.read('mod_wiki_get_subwiki_pages', { ...data, options }, key, how)
-    return pages ?? Promise.reject()
+    const method = 'mod_wiki_get_subwiki_pages'
+    return this.readMember(method, 'pages', { ...data, options }, key, how)
   }
 
-  async getSubwikiFiles(owner: Owner, how?: Reading): Promise<WikiFile[]> {
+  getSubwikiFiles(owner: Owner, how?: Reading): Promise<WikiFile[]> {
     const { data, key } = subwikiRequest(owner, cacheKeys.files)
-    const { files } = await this.read('mod_wiki_get_subwiki_files', data, key, how)
-    return files ?? Promise.reject()
+    return this.readMember('mod_wiki_get_subwiki_files', 'files', data, key, how)
   }
 
   /** The pages of all subwikis. */
@@ -70,8 +69,8 @@ export class Wiki extends ActivityService<WikiRecord> {
 
   async getPageContents(pageid: number, how?: Reading): Promise<PageContents> {
     const key = cacheKeys.page(pageid)
-    const { page } = await this.read('mod_wiki_get_page_contents', { pageid }, key, how)
-    return page ? { ...page, ...toIds(page), id: Number(page.id) } : Promise.reject()
+    const page = await this.readMember('mod_wiki_get_page_contents', 'page', { pageid }, key, how)
+    return { ...page, ...toIds(page), id: Number(page.id) }
   }
 
   /** Goes by the page list that was read last, and never rejects. */
@@ -161,8 +160,8 @@ export class Wiki extends ActivityService<WikiRecord> {
     ])
   }
 
-  protected async list(courseId: number, how?: Reading) {
-    return (await this.readList('mod_wiki_get_wikis_by_courses', courseId, how)).wikis
+  protected list(courseId: number, how?: Reading) {
+    return this.readList('mod_wiki_get_wikis_by_courses', 'wikis', courseId, how)
   }
 }
 

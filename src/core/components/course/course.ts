@@ -141,7 +141,7 @@ export class Course {
 
   async getModuleBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.module(moduleId) }
+    const preSets = { cacheKey: cacheKeys.module(moduleId), membersExpected: ['cm'] }
     return basicInfoOf(
       await site.read('core_course_get_course_module', { cmid: moduleId }, preSets),
     )
@@ -156,7 +156,7 @@ export class Course {
     const answer = await site.read(
       'core_course_get_course_module_by_instance',
       { instance: instanceId, module: moduleType },
-      { cacheKey: cacheKeys.instance(instanceId, moduleType) },
+      { cacheKey: cacheKeys.instance(instanceId, moduleType), membersExpected: ['cm'] },
     )
     return basicInfoOf(answer)
   }
@@ -192,9 +192,8 @@ export class Course {
     const { statuses } = await site.read(
       'core_completion_get_activities_completion_status',
       { courseid: courseId, userid },
-      { cacheKey: cacheKeys.completion(courseId, userid) },
+      { cacheKey: cacheKeys.completion(courseId, userid), membersExpected: ['statuses'] },
     )
-    if (!statuses) return Promise.reject()
     return Object.fromEntries(statuses.map((status) => [status.cmid, status]))
   }
 
@@ -265,7 +264,7 @@ function toModule(record: CourseModule): CourseModule {
 }
 
 async function basicInfoOf({ cm, warnings }: BasicInfoAnswer): Promise<ModuleBasicInfo> {
-  return cm && !warnings?.length ? cm : Promise.reject()
+  return warnings?.length ? Promise.reject() : cm
 }
 
 declare module '@/kernel/services' {

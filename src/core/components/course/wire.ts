@@ -86,12 +86,12 @@ export interface ModuleUpdates {
 }
 
 export interface UpdatesAnswer {
-  instances?: ModuleUpdates[]
+  instances: ModuleUpdates[]
   warnings?: { warningcode: string; itemid?: number }[]
 }
 
 export interface BasicInfoAnswer {
-  cm?: ModuleBasicInfo
+  cm: ModuleBasicInfo
   warnings?: unknown[]
 }
 
@@ -102,6 +102,6 @@ declare module '../../sites/wire.ts' {
     core_course_get_course_module_by_instance: BasicInfoAnswer
     core_course_check_updates: UpdatesAnswer
     core_course_view_course: { status: boolean }
-    core_completion_get_activities_completion_status: { statuses?: CompletionStatus[] }
+    core_completion_get_activities_completion_status: { statuses: CompletionStatus[] }
   }
 }

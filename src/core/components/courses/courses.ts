@@ -103,9 +103,9 @@ export class Courses {
     const { courses } = await site.read(
       'core_course_get_courses_by_field',
       { field, value: field ? value : '' },
-      { cacheKey: cacheKeys.byField(field, value) },
+      { cacheKey: cacheKeys.byField(field, value), membersExpected: ['courses'] },
     )
-    return courses ? courses.toSorted(bySortOrder) : Promise.reject()
+    return courses.toSorted(bySortOrder)
   }
 
   /** Id 0 stands for the top level. */
@@ -130,7 +130,7 @@ export class Courses {
         page,
         perpage: perPage || qxCoursesSearchPerPage,
       },
-      { getFromCache: false },
+      { getFromCache: false, membersExpected: ['courses'] },
     )
     return { total, courses }
   }
@@ -147,7 +147,7 @@ export class Courses {
     const { instanceinfo } = await this.qx.$qxSite.read(
       'enrol_guest_get_instance_info',
       { instanceid },
-      { cacheKey: cacheKeys.guestInfo(instanceid) },
+      { cacheKey: cacheKeys.guestInfo(instanceid), membersExpected: ['instanceinfo'] },
     )
     return instanceinfo
   }
@@ -168,7 +168,7 @@ export class Courses {
     const answer = await site.read(
       'core_course_get_user_navigation_options',
       { courseids: ids },
-      { cacheKey: cacheKeys.navigation(ids) },
+      { cacheKey: cacheKeys.navigation(ids), membersExpected: ['courses'] },
     )
     return toOptionMaps(answer)
   }
@@ -178,7 +178,7 @@ export class Courses {
     const answer = await site.read(
       'core_course_get_user_administration_options',
       { courseids: ids },
-      { cacheKey: cacheKeys.administration(ids) },
+      { cacheKey: cacheKeys.administration(ids), membersExpected: ['courses'] },
     )
     return toOptionMaps(answer)
   }

@@ -16,8 +16,9 @@ const tableKey = (courseId: number, userId: number) => tablePrefix(courseId) + u
 const itemsKey = (courseId: number, userId: number, groupId?: GroupId) =>
   `${itemsPrefix(courseId)}${userId}:${groupId || 0}`
 
-const preSets = (cacheKey: string, ignoreCache: boolean): PreSets => ({
+const preSets = (cacheKey: string, member: string, ignoreCache = false): PreSets => ({
   cacheKey,
+  membersExpected: [member],
   ...(ignoreCache && { getFromCache: 0, emergencyCache: 0 }),
 })
 
@@ -36,9 +37,9 @@ export class Grades {
   ): Promise<GradesTable> {
     const site = await this.#site(siteId)
     const userid = userId || site.getUserId()
-    const options = preSets(tableKey(courseid, userid), ignoreCache)
+    const options = preSets(tableKey(courseid, userid), 'tables', ignoreCache)
     const { tables } = await site.read(tableFunction, { courseid, userid }, options)
-    return tables?.[0] ?? Promise.reject()
+    return tables[0] ?? Promise.reject()
   }
 
   async getGradeItems(
@@ -51,9 +52,9 @@ export class Grades {
     const site = await this.#site(siteId)
     const userid = userId || site.getUserId()
     const params = { courseid, userid, groupid: groupId || 0 }
-    const options = preSets(itemsKey(courseid, userid, groupId), ignoreCache)
+    const options = preSets(itemsKey(courseid, userid, groupId), 'usergrades', ignoreCache)
     const { usergrades } = await site.read(itemsFunction, params, options)
-    return usergrades?.[0] ?? Promise.reject()
+    return usergrades[0] ?? Promise.reject()
   }
 
   /** The grades of one activity, from the grade items or else from the table. Never empty. */
@@ -147,8 +148,8 @@ export class Grades {
   /** Whether the current site answers that user's report. */
   isPluginEnabledForUser(courseid: number, userid: number): Promise<boolean> {
     // This fills the table's cache entry, so it needs the key by which a refresh finds that.
-    const cacheKey = tableKey(courseid, userid)
-    return promiseWorks(this.qx.$qxSite.read(tableFunction, { courseid, userid }, { cacheKey }))
+    const options = preSets(tableKey(courseid, userid), 'tables')
+    return promiseWorks(this.qx.$qxSite.read(tableFunction, { courseid, userid }, options))
   }
 
   #site(siteId?: string): Promise<Site> {

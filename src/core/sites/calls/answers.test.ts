@@ -20,6 +20,17 @@ test.each([
   [true, {}, { failureKey: 'qx.core.errorinvalidresponse' }],
   [[], { typeExpected: 'array' }, { answer: [] }],
   [{ request_id: 'a1' }, { typeExpected: 'array' }, { failureKey: 'qx.core.errorinvalidresponse' }],
+  [
+    { page: null, next: 0 },
+    { membersExpected: ['page', 'next'] },
+    { answer: { page: null, next: 0 } },
+  ],
+  [
+    { request: { id: 'a1' }, page: null },
+    { membersExpected: ['page', 'next'] },
+    { failureKey: 'qx.core.errorinvalidresponse' },
+  ],
+  [refusal('nopermissions', 'No'), { membersExpected: ['page'] }, { refusal: 'No' }],
   [refusal('invalidtoken'), { typeExpected: 'boolean' }, { failure: 'qxCoreSessionExpired' }],
   [
     refusal('accessexception', 'Invalid token - token expired - check time'),

@@ -73,7 +73,7 @@ export function judgeSyncAnswer(body: unknown, options: AnswerOptions): Outcome 
 
 function judge(
   body: unknown,
-  { typeExpected = 'object', responseExpected = true }: AnswerOptions,
+  { typeExpected = 'object', membersExpected, responseExpected = true }: AnswerOptions,
   explain: (answer: ErrorAnswer) => Failure,
 ): Outcome {
   const answer = !body && !responseExpected ? {} : body
@@ -84,7 +84,13 @@ function judge(
   if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)
   if (isErrorPage(answer)) return noConnection
   const fits = typeExpected === 'array' ? Array.isArray(answer) : typeof answer === typeExpected
-  return fits ? { answer } : invalidResponse
+  if (!fits || (membersExpected && !hasOneOf(answer, membersExpected))) return invalidResponse
+  return { answer }
+}
+
+function hasOneOf(answer: object, members: readonly string[]): boolean {
+  const fields = answer as Record<string, unknown>
+  return members.some((name) => fields[name] !== undefined && fields[name] !== null)
 }
 
 /**

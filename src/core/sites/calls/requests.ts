@@ -178,13 +178,14 @@ export class SiteRequests {
   }
 
   async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {
-    const { typeExpected, responseExpected } = preSets
+    const { typeExpected, membersExpected, responseExpected } = preSets
     const wstoken = this.site.getToken()
     const options: CallOptions = {
       siteurl: this.site.getURL(),
       wstoken,
       cleanUnicode: this.#cleanUnicode,
       typeExpected,
+      membersExpected,
       responseExpected,
       shared,
     }

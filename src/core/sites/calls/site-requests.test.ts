@@ -69,6 +69,20 @@ test.each([{ message: 'Endpoint request timed out' }, { id: 'a1' }])(
   },
 )
 
+test('a record without the expected member is neither cached nor taken for a refusal', async () => {
+  const read = (courseid: number) => readGroups(courseid, { membersExpected: ['groups'] })
+  const answer = await read(2)
+  letTimePass()
+  await practice.fault({ on: groupsOf, status: 200, body: { request: { id: 'a1' } } })
+  expect(await read(2)).toEqual(answer)
+  const failure = await read(3).catch((reason) => reason)
+  expect(failure).toBe(qx.$qxLang.instant('qx.core.errorinvalidresponse'))
+  expect(isRefusal(failure)).toBe(false)
+  goOffline()
+  expect(await read(2)).toEqual(answer)
+  await expect(read(3)).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
+})
+
 test('asks the site once while the answer is fresh, and again when it has expired', async () => {
   const answer = await readGroups()
   expect(await readGroups()).toEqual(answer)

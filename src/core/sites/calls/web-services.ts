@@ -192,7 +192,11 @@ export class WebServices {
     const outcome = judgeAnswer(answer.data, options, params)
     if ('answer' in outcome) return outcome.answer as T
     if ('failureKey' in outcome) {
-      const types = `${typeof answer.data} where ${options.typeExpected ?? 'object'} was expected`
+      const { typeExpected = 'object', membersExpected } = options
+      const expected = membersExpected
+        ? `record with ${membersExpected.join(' or ')}`
+        : typeExpected
+      const types = `${typeof answer.data} where ${expected} was expected`
       this.#log.warn(`Unusable answer, ${types}: ${outcome.failureKey}`)
     }
     return rejectWith(outcome, this.qx.$qxLang)

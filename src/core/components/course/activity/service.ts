@@ -73,14 +73,26 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return site.read(method, data, { cacheKey, ...preSets, ...(cache && cachePreSets[cache]) })
   }
 
-  /** Calls a function such as `mod_page_get_pages_by_courses` for one course. */
-  protected readList<Name extends string>(
+  /** Reads the one member of an answer that counts. An answer without it is refused. */
+  protected async readMember<Name extends string, Member extends keyof Answer<Name> & string>(
     method: Name,
+    member: Member,
+    data: CallParams,
+    cacheKey: string,
+    how?: Reading,
+  ): Promise<Answer<Name>[Member]> {
+    return (await this.read(method, data, cacheKey, how, { membersExpected: [member] }))[member]
+  }
+
+  /** Calls a function such as `mod_page_get_pages_by_courses`, which has its `pages`, for one course. */
+  protected readList<Name extends string, Member extends keyof Answer<Name> & string>(
+    method: Name,
+    member: Member,
     courseId: number,
     how?: Reading,
-    more?: PreSets,
-  ): Promise<Answer<Name>> {
-    return this.read(method, { courseids: [courseId] }, this.listKeyOf(courseId), how, more)
+  ): Promise<Answer<Name>[Member]> {
+    const data = { courseids: [courseId] }
+    return this.readMember(method, member, data, this.listKeyOf(courseId), how)
   }
 
   /** The cache key of `readList`, such as "qxaModPage:page:2". */

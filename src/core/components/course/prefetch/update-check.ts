@@ -51,9 +51,13 @@ export async function checkUpdates(
 ): Promise<CourseUpdates> {
   const db = site.getDb()
   const read = async (more?: PreSets) => {
-    const preSets = { cacheKey: cacheKeyOf(courseid), emergencyCache: false, uniqueCacheKey: true }
-    const answer = await site.read(method, { courseid, tocheck }, { ...preSets, ...more })
-    return answer.instances ? answer : Promise.reject()
+    const preSets = {
+      cacheKey: cacheKeyOf(courseid),
+      emergencyCache: false,
+      uniqueCacheKey: true,
+      membersExpected: ['instances'],
+    }
+    return site.read(method, { courseid, tocheck }, { ...preSets, ...more })
   }
   try {
     const answer = await read()
@@ -73,7 +77,7 @@ export async function checkUpdates(
   }
 }
 
-function readAnswer({ instances = [], warnings = [] }: UpdatesAnswer): CourseUpdates {
+function readAnswer({ instances, warnings = [] }: UpdatesAnswer): CourseUpdates {
   const updates: CourseUpdates = Object.fromEntries(instances.map((entry) => [entry.id, entry]))
   for (const { warningcode, itemid } of warnings) {
     if (warningcode === 'missingcallback' && itemid) updates[itemid] = false
