@@ -297,7 +297,7 @@ test('a scale and an outcome chosen offline show again, and arrive', async () =>
   expect((await assignOnSite(survey)).gradebook).toMatchObject({ [wei]: given })
 })
 
-test('in a detail pane the focus outlives a saved grade', async () => {
+test('in a detail pane the focus stays with the submission when its form goes', async () => {
   await page.viewport(1200, 800)
   await signInAsTeacher()
   await app.openActivity(drawing)
@@ -309,7 +309,8 @@ test('in a detail pane the focus outlives a saved grade', async () => {
   await page.getByRole('textbox', { name: /Grade/ }).fill('7')
   // A tap on iOS, and some screen readers, leave the focus in the field.
   ;(done.element() as HTMLElement).click()
-  await expect.element(done).toHaveFocus()
+  const content = document.querySelector<HTMLElement>('[role=region] .qx-column')
+  await expect.element(content).toHaveFocus()
   expect((await assignOnSite(drawing)).grades[oliver]?.grade).toBe(7)
 })
 

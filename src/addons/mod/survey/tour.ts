@@ -19,8 +19,10 @@ export default {
     await app.stop('filled in')
 
     await app.goOffline()
-    await app.click('Submit', 'OK')
+    await app.keyboard.activate(/^Submit/)
+    await app.keyboard.activate(/^OK/)
     await app.see(/has offline data/)
+    await app.keyboard.expectFocus(/^About your learning/)
     await app.stop('waiting')
     await app.goOnline()
     await app.back()

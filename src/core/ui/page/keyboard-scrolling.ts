@@ -15,12 +15,14 @@ const distances: Record<string, ((scroller: HTMLElement) => number) | undefined>
 
 /**
  * Lets the keyboard scroll a page. Content that overflows but holds no control becomes a tab stop.
+ * That of a detail pane can always be focused by code: the title above it belongs to the list's page.
  * Returns the keydown handler for the header: a screen opens with the focus on its title, which is
  * outside the scrolling element, so the browser would scroll nothing.
  */
 export function useKeyboardScrolling(
   column: Readonly<Ref<HTMLElement | null>>,
   getScroller: () => Promise<HTMLElement>,
+  isPane: () => boolean,
 ) {
   watch(column, (element, _, onCleanup) => {
     if (!element?.parentElement) return
@@ -28,6 +30,7 @@ export function useKeyboardScrolling(
     const observer = new ResizeObserver(() => {
       const overflows = element.offsetHeight > viewport.clientHeight
       if (overflows && !element.querySelector(focusable)) element.tabIndex = 0
+      else if (isPane()) element.tabIndex = -1
       else element.removeAttribute('tabindex')
     })
     observer.observe(element)

@@ -1,4 +1,4 @@
-import { defineComponent, h } from 'vue'
+import { defineComponent, h, ref } from 'vue'
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
@@ -13,7 +13,7 @@ const courses = defineComponent(() => {
   const { $qxNavigation: navigation } = useServices()
   const row = (name: string) =>
     h('button', { onClick: () => navigation.go(`test.${name.toLowerCase()}`) }, name)
-  return () => h(QxPage, { title: 'Courses' }, () => ['Biology', 'Search'].map(row))
+  return () => h(QxPage, { title: 'Courses' }, () => ['Biology', 'Search', 'Survey'].map(row))
 })
 const biology = defineComponent(
   () => () =>
@@ -22,6 +22,23 @@ const biology = defineComponent(
 const search = defineComponent(() => {
   useView().onEntered(() => document.querySelector('input')?.focus())
   return () => h(QxPage, { title: 'Search' }, () => h('input'))
+})
+/** A form that goes once it was sent, beside a field that stays. */
+const survey = defineComponent(() => {
+  const { $qxUtil: util } = useServices()
+  const isSent = ref(false)
+  const send = async () => void (isSent.value = true)
+  const button = (name: string, onClick: () => unknown) => h('button', { onClick }, name)
+  return () =>
+    h(QxPage, { title: 'Survey' }, () => [
+      h('input', { 'aria-label': 'Notes' }),
+      button('Help', () => util.showModal('', 'Choose one.')),
+      !isSent.value && [
+        button('Send', () => util.perform(send, 'qx.core.error')),
+        button('Confirm', () => util.showConfirm('Sure?').then(send)),
+        button('Skip', send),
+      ],
+    ])
 })
 
 beforeEach(async () => {
@@ -36,6 +53,7 @@ beforeEach(async () => {
     state('courses', courses),
     state('biology', biology),
     state('search', search),
+    state('survey', survey),
   )
   await openApplication(qx, '#/test/courses')
 })
@@ -69,4 +87,41 @@ test.each(['{PageDown}', '{ArrowDown}', ' '])('"%s" scrolls a newly opened scree
   const before = top()
   await userEvent.keyboard(key)
   await expect.poll(top).toBeLessThan(before)
+})
+
+test.each([
+  ['Send', '{Enter}'],
+  ['Confirm', '{Enter}{Enter}'],
+  ['Skip', '{Enter}'],
+])('"%s" hands the focus to the title when it goes with its form', async (name, keys) => {
+  await button('Survey').click()
+  await expect.element(heading('Survey')).toHaveFocus()
+  ;(button(name).element() as HTMLElement).focus()
+  await userEvent.keyboard(keys)
+  await expect.element(button(name)).not.toBeInTheDocument()
+  await expect.element(heading('Survey')).toHaveFocus()
+})
+
+test('a control that a new version of its surroundings takes over keeps the focus', async () => {
+  await button('Survey').click()
+  await expect.element(heading('Survey')).toHaveFocus()
+  const control = button('Help').element() as HTMLElement
+  const surroundings = document.createElement('div')
+  control.replaceWith(surroundings)
+  surroundings.append(control)
+  control.focus()
+  surroundings.replaceWith(control)
+  expect(document.activeElement).toBe(document.body)
+  await expect.element(button('Help')).toHaveFocus()
+})
+
+test('the end of a dialog does not return to a field that the user has left', async () => {
+  await button('Survey').click()
+  await page.getByRole('textbox').click()
+  // As after a tap on the text of the page.
+  ;(document.activeElement as HTMLElement).blur()
+  await new Promise(requestAnimationFrame)
+  ;(button('Help').element() as HTMLElement).click()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await expect.element(heading('Survey')).toHaveFocus()
 })

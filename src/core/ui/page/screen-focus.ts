@@ -3,17 +3,39 @@ import { useView } from '@/kernel/navigation/view'
 
 /**
  * Focus management for keyboard and screen reader users: a new screen focuses its title, and going
- * back restores the previous focus. A screen that focuses a field of its own keeps that focus.
+ * back restores the previous focus. A screen that focuses a field of its own keeps that focus. When
+ * the focused element goes, such as a form that was sent, its nearest focusable ancestor or else the
+ * title takes over.
  */
 export function useScreenFocus(findPage: () => HTMLElement | undefined) {
-  const { visit, onEntered, onLeaving } = useView()
-  let lastFocused: HTMLElement | undefined
+  const { visit, isOnTop, onEntered, onLeaving } = useView()
+  /** The element in this page that had the focus last, and its ancestors with a `tabindex`. */
+  let lastFocused: EventTarget[] = []
 
   onLeaving(() => {
-    lastFocused = findPage()?.contains(document.activeElement) ? findFocused() : undefined
+    if (!findPage()?.contains(document.activeElement)) lastFocused = []
   })
   // Ionic's components are focusable only after they have rendered.
   onEntered(() => void requestAnimationFrame(restoreFocus))
+
+  const onFocusout = (event: FocusEvent) => {
+    const path = event.composedPath()
+    const page = findPage()
+    if (page && path.includes(page)) {
+      const ancestors = path.slice(1, path.indexOf(page)) as Element[]
+      lastFocused = [path[0], ...ancestors.filter((each) => each.matches?.('[tabindex]'))]
+    }
+    if (event.relatedTarget) return
+    // Chromium fires this before it removes the element, and a dialog can outlast the form behind it.
+    requestAnimationFrame(() => {
+      if (document.activeElement !== document.body || !isOnTop()) return
+      const hasClickedBeside = isInPlace(path)
+      if (hasClickedBeside) lastFocused = []
+      else restoreFocus()
+    })
+  }
+  document.addEventListener('focusout', onFocusout)
+  onUnmounted(() => document.removeEventListener('focusout', onFocusout))
 
   function restoreFocus() {
     const page = findPage()
@@ -21,10 +43,11 @@ export function useScreenFocus(findPage: () => HTMLElement | undefined) {
     const hasFocus = focusedPage === page || (visit.beside && page?.contains(focusedPage))
     // Opening an item in the detail pane leaves the focus in the list.
     if (hasFocus || visit.outer) return
-    const target = lastFocused?.isConnected
-      ? lastFocused
-      : page?.querySelector<HTMLElement>('h1.qx-title')
-    target?.focus({ preventScroll: true })
+    const title = page?.querySelector('h1.qx-title')
+    for (const target of [...lastFocused, title]) {
+      if (target instanceof HTMLElement) target.focus({ preventScroll: true })
+      if (page?.contains(document.activeElement)) return
+    }
   }
 }
 
@@ -37,9 +60,9 @@ export function useTabbingClass() {
   onUnmounted(() => removeEventListener('keydown', onKeydown))
 }
 
-/** The focused element, looking into shadow roots. */
-function findFocused(): HTMLElement | undefined {
-  let element = document.activeElement
-  while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
-  return element instanceof HTMLElement ? element : undefined
+/** Whether an element can still have the focus, and was not moved. `path` is that of its last event. */
+function isInPlace(path: EventTarget[]): boolean {
+  const element = path[0] as Element
+  const isMoved = path.some((each) => each instanceof Node && !each.isConnected)
+  return !isMoved && element.checkVisibility() && !element.matches(':disabled')
 }

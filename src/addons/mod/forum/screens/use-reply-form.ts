@@ -10,8 +10,8 @@ import { usePostDraft } from './use-post-draft'
 interface Discussion {
   item(): ForumItem & { discussionid: number }
   thread(): Thread | undefined
-  /** A reply to this post was sent, stored or discarded. */
-  onChanged(postid: number | undefined): void
+  /** A reply was sent, stored or discarded. */
+  onChanged(): void
 }
 
 interface Target {
@@ -92,9 +92,8 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
   }
 
   function finish() {
-    const postid = target.value?.postid
     close()
-    onChanged(postid)
+    onChanged()
   }
 
   return { draft, target, showReply, editReply, send, cancel, discard }
