@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
+import type { RecordPlace } from './record-version'
 import type { WaitingStore } from './waiting-store'
 
 /** How the records of one store are sent. */
@@ -25,8 +26,11 @@ export class SyncRun {
   constructor(
     private readonly qx: Services,
     readonly siteId: string,
-    /** Stores a warning, once, until somebody takes it. */
-    readonly warn: (warning: string) => Promise<void>,
+    /**
+     * Stores a warning, once, until somebody takes it. One about work that still waits names its record,
+     * and ends earlier if that is changed or removed.
+     */
+    readonly warn: (warning: string, waiting?: RecordPlace) => Promise<void>,
   ) {}
 
   /** Whether anything was sent or given up so far. */
@@ -87,13 +91,20 @@ export class SyncRun {
     }
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
     if (!refusal) return this.sent(store, record)
-    if (refusal.advice) return this.#keepForChange(refusal.advice, refusal.error)
+    if (refusal.advice) return this.#keepForChange(store, record, refusal.advice, refusal.error)
     return this.discard(store, record, sender.warning(record, textOfFailure(refusal.error)))
   }
 
   /** The user can still change what the site has refused, and has to know of it. */
-  async #keepForChange(advice: string, failure: unknown): Promise<never> {
-    await this.warn(this.qx.$qxLang.instant(advice, { error: textOfFailure(failure) }))
+  async #keepForChange<R extends object>(
+    store: WaitingStore<R>,
+    record: R,
+    advice: string,
+    failure: unknown,
+  ): Promise<never> {
+    const warning = this.qx.$qxLang.instant(advice, { error: textOfFailure(failure) })
+    if (await store.isUnchanged(record, this.siteId))
+      await this.warn(warning, store.placeOf(record))
     return Promise.reject(failure)
   }
 }

@@ -56,7 +56,9 @@ class PostSync extends Synchroniser {
 function begin(machine = makeMachine()) {
   const qx: Services = startOn(machine)
   qx.$qxSitesFactory.registerStores([schema])
-  vi.spyOn(qx.$qxLang, 'instant').mockImplementation((_, params) => String(params?.name ?? ''))
+  vi.spyOn(qx.$qxLang, 'instant').mockImplementation((_, params) =>
+    String(params?.name ?? params?.error ?? ''),
+  )
   vi.spyOn(qx.$qxLang, 'translateAndReject').mockImplementation((key) => Promise.reject(key))
   return { machine, qx, sync: new PostSync(qx), clock: machine.clock }
 }
@@ -308,6 +310,24 @@ test('warnings stay, through later runs, until a screen takes them', async () =>
   expect(await sync.takeSyncWarnings(5, 'other')).toEqual([])
   expect(await sync.takeSyncWarnings(5)).toEqual(['Earlier', 'News'])
   expect(await sync.syncPosts(5)).toEqual({ updated: false, warnings: [] })
+})
+
+test.each<[string, (sync: PostSync) => Promise<unknown>, string[]]>([
+  ['waits unchanged', async () => {}, ['Gone', 'Too large']],
+  ['was edited', (sync) => sync.keep({ ...news, text: 'Shorter' }), ['Gone']],
+  ['was sent by a save, or discarded', (sync) => sync.posts.remove(news), ['Gone']],
+])('a warning about work that %s', async (_, change, expected) => {
+  const { machine, sync } = begin()
+  await sync.keep(news, { id: 2, name: 'Gone' })
+  sync.sendOnline.mockImplementation(({ name }) =>
+    name === 'Gone' ? refuse() : refuseWrite('Too large', 'remove the file'),
+  )
+  for (let runs = 0; runs < 2; runs++) await expect(sync.syncPosts(5)).rejects.toBe('Too large')
+  await change(sync)
+  const later = begin(machine).sync
+  expect(await later.getSyncWarnings(5)).toEqual(expected)
+  expect(await later.takeSyncWarnings(5)).toEqual(expected)
+  expect(await later.takeSyncWarnings(5)).toEqual([])
 })
 
 test('blocks count by operation and by site, and end with the site', () => {

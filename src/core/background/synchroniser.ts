@@ -2,6 +2,8 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import { completeAll, settleAll } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
+import { readVersion, type RecordVersion } from './record-version'
 import { SyncRun } from './sync-run'
 
 export const qxCoreSynchronizationStore = 'sync'
@@ -27,10 +29,19 @@ export interface SyncOptions {
   warningsId?: SyncItemId
 }
 
-interface WarningsRecord {
+interface WaitingWarning extends RecordVersion {
+  warning: string
+}
+
+interface StoredWarnings {
+  warnings: string[]
+  /** Those about work that still waits. They end when it is changed, sent or discarded. */
+  waiting?: WaitingWarning[]
+}
+
+interface WarningsRecord extends StoredWarnings {
   component: string
   id: SyncItemId
-  warnings: string[]
 }
 
 /**
@@ -71,17 +82,17 @@ export class Synchroniser {
 
   async getSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {
     const record = await this.#read<WarningsRecord>(qxCoreSynchronizationWarningsStore, id, siteId)
-    return record?.warnings ?? []
+    return this.#listCurrent(record, siteId)
   }
 
   async setSyncWarnings(id: SyncItemId, warnings: string[] = [], siteId?: string): Promise<void> {
-    await this.#changeWarnings(id, siteId, () => warnings)
+    await this.#changeWarnings(id, siteId, () => ({ warnings }))
   }
 
   /** Fetches and clears the item's warnings, for whoever shows them now. Never rejects. */
   async takeSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {
-    const taken = this.#changeWarnings(id, siteId, () => [])
-    return (await taken.catch(ignore('take the warnings'))) ?? []
+    const taken = this.#changeWarnings(id, siteId, () => ({ warnings: [] }))
+    return this.#listCurrent(await taken.catch(ignore('take the warnings')), siteId)
   }
 
   /** The items whose warnings nobody has taken yet. */
@@ -156,8 +167,14 @@ export class Synchroniser {
     work: (run: SyncRun) => Promise<Extra>,
     { onUpdated, warningsId = id }: SyncOptions,
   ): Promise<SyncResult & Extra> {
-    const run = new SyncRun(this.qx, siteId, async (warning) => {
-      await this.#changeWarnings(warningsId, siteId, (stored) => [...new Set([...stored, warning])])
+    const run = new SyncRun(this.qx, siteId, async (warning, work) => {
+      const waiting = work && {
+        ...(await readVersion(await this.#database(siteId), work)),
+        warning,
+      }
+      await this.#changeWarnings(warningsId, siteId, (stored) =>
+        addWarning(stored, warning, waiting),
+      )
     })
     const [outcome] = await Promise.allSettled([(async () => work(run))()])
     if (outcome.status === 'fulfilled') {
@@ -213,17 +230,31 @@ export class Synchroniser {
   async #changeWarnings(
     id: SyncItemId,
     siteId: string | undefined,
-    change: (stored: string[]) => string[],
-  ): Promise<string[]> {
+    change: (stored: StoredWarnings) => StoredWarnings,
+  ): Promise<StoredWarnings | undefined> {
     const { component } = this
     const store = qxCoreSynchronizationWarningsStore
     const database = await this.#database(siteId)
     database.useStrictDurability(store)
-    const before = await database.modify<WarningsRecord>(store, [component, id], (record) => {
-      const warnings = change(record?.warnings ?? [])
-      return warnings.length ? { component, id, warnings } : undefined
+    return database.modify<WarningsRecord>(store, [component, id], (record) => {
+      const next = change(record ?? { warnings: [] })
+      const isEmpty = !next.warnings.length && !next.waiting?.length
+      return isEmpty ? undefined : { component, id, ...next }
     })
-    return before?.warnings ?? []
+  }
+
+  /** The texts, each once, without those about work that has been changed or is gone. */
+  async #listCurrent(stored: StoredWarnings | undefined, siteId?: string): Promise<string[]> {
+    if (!stored) return []
+    const { warnings, waiting = [] } = stored
+    const database = await this.#database(siteId)
+    const isCurrent = async ({ store, key, digest }: WaitingWarning) =>
+      (await readVersion(database, { store, key })).digest === digest
+    const areCurrent = await Promise.all(
+      waiting.map((each) => isCurrent(each).catch(ignore('read the waiting work', () => true))),
+    )
+    const current = waiting.filter((_, index) => areCurrent[index])
+    return [...new Set([...warnings, ...current.map(({ warning }) => warning)])]
   }
 
   async #read<T>(store: string, id: SyncItemId, siteId?: string): Promise<T | undefined> {
@@ -242,4 +273,16 @@ export class Synchroniser {
   #key(id: SyncItemId, siteId?: string): string {
     return `${this.#siteId(siteId)}#${this.getUniqueSyncId(id)}`
   }
+}
+
+/** A waiting record has one warning, the newest. */
+function addWarning(
+  { warnings, waiting = [] }: StoredWarnings,
+  warning: string,
+  added?: WaitingWarning,
+): StoredWarnings {
+  if (!added) return { warnings: [...new Set([...warnings, warning])], waiting }
+  const isOther = ({ store, key }: WaitingWarning) =>
+    !isSameJson([store, key], [added.store, added.key])
+  return { warnings, waiting: [...waiting.filter(isOther), added] }
 }

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { DBHandle, StoreSchema } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
 import { copy, isSameJson } from '@/core/util/records'
+import type { RecordPlace } from './record-version'
 
 /**
  * One store of work that waits on the device. Writes are on disk before they resolve, and a failed
@@ -75,6 +76,10 @@ export class WaitingStore<R extends object> {
   /** Stores a new version, with the same key, unless the record has changed since it was read. */
   replaceUnchanged(record: R, next: R, siteId?: string): Promise<boolean> {
     return this.#compareAndSet(record, next, siteId)
+  }
+
+  placeOf(record: R): RecordPlace {
+    return { store: this.schema.name, key: this.#keyOf(record) }
   }
 
   /** The path of a record's folder for `$qxFS`. */

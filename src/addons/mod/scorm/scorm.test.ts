@@ -195,6 +195,20 @@ test.each([
   expect(await store.getScormStoredData(number)).toHaveLength(1)
 })
 
+test('the warning about a held attempt ends when that is sent', async () => {
+  const { $qxaModScormOffline: offline, $qxaModScormSync: sync } = app.qx
+  const lastIs = (status: string) => {
+    const done = { 'cmi.core.lesson_status': status }
+    const attempts = { 3: { 1: { 2: done, 3: done, 4: done, 5: done } } }
+    return practiceSite.change({ scorms: { 5122: { attempts } } })
+  }
+  await (await offline.open(item.instance)).createNewAttempt(2, 2, [{ scoid: 2, ...at('here')[0] }])
+  await lastIs('incomplete')
+  expect((await sync.sync(item)).warnings).toHaveLength(1)
+  await lastIs('completed')
+  expect(await sync.sync(item)).toMatchObject({ updated: true, warnings: [] })
+})
+
 test('download and unpacking report their progress', async () => {
   const { $qxaModScormPrefetchHandler: handler, $qxSite: site } = app.qx
   const finished = new Set<string>()

@@ -25,7 +25,11 @@ export class AttemptSender {
     // While the site's last attempt is incomplete, later ones wait, unless this device continues it.
     const isHeld = isLastOnlineIncomplete && !records.some(({ attempt }) => attempt === lastOnline)
     const due = records.filter(({ attempt }) => !isHeld || attempt <= lastOnline)
-    if (due.length < records.length) await this.#warn('warningsynconlineincomplete')
+    const held = records.find((record) => !due.includes(record))
+    if (held) {
+      const warning = this.qx.$qxLang.instant('qxa.mod_scorm.warningsynconlineincomplete')
+      await this.run.warn(warning, this.store.placeOf(held.attempt))
+    }
     // One after the other: the site numbers attempts in the order of their arrival.
     for (const record of due.sort((a, b) => a.attempt - b.attempt)) {
       if (isWithinMaximum(this.scorm, record.attempt)) await this.#syncAttempt(record)
@@ -122,7 +126,7 @@ export class AttemptSender {
     return this.qx.$qxaModScorm.getOnlineUserData(this.scorm.id, attempt, how)
   }
 
-  #warn(key: string, params?: { number: number }) {
+  #warn(key: string, params: { number: number }) {
     return this.run.warn(this.qx.$qxLang.instant(`qxa.mod_scorm.${key}`, params))
   }
 }

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { RecordPlace } from '@/core/background/record-version'
 import type { DBHandle, StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import { timestamp } from '@/core/util/times'
@@ -91,6 +92,10 @@ export class AttemptStore {
   getAttempts(): Promise<AttemptRecord[]> {
     const { scormid, userid } = this.owner
     return this.database.whereEqual(attemptsStore, 'scormAndUser', [scormid, userid])
+  }
+
+  placeOf(attempt: number): RecordPlace {
+    return { store: attemptsStore, key: this.#key(attempt) }
   }
 
   getScormStoredData(attempt: number): Promise<TrackRecord[]> {
