@@ -26,8 +26,12 @@ export async function waitForNextSecond(hasOneNow: () => Promise<boolean>) {
   while (await hasOneNow()) await new Promise((resolve) => setTimeout(resolve, 100))
 }
 
-/** The time of the site's new records. It cuts fractions off, where `timestamp` rounds. */
-export const secondOnSite = () => Math.floor(Date.now() / 1000)
+/** For records that the site's times tell apart. The site cuts fractions off, where `timestamp` rounds. */
+export async function passSecond() {
+  const second = () => Math.floor(Date.now() / 1000)
+  const now = second()
+  await waitForNextSecond(async () => second() === now)
+}
 
 /** Keeps synchronisations away from an item, as an open player does. */
 export async function whileHolding<Item extends SyncItem, Extra>(

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { filesAt, type SoakKind, type User } from '@/testing/soak/kind'
-import { maybeSync, secondOnSite, waitForNextSecond, whileHolding } from '@/testing/soak/visit'
+import { maybeSync, passSecond, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModDataComponent as component } from './constants'
 import { applyOfflineActions, readEntry, toLocalRecord, type Entry } from './entries'
@@ -150,7 +150,7 @@ const entries: SoakKind<Change> = {
       1,
     )
     if (!entry) return
-    await waitForNextSecond(async () => entry.timemodified === secondOnSite())
+    await passSecond()
     const owner = state.users.find(({ id }) => id === entry.userid)
     const writer = await signIn(owner?.username ?? '')
     const [name, word] = [nameOf(entry), mark()]

@@ -1,13 +1,7 @@
 import type { Reading } from '@/core/components/course/activity/service'
 import { isRefusal } from '@/core/util/failures'
 import type { SoakKind, User } from '@/testing/soak/kind'
-import {
-  maybeSync,
-  placeOf,
-  secondOnSite,
-  waitForNextSecond,
-  whileHolding,
-} from '@/testing/soak/visit'
+import { maybeSync, passSecond, placeOf, whileHolding } from '@/testing/soak/visit'
 import { qxaModFeedbackComponent } from './constants'
 import { qxaModFeedbackResponsesStore } from './sync/offline'
 
@@ -79,9 +73,7 @@ async function fill(user: User<Data>) {
     const data = { round, submits: !goPrevious && !shown.hasnextpage }
     const work = { mark: mark(), data, slot: `${round}#${page}`, scope: `${round}`, warnsAt }
     const responses = { [`textfield_${shown.items[0].id}`]: work.mark }
-    // Submissions are told apart by it.
-    const now = secondOnSite()
-    if (data.submits) await waitForNextSecond(async () => secondOnSite() === now)
+    if (data.submits) await passSecond()
     const isSaved = await save(work, async () => {
       const left = { feedbackid, courseid, page, responses, goPrevious, formHasErrors: false }
       page = Number((await helper.processPage(left)).jumpto)
