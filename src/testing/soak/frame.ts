@@ -3,6 +3,7 @@
 import { Clock } from '@/core/background/clock'
 import { CronDelegate } from '@/core/background/schedule'
 import { SyncRun } from '@/core/background/sync-run'
+import { Synchroniser } from '@/core/background/synchroniser'
 import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
 import { refuseWrite } from '@/core/util/failures'
@@ -100,6 +101,12 @@ function skipIdleTasks() {
   }
 }
 
+/** The device takes the warnings after each step, also those that a player would show at once. */
+function leaveWarnings() {
+  const { getSyncWarnings } = Synchroniser.prototype
+  Synchroniser.prototype.takeSyncWarnings = getSyncWarnings
+}
+
 /** The whole application sees the device's clock, whatever it reads it with. */
 function setClockWrong() {
   const { clockError } = device.options
@@ -150,6 +157,7 @@ async function start() {
   reportErrors()
   reportWrites()
   skipIdleTasks()
+  leaveWarnings()
   setClockWrong()
   const { sabotage } = device.options
   if (sabotage === 'delete-first') deleteBeforeSending()

@@ -20,6 +20,8 @@ export async function takeWarnings(qx: Services, device: Device, account: Accoun
   for (const { component, id } of await database.getAll<StoredWarnings>(store)) {
     const taken = await database.modify<StoredWarnings>(store, [component, id], () => undefined)
     const warnings = taken?.warnings ?? []
+    // The others are about work that still waits.
+    if (!warnings.length) continue
     const text = warnings.join(' ')
     device.note(`${account} is warned at ${component} ${id}: ${text}`)
     for (const piece of pieces) {

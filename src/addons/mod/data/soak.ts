@@ -42,7 +42,7 @@ async function open(qx: Services) {
 }
 
 /** The user's entries among those of the first page and those that wait. */
-async function listOwn({ qx, userid }: User<Change>): Promise<Entry[]> {
+async function listOwn({ qx, userid, pieces }: User<Change>): Promise<Entry[]> {
   const { database, fields } = await open(qx)
   const actions = await qx.$qxaModDataOffline.actions.list({ dataid })
   const added = actions.filter(({ action }) => action === 'add')
@@ -50,7 +50,10 @@ async function listOwn({ qx, userid }: User<Change>): Promise<Entry[]> {
   const records = [...added.map((add) => toLocalRecord(qx, database, add)), ...entries]
   const own = records.filter((record) => record.userid === userid && record.canmanageentry)
   const shown = await Promise.all(own.map((each) => applyOfflineActions(qx, each, actions, fields)))
-  return shown.filter(({ deleted }) => !deleted)
+  // When the connection went right after a deletion, the old list still offers the entry.
+  const deletions = pieces.filter(({ data, outcome }) => data.entryid && outcome === 'saved')
+  const hasDeleted = (id: number) => deletions.some(({ data }) => data.entryid === id)
+  return shown.filter(({ id, deleted }) => !deleted && !hasDeleted(id))
 }
 
 async function write(user: User<Change>, entryid?: number) {
