@@ -13,8 +13,6 @@ export interface Note<A, V, M> {
   /** What the site had before the first. */
   mark?: M
   attempts: Attempt<A, V>[]
-  /** Whether a search since the last attempt has found none of them on the site. */
-  isMissing?: boolean
 }
 
 /** The format before notes had a mark. */
@@ -47,8 +45,8 @@ export class AttemptNotes {
   }
 
   async save<A, V, M>(key: string, note: Note<A, V, M>): Promise<void> {
-    const { time, mark, attempts, isMissing } = note
-    const fields = copy({ time, mark, attempts, isMissing })
+    const { time, mark, attempts } = note
+    const fields = copy({ time, mark, attempts })
     await this.database.insert(store, { component: this.component, id: prefix + key, ...fields })
   }
 

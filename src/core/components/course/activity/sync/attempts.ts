@@ -9,6 +9,8 @@ export interface Attempt<A, V> {
   origin: Origin
   /** The site's answer, once one is known. */
   answer?: A
+  /** Whether a search since has not found it on the site. */
+  isMissing?: boolean
 }
 
 export type Step<A> = { do: 'send' } | { do: 'amend'; earlier: A } | { do: 'done'; answer: A }

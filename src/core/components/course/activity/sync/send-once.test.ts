@@ -108,6 +108,13 @@ test('an edit that looks the same on the site is sent, but only once', async () 
   expect(texts()).toEqual(['Hi', 'HI'])
 })
 
+test('an edit that has arrived is not taken for an earlier version that never did', async () => {
+  await expect(post('a', 'Hi', 'is cut')).rejects.toBeDefined()
+  await expect(post('a', 'HI', 'loses its answer')).rejects.toBeDefined()
+  expect(await post('a', 'HI')).toBe(1)
+  expect(texts()).toEqual(['HI'])
+})
+
 test('a note of the earlier format never passes older work for its own', async () => {
   arrive('Hi')
   const { component } = sync()

@@ -42,6 +42,18 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
   amend?(earlier: A, prepared: P): Promise<A>
 }
 
+interface Search<A, V> {
+  attempt: Attempt<A, V>
+  /** Nothing when the site refused to tell. */
+  found?: A[]
+}
+
+/** What the earlier attempts have left to do, and their note as it is after the search. */
+interface Look<A, V, M> {
+  step: Step<A>
+  earlier?: Note<A, V, M>
+}
+
 /**
  * The body of `ActivitySync.sendOnce`. An attempt is noted before it starts, and the note stays while
  * its outcome is unknown or the work has a waiting record. So it outlasts a lost answer and a crash
@@ -56,8 +68,10 @@ export class OnceOnlySender {
   async send<A extends Answer, V, P, M>(write: OnceOnly<A, V, P, M>, siteId: string): Promise<A> {
     const { key, version, origin } = write
     const notes = await this.#notes(siteId)
-    const earlier = await findNote<A, V, M>(notes, write)
-    const step: Step<A> = earlier ? await this.#look(write, earlier, siteId) : { do: 'send' }
+    const noted = await findNote<A, V, M>(notes, write)
+    const { step, earlier }: Look<A, V, M> = noted
+      ? await this.#look(write, noted, siteId)
+      : { step: { do: 'send' } }
     if (step.do === 'done') return step.answer
 
     const { time, mark, attempts } = earlier ?? {
@@ -89,7 +103,7 @@ export class OnceOnlySender {
   /** Whether the work may have reached the site, although no answer said so. */
   async isUnconfirmed(key: string, siteId: string): Promise<boolean> {
     const note = await (await this.#notes(siteId)).find(key)
-    return !!note && !isDone(note) && !note.isMissing
+    return !!note && !isDone(note) && !note.attempts.every(({ isMissing }) => isMissing)
   }
 
   /**
@@ -118,27 +132,29 @@ export class OnceOnlySender {
     write: OnceOnly<A, V, P, M>,
     note: Note<A, V, M>,
     siteId: string,
-  ): Promise<Step<A>> {
+  ): Promise<Look<A, V, M>> {
     return this.#lock(siteId, 'exclusive', async () => {
       const notes = await this.#notes(siteId)
-      const known: unknown[] = note.attempts.map(({ answer }) => answer)
-      const taken = [...known, ...(await notes.listClaimedByOthers(write.key))]
-      // Only a refused write may give the work up, not a refused search.
-      const search = ({ answer, version }: Attempt<A, V>) =>
-        answer === undefined
-          ? write.findSent(version, note.mark).catch(ignoreRefusal)
-          : Promise.resolve([answer])
-      const found = await Promise.all(note.attempts.map(search))
-      const isMissing = found.every((answers) => answers?.length === 0)
-      const attempts = note.attempts.map((attempt, index) => {
-        const answer = attempt.answer ?? takeOldest(found[index], taken)
-        return { ...attempt, answer }
+      const claimed = await notes.listClaimedByOthers(write.key)
+      const search = async (attempt: Attempt<A, V>): Promise<Search<A, V>> => ({
+        attempt,
+        // Only a refused write may give the work up, not a refused search.
+        found:
+          attempt.answer === undefined
+            ? await write.findSent(attempt.version, note.mark).catch(ignoreRefusal)
+            : [attempt.answer],
       })
-      const step = decide({ ...write, canAmend: !!write.amend }, attempts)
+      const searches = await Promise.all(note.attempts.map(search))
+      const step = decide({ ...write, canAmend: !!write.amend }, withAnswers(searches, claimed))
+      const attempts = searches.map(({ attempt, found }) => ({
+        ...attempt,
+        isMissing: found ? !found.length : attempt.isMissing,
+      }))
+      const earlier = { ...note, attempts }
       if (step.do === 'amend') await claim(notes, write.key, step.earlier)
       if (step.do === 'done') await settle(notes, write, note, step.answer)
-      if (step.do === 'send' && isMissing) await notes.save(write.key, { ...note, isMissing })
-      return step
+      else await notes.save(write.key, earlier)
+      return { step, earlier }
     })
   }
 
@@ -153,14 +169,25 @@ export class OnceOnlySender {
 }
 
 /**
- * Versions can look the same on the site. Each is given a record of its own, in the order in which they
- * were sent.
+ * The attempts with their answers. Versions can look the same on the site, so each is given a record of its
+ * own, in the order in which they were sent. Those that an earlier search has missed come last.
  */
-function takeOldest<A extends Answer>(found: A[] = [], taken: unknown[]): A | undefined {
+function withAnswers<A extends Answer, V>(
+  searches: Search<A, V>[],
+  claimed: unknown[],
+): Attempt<A, V>[] {
+  const taken = [...claimed, ...searches.map(({ attempt }) => attempt.answer)]
   const isFree = (answer: A) => typeof answer !== 'number' || !taken.includes(answer)
-  const [oldest] = found.filter(isFree).sort((a, b) => Number(a) - Number(b))
-  taken.push(oldest)
-  return oldest
+  const answers = new Map<Attempt<A, V>, A | undefined>()
+  const wasMissing = ({ attempt }: Search<A, V>) => Number(!!attempt.isMissing)
+  for (const { attempt, found = [] } of searches.toSorted(
+    (a, b) => wasMissing(a) - wasMissing(b),
+  )) {
+    const [oldest] = found.filter(isFree).sort((a, b) => Number(a) - Number(b))
+    answers.set(attempt, attempt.answer ?? oldest)
+    taken.push(oldest)
+  }
+  return searches.map(({ attempt }) => ({ ...attempt, answer: answers.get(attempt) }))
 }
 
 const isDone = ({ attempts }: Note<unknown, unknown, unknown>) =>
