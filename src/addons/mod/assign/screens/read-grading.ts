@@ -1,5 +1,4 @@
 import type { Services } from '@/kernel/services'
-import { isRefusal } from '@/core/util/failures'
 import { canSaveGrades, openGradingForm } from '../grades'
 import { getPluginsEnabled } from '../plugins/plugins'
 import { readGradeItems, readNewGrade } from '../sync/send-waiting'
@@ -16,7 +15,7 @@ export async function readReview(qx: Services, subject: Subject & { submitId: nu
   const isCached = await readNewGrade(qx, assign, { courseid, userid }).then(
     () => false,
     // Without a reason the site lacks the function, and there is nothing to wait for.
-    (failure) => !!failure && !isRefusal(failure),
+    (failure) => !!failure,
   )
   const details = await readSubmission(qx, subject)
   return { details, grading: await readGrading(qx, details, isCached) }

@@ -62,16 +62,28 @@ test.each([-86_400, -30, 0, 86_400])(
   },
 )
 
-test('a grade from a form that the site could not fill is checked before it is sent', async () => {
-  await give(70)
-  await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
-  await practiceSite.fault({ on: 'mod_assign_get_submission_status', status: 502 })
-  const ofOliver = [item.courseid, drawing, oliver, undefined, undefined, true] as const
-  await app.qx.$qxGrades.getGradeModuleItems(...ofOliver)
-  await give(75)
-  await practiceSite.clearFaults()
-  expect((await sync().sync(item)).warnings).toHaveLength(1)
-  expect((await onSite()).grade).toBe(80)
+test.each([{ status: 502 }, { refuse: { errorcode: 'nopermissions' } }])(
+  'a grade from a form that the site could not fill is checked before it is sent: %o',
+  async (fault) => {
+    await give(70)
+    await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
+    await practiceSite.fault({ on: 'mod_assign_get_submission_status', ...fault })
+    const ofOliver = [item.courseid, drawing, oliver, undefined, undefined, true] as const
+    await app.qx.$qxGrades.getGradeModuleItems(...ofOliver)
+    await give(75)
+    await practiceSite.clearFaults()
+    expect((await sync().sync(item)).warnings).toHaveLength(1)
+    expect((await onSite()).grade).toBe(80)
+  },
+)
+
+test('the grade of somebody who may not read the gradebook is sent, also when it had to wait', async () => {
+  await practiceSite.fault({ on: 'gradereport_user', refuse: { errorcode: 'nopermissions' } })
+  expect(await give(70)).toBe(true)
+  await practiceSite.fault({ on: formFunction, status: 502, times: 1 })
+  expect(await give(75)).toBe(false)
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).grade).toBe(75)
 })
 
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { GradeItem } from '@/core/components/grades/wire'
-import { refuseWrite } from '@/core/util/failures'
+import { isRefusal, refuseWrite } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
 import { isGradedSince, isOnSite, reconcile, toSentGrade, withNewerGradebook } from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
@@ -27,7 +27,7 @@ export async function readNewGrade(
   return { feedback, items, workflowstate: lastattempt?.gradingstatus }
 }
 
-/** The participant's gradebook items of the assignment, which may have none. */
+/** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
 export function readGradeItems(
   { $qxGrades: grades }: Services,
   { cmid }: Assignment,
@@ -37,7 +37,7 @@ export function readGradeItems(
 ): Promise<GradeItem[]> {
   return grades
     .getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
-    .catch((failure) => (failure ? Promise.reject(failure) : []))
+    .catch((failure) => (failure && !isRefusal(failure) ? Promise.reject(failure) : []))
 }
 
 /**
