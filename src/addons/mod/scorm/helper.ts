@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Place } from '@/core/components/course/types'
-import { promiseWorks } from '@/core/util/promises'
 import { determineAttemptAndMode, lastAllowedAttempt, type Launch } from './attempts'
 import type { Attempt, Attempts, Scorm, UserData } from './types'
 import { isLearnerValue, toTracks } from './player/user-data'
@@ -37,14 +36,21 @@ export class ScormHelper {
     )
     const isNew = number > last.number
     let { offline } = last
-    if (isNew) {
-      offline ||= !(await promiseWorks(
-        scorms.getOnlineUserData(scorm.id, number, { siteId, cache: 'never' }),
-      ))
-      if (offline) await this.createOfflineAttempt(scorm, number, attempts.online.length, siteId)
+    let userData: UserData | undefined
+    if (!offline) {
+      // Another device may have continued the attempt a moment ago.
+      userData = await scorms
+        .getOnlineUserData(scorm.id, number, { siteId, cache: isNew ? 'never' : 'fallback' })
+        .catch((failure) => (isNew ? undefined : Promise.reject(failure)))
+      offline = !userData
     }
+    if (isNew && offline) {
+      await this.createOfflineAttempt(scorm, number, attempts.online.length, siteId)
+    }
+    const attempt = { number, offline }
+    userData ??= await scorms.getScormUserData(scorm.id, attempt, { siteId })
     const attemptToContinue = last.number === attempts.lastAttempt.number ? undefined : last.number
-    return { mode, attempt: { number, offline }, isNew, attemptToContinue }
+    return { mode, attempt, userData, isNew, attemptToContinue }
   }
 
   /** Stores a new attempt, which starts with the SCOs' properties and no value of the learner's. */

@@ -26,13 +26,12 @@ async function startSaver() {
     qx.$qxSite.getId()!,
   ]
   const asked = { mode: 'normal', newAttempt: false } as const
-  const { attempt } = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
+  const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
   return new TrackSaver(qx, {
     scorm,
     siteId,
     store: await qx.$qxaModScormOffline.open(item.instance),
-    userData: await qx.$qxaModScorm.getScormUserData(item.instance, attempt),
-    attempt,
+    ...prepared,
     onOffline() {},
     onSettled() {},
   })
@@ -48,6 +47,16 @@ test('an attempt whose commit lost its answer arrives as the same attempt', asyn
   expect(saver.attempt.offline).toBe(true)
   await app.qx.$qxaModScormSync.sync(item)
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'two' } } })
+})
+
+test('a play starts from what another device has saved a moment ago', async () => {
+  const saver = await startSaver()
+  saver.add(2, at('here'))
+  await saver.flush()
+  const data = { 2: { 'cmi.core.lesson_location': 'elsewhere' } }
+  await practiceSite.change({ scorms: { [item.instance]: { attempts: { 3: { 1: data } } } } })
+  const { userData } = await startSaver()
+  expect(userData[2].userdata).toMatchObject({ 'cmi.core.lesson_location': 'elsewhere' })
 })
 
 test.each([

@@ -48,8 +48,8 @@ const tracks: SoakKind<{ scoid: number; element: string }> = {
 
 async function play({ qx, siteId, random, mark, save }: User, scorm: Scorm) {
   const asked = { mode: 'normal', newAttempt: random.chance(0.7) } as const
-  const { attempt } = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
-  const userData = await qx.$qxaModScorm.getScormUserData(scorm.id, attempt, { siteId })
+  const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
+  const { attempt, userData } = prepared
   const store = await qx.$qxaModScormOffline.open(scorm.id, siteId)
   const options = { scorm, siteId, store, attempt, userData, onOffline() {}, onSettled() {} }
   const saver = new TrackSaver(qx, options)

@@ -48,10 +48,9 @@ export function usePlayer(container: () => Element | null) {
     await qx.$qxaModScormSync.waitForSync(scorm.id, siteId)
     const site = await findPackage()
     const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, { mode, newAttempt }, siteId)
-    const { attempt } = prepared
+    const { attempt, userData } = prepared
     launch.value = prepared
-    const [userData, store, records] = await Promise.all([
-      scorms.getScormUserData(scorm.id, attempt, { siteId }),
+    const [store, records] = await Promise.all([
       qx.$qxaModScormOffline.open(scorm.id, siteId),
       scorms.getScos(scorm.id, { siteId }),
     ])

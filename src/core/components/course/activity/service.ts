@@ -10,12 +10,16 @@ import { typeOf } from './names'
 export interface Reading {
   /** The current site when absent. */
   siteId?: string
-  /** Use "never" for every read whose answer may make us delete the user's work. */
-  cache?: 'any-age' | 'never'
+  /**
+   * Use "never" for every read whose answer may make us delete the user's work, and "fallback" for what
+   * another device may have changed a moment ago.
+   */
+  cache?: 'any-age' | 'fallback' | 'never'
 }
 
 const cachePreSets = {
   'any-age': { omitExpires: true },
+  fallback: { getFromCache: false },
   never: { getFromCache: false, emergencyCache: false },
 } satisfies Record<string, PreSets>
 
