@@ -47,7 +47,10 @@ export class Messages {
   constructor(private readonly qx: Services) {}
 
   async getContacts(): Promise<ContactGroups> {
-    const preSets = { cacheKey: cacheKeys.contacts, membersExpected: ['online', 'offline'] }
+    const preSets = {
+      cacheKey: cacheKeys.contacts,
+      membersExpected: ['online', 'offline', 'strangers'],
+    }
     const groups = await this.qx.$qxSite.read('core_message_get_contacts', {}, preSets)
     return Object.fromEntries(
       Object.entries(groups).map(([type, users]) => [type, users.filter(({ id }) => id > 0)]),

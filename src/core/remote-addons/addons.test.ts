@@ -148,6 +148,13 @@ test('a package whose folder is missing is downloaded again at the login after n
   expect(await startAgain()).toEqual(['good', 'lost'])
 })
 
+test('a site that leaves out the list has no add-ons', async () => {
+  const qx = start()
+  await signInAndLoad(qx)
+  await site.fault({ on: 'plugins_supporting_mobile', status: 200, body: { warnings: [] } })
+  expect(await qx.$qxAddonManager.downloadRemoteAddons()).toEqual(new Map())
+})
+
 test('add-ons with unsafe names, and disabled ones, are skipped', async () => {
   const qx = start()
   await offer({ good: {}, unwanted: {}, 'bad name': {} })

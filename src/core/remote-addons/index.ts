@@ -60,10 +60,10 @@ export class AddonManager {
   /** Resolves to the site's add-ons whose packages are up to date or could be updated. */
   async downloadRemoteAddons(siteId = this.#currentSite()): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const { plugins } = await site.read(
+    const { plugins = [] } = await site.read(
       'tool_mobile_get_plugins_supporting_mobile',
       {},
-      { getFromCache: 0, membersExpected: ['plugins'] },
+      { getFromCache: 0, membersExpected: ['plugins', 'warnings'] },
     )
     const ready: RemoteAddons = new Map()
     const download = async (addon: RemoteAddon) => {

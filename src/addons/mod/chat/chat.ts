@@ -52,8 +52,9 @@ export class Chat extends ActivityService<ChatRecord> {
 
   async getChatUsers(chatsid: string): Promise<ChatUser[]> {
     const site = await this.site()
-    const preSets = { getFromCache: false, saveToCache: false, membersExpected: ['users'] }
-    return (await site.read('mod_chat_get_chat_users', { chatsid }, preSets)).users
+    const membersExpected = ['users', 'warnings']
+    const preSets = { getFromCache: false, saveToCache: false, membersExpected }
+    return (await site.read('mod_chat_get_chat_users', { chatsid }, preSets)).users ?? []
   }
 
   async logView(chatid: number): Promise<void> {

@@ -37,7 +37,7 @@ declare module '../../../core/sites/wire.ts' {
   interface Answers {
     mod_chat_get_chats_by_courses: { chats: ChatRecord[] }
     mod_chat_login_user: { chatsid?: string }
-    mod_chat_get_chat_users: { users: ChatUser[] }
+    mod_chat_get_chat_users: { users?: ChatUser[] }
     mod_chat_send_chat_message: { messageid?: number }
     mod_chat_get_chat_latest_messages: LatestMessages
     mod_chat_view_chat: { status: boolean }

@@ -29,17 +29,17 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   getFeedbackAccessInformation(id: number, how?: Reading) {
     const method = 'mod_feedback_get_feedback_access_information'
-    return this.#read(method, 'isopen', id, 'access', how)
+    return this.#read(method, ['isopen'], id, 'access', how)
   }
 
   async getResumePage(id: number, how?: Reading): Promise<number> {
     const method = 'mod_feedback_launch_feedback'
-    return Math.max((await this.#read(method, 'gopage', id, 'launch', how)).gopage, 0)
+    return Math.max((await this.#read(method, ['gopage'], id, 'launch', how)).gopage, 0)
   }
 
   /** The whole form, with its page breaks. */
   async getItems(id: number, how?: Reading) {
-    return (await this.#read('mod_feedback_get_items', 'items', id, 'items', how)).items
+    return (await this.#read('mod_feedback_get_items', ['items'], id, 'items', how)).items
   }
 
   /** Never cached: the site leaves out the items that the saved answers hide. */
@@ -51,24 +51,25 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   async getCurrentValues(id: number, how?: Reading): Promise<CurrentValue[]> {
     const method = 'mod_feedback_get_unfinished_responses'
-    return (await this.#read(method, 'responses', id, 'currentvalues', how)).responses
+    return (await this.#read(method, ['responses'], id, 'currentvalues', how)).responses
   }
 
   /** When the unfinished answers were last saved; 0 without any. */
   async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
     const method = 'mod_feedback_get_current_completed_tmp'
-    const reading = this.#read(method, 'feedback', id, 'completedtime:', how)
-    // The site refuses when no form is open. Any other failure would make an open form look submitted.
+    const reading = this.#read(method, ['feedback', 'warnings'], id, 'completedtime:', how)
+    // When no form is open, the site refuses or names none. Any other failure would make an open form
+    // look submitted.
     const answer = await reading.catch((failure) =>
       isRefusal(failure) ? undefined : Promise.reject(failure),
     )
-    return answer?.feedback.timemodified ?? 0
+    return answer?.feedback?.timemodified ?? 0
   }
 
   /** The site refuses when the user has never submitted. */
   async getLastCompleted(id: number, how?: Reading) {
     const method = 'mod_feedback_get_last_completed'
-    return (await this.#read(method, 'completed', id, 'completed:', how)).completed
+    return (await this.#read(method, ['completed'], id, 'completed:', how)).completed
   }
 
   isCompleted(id: number, how?: Reading): Promise<boolean> {
@@ -78,19 +79,20 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   getAnalysis(id: number, groupid = 0, siteId?: string) {
     const data = groupid ? { groupid } : {}
     const key = `analysis:${groupid}`
-    return this.#read('mod_feedback_get_analysis', 'completedcount', id, key, { siteId }, data)
+    const members = ['completedcount', 'warnings'] as const
+    return this.#read('mod_feedback_get_analysis', members, id, key, { siteId }, data)
   }
 
   getResponsesAnalysis(id: number, groupid = 0, page = 0, siteId?: string) {
     const method = 'mod_feedback_get_responses_analysis'
     const key = `responsesanalysis:${groupid}`
-    return this.#read(method, 'attempts', id, key, { siteId }, { groupid, page })
+    return this.#read(method, ['attempts'], id, key, { siteId }, { groupid, page })
   }
 
   getNonRespondents(id: number, groupid = 0, page = 0, siteId?: string) {
     const method = 'mod_feedback_get_non_respondents'
     const key = `nonrespondents:${groupid}`
-    return this.#read(method, 'users', id, key, { siteId }, { groupid, page })
+    return this.#read(method, ['users'], id, key, { siteId }, { groupid, page })
   }
 
   /** The named and the anonymous responses of all pages. */
@@ -174,17 +176,17 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return this.readList('mod_feedback_get_feedbacks_by_courses', 'feedbacks', courseId, how)
   }
 
-  /** An answer without the `member` is refused. */
+  /** An answer without any of these members is refused. */
   #read<Name extends string>(
     method: Name,
-    member: keyof Answer<Name> & string,
+    membersExpected: readonly (keyof Answer<Name> & string)[],
     id: number,
     key: string,
     how?: Reading,
     more = {},
   ) {
-    const preSets = { membersExpected: [member] }
-    return this.read(method, { feedbackid: id, ...more }, keyOf(id, key), how, preSets)
+    const data = { feedbackid: id, ...more }
+    return this.read(method, data, keyOf(id, key), how, { membersExpected })
   }
 
   #walkAttempts(id: number, groupId: number, siteId?: string) {

@@ -135,7 +135,10 @@ declare module '../../../core/sites/wire.ts' {
     mod_feedback_get_unfinished_responses: { responses: CurrentValue[] }
     mod_feedback_get_responses_analysis: ResponsesPage
     mod_feedback_get_non_respondents: NonRespondentsPage
-    mod_feedback_get_current_completed_tmp: { feedback: { timemodified?: number } }
+    mod_feedback_get_current_completed_tmp: {
+      feedback?: { timemodified?: number }
+      warnings?: unknown[]
+    }
     mod_feedback_get_last_completed: { completed: { timemodified?: number } }
     mod_feedback_process_page: PageResult
     mod_feedback_view_feedback: { status: boolean }

@@ -82,10 +82,11 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   /** The overall feedback, as HTML. */
-  getFeedbackForGrade(quizid: number, grade: number, how?: Reading): Promise<string> {
+  async getFeedbackForGrade(quizid: number, grade: number, how?: Reading): Promise<string> {
     const key = cacheKey('feedbackForGrade', quizid, grade)
     const method = 'mod_quiz_get_quiz_feedback_for_grade'
-    return this.readMember(method, 'feedbacktext', { quizid, grade }, key, how)
+    const preSets = { membersExpected: ['feedbacktext', 'warnings'] }
+    return (await this.read(method, { quizid, grade }, key, how, preSets)).feedbacktext ?? ''
   }
 
   /** Rejects when the gradebook has no item for the quiz. */

@@ -51,6 +51,16 @@ test('times that the site sends as text count as numbers', async () => {
   expect(read).toMatchObject({ timelimit: 300, timeclose: 0 })
 })
 
+test('the overview also opens where the site has no feedback for the grade', async () => {
+  const body = { feedbacktext: null, warnings: [] }
+  await practiceSite.fault({ on: 'get_quiz_feedback_for_grade', status: 200, body })
+  await app.openActivity(modules.cell)
+  await press('Attempt quiz now', 'Open the navigation panel', 'Finish attempt…')
+  await submit(app)
+  await app.qx.$qxNavigation.back()
+  await see(/^Highest grade: 0/)
+})
+
 test('an overdue attempt is downloaded, submitted offline and sent', async () => {
   const settings = { timelimit: 300, graceperiod: 600 }
   await practiceSite.change({ quizzes: { 2: { settings } } })

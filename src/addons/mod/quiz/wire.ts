@@ -118,7 +118,7 @@ declare module '../../../core/sites/wire.ts' {
     mod_quiz_get_quiz_required_qtypes: { questiontypes: string[] }
     mod_quiz_get_combined_review_options: { someoptions: Options; alloptions: Options }
     mod_quiz_get_user_best_grade: BestGrade
-    mod_quiz_get_quiz_feedback_for_grade: { feedbacktext: string }
+    mod_quiz_get_quiz_feedback_for_grade: { feedbacktext?: string | null }
     mod_quiz_get_attempt_data: AttemptPage
     mod_quiz_get_attempt_summary: { questions: QuizQuestion[] }
     mod_quiz_get_attempt_review: AttemptReview

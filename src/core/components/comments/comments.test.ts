@@ -45,14 +45,15 @@ test('the count opens the comments, newest first, and an author leads to their p
   await expect.element(page.getByRole('heading', { name: 'Amara Osei', level: 1 })).toBeVisible()
 })
 
+const refused = { refuse: { errorcode: 'nopermissions', message: 'Not for you' } }
+const withoutList = { status: 200, body: { warnings: [] } }
+
 test.each([
-  ['assignsubmission_comments', 'Comments cannot be retrieved'],
-  ['mod_data', 'Not for you'],
-])('the viewer of %s reports a refusal as "%s"', async (component, message) => {
-  await practiceSite.fault({
-    on: 'get_comments',
-    refuse: { errorcode: 'nopermissions', message: 'Not for you' },
-  })
+  ['assignsubmission_comments', 'Comments cannot be retrieved', refused],
+  ['mod_data', 'Not for you', refused],
+  ['assignsubmission_comments', 'Error: get_comments', withoutList],
+])('the viewer of %s reports "%s" for %j', async (component, message, fault) => {
+  await practiceSite.fault({ on: 'get_comments', ...fault })
   await qx.$qxNavigation.go('site.qx_commentviewer', { ...drawing, component })
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(message)
   await expect.element(page.getByText('No comments')).toBeInTheDocument()

@@ -43,7 +43,7 @@ const cacheKey = (...[contextLevel, instanceId, component, itemId, area, page]: 
 export class Comments {
   constructor(private readonly qx: Services) {}
 
-  /** One page of comments. */
+  /** One page of comments. Rejects with nothing when the site has no list. */
   async getComments(...named: AreaArguments): Promise<Comment[]> {
     const [contextlevel, instanceId, component, itemId, area, page, siteId] = named
     const site = await this.qx.$qxSitesManager.getSite(siteId)
@@ -55,8 +55,8 @@ export class Comments {
       ...(area && { area }),
       ...(Number(page) > 0 && { page: Number(page) }),
     }
-    const preSets = { cacheKey: cacheKey(...named), membersExpected: ['comments'] }
-    return (await site.read(commentsFunction, params, preSets)).comments
+    const preSets = { cacheKey: cacheKey(...named), membersExpected: ['comments', 'warnings'] }
+    return (await site.read(commentsFunction, params, preSets)).comments ?? Promise.reject()
   }
 
   async invalidateCommentsData(...named: AreaArguments): Promise<void> {

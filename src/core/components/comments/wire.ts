@@ -13,6 +13,6 @@ export interface Comment {
 
 declare module '@/core/sites/wire' {
   interface Answers {
-    core_comment_get_comments: { comments: Comment[] }
+    core_comment_get_comments: { comments?: Comment[] }
   }
 }

@@ -55,6 +55,15 @@ test('a site that cannot look a module up needs its course', async () => {
   expect(showError.mock.calls).toMatchObject([[{ body: 'Error getting module data.' }]])
 })
 
+test('what the cache knows of a module is not used once the site only warns about it', async () => {
+  await signInForCourses(qx)
+  await qx.$qxCourse.getModuleBasicInfo(mapsId)
+  await qx.$qxCourse.invalidateModule(mapsId)
+  const body = { warnings: [{ item: 'module', itemid: mapsId, warningcode: '1', message: 'No' }] }
+  await practiceSite.fault({ on: 'core_course_get_course_module', status: 200, body })
+  await expect(qx.$qxCourse.getModuleBasicInfo(mapsId)).rejects.toBeUndefined()
+})
+
 test('only graded modules have grade information', async () => {
   await signInForCourses(qx)
   expect(await qx.$qxCourse.getModuleBasicGradeInfo(mapsId)).toBe(false)

@@ -18,6 +18,9 @@ const cacheKeys = {
     `qxCourse:activitiescompletion:${courseId}:${userId}`,
 }
 
+/** Of a module that the user may not see, the site has only warnings. */
+const infoMembers = ['cm', 'warnings']
+
 const automaticTracking = 2
 
 type GradeField = 'advancedgrading' | 'grade' | 'gradecat' | 'gradepass' | 'outcomes' | 'scale'
@@ -141,7 +144,7 @@ export class Course {
 
   async getModuleBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.module(moduleId), membersExpected: ['cm'] }
+    const preSets = { cacheKey: cacheKeys.module(moduleId), membersExpected: infoMembers }
     return basicInfoOf(
       await site.read('core_course_get_course_module', { cmid: moduleId }, preSets),
     )
@@ -156,7 +159,7 @@ export class Course {
     const answer = await site.read(
       'core_course_get_course_module_by_instance',
       { instance: instanceId, module: moduleType },
-      { cacheKey: cacheKeys.instance(instanceId, moduleType), membersExpected: ['cm'] },
+      { cacheKey: cacheKeys.instance(instanceId, moduleType), membersExpected: infoMembers },
     )
     return basicInfoOf(answer)
   }
@@ -264,7 +267,7 @@ function toModule(record: CourseModule): CourseModule {
 }
 
 async function basicInfoOf({ cm, warnings }: BasicInfoAnswer): Promise<ModuleBasicInfo> {
-  return warnings?.length ? Promise.reject() : cm
+  return cm && !warnings?.length ? cm : Promise.reject()
 }
 
 declare module '@/kernel/services' {

@@ -91,7 +91,7 @@ export interface UpdatesAnswer {
 }
 
 export interface BasicInfoAnswer {
-  cm: ModuleBasicInfo
+  cm?: ModuleBasicInfo
   warnings?: unknown[]
 }
 

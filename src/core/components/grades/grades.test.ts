@@ -41,6 +41,12 @@ test('the table stands in when the grade items fail; an ungraded activity reject
   await expect(qx.$qxGrades.getGradeModuleItems(biology, 112)).rejects.toBeUndefined()
 })
 
+test('a site that answers without any grades has none, which is no failure to read them', async () => {
+  await signIn(qx)
+  await practiceSite.fault({ on: 'gradereport_user_get', status: 200, body: { warnings: [] } })
+  await expect(posterGrade()).rejects.toBeUndefined()
+})
+
 test('asking whether a report is readable does not shield it from a refresh', async () => {
   await signIn(qx)
   expect(await qx.$qxGrades.isPluginEnabledForUser(biology, 5)).toBe(false)

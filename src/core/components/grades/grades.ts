@@ -18,7 +18,7 @@ const itemsKey = (courseId: number, userId: number, groupId?: GroupId) =>
 
 const preSets = (cacheKey: string, member: string, ignoreCache = false): PreSets => ({
   cacheKey,
-  membersExpected: [member],
+  membersExpected: [member, 'warnings'],
   ...(ignoreCache && { getFromCache: 0, emergencyCache: 0 }),
 })
 
@@ -39,7 +39,7 @@ export class Grades {
     const userid = userId || site.getUserId()
     const options = preSets(tableKey(courseid, userid), 'tables', ignoreCache)
     const { tables } = await site.read(tableFunction, { courseid, userid }, options)
-    return tables[0] ?? Promise.reject()
+    return tables?.[0] ?? Promise.reject()
   }
 
   async getGradeItems(
@@ -54,7 +54,7 @@ export class Grades {
     const params = { courseid, userid, groupid: groupId || 0 }
     const options = preSets(itemsKey(courseid, userid, groupId), 'usergrades', ignoreCache)
     const { usergrades } = await site.read(itemsFunction, params, options)
-    return usergrades[0] ?? Promise.reject()
+    return usergrades?.[0] ?? Promise.reject()
   }
 
   /** The grades of one activity, from the grade items or else from the table. Never empty. */

@@ -41,7 +41,7 @@ export interface UserGrades {
 
 declare module '@/core/sites/wire' {
   interface Answers {
-    gradereport_user_get_grades_table: { tables: GradesTable[] }
-    gradereport_user_get_grade_items: { usergrades: UserGrades[] }
+    gradereport_user_get_grades_table: { tables?: GradesTable[] }
+    gradereport_user_get_grade_items: { usergrades?: UserGrades[] }
   }
 }

@@ -73,7 +73,7 @@ export function judgeSyncAnswer(body: unknown, options: AnswerOptions): Outcome 
 
 function judge(
   body: unknown,
-  { typeExpected = 'object', membersExpected, responseExpected = true }: AnswerOptions,
+  { responseExpected = true, ...expected }: AnswerOptions,
   explain: (answer: ErrorAnswer) => Failure,
 ): Outcome {
   const answer = !body && !responseExpected ? {} : body
@@ -83,14 +83,18 @@ function judge(
   const fields = answer as ErrorAnswer
   if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)
   if (isErrorPage(answer)) return noConnection
-  const fits = typeExpected === 'array' ? Array.isArray(answer) : typeof answer === typeExpected
-  if (!fits || (membersExpected && !hasOneOf(answer, membersExpected))) return invalidResponse
-  return { answer }
+  return isExpected(answer, expected) ? { answer } : invalidResponse
 }
 
-function hasOneOf(answer: object, members: readonly string[]): boolean {
+/** Whether an answer has the type of its function's answers, and one of their members. */
+export function isExpected(
+  answer: unknown,
+  { typeExpected = 'object', membersExpected }: AnswerOptions,
+): boolean {
+  const fits = typeExpected === 'array' ? Array.isArray(answer) : typeof answer === typeExpected
   const fields = answer as Record<string, unknown>
-  return members.some((name) => fields[name] !== undefined && fields[name] !== null)
+  const hasMember = (name: string) => fields[name] !== undefined && fields[name] !== null
+  return fits && (!membersExpected || membersExpected.some(hasMember))
 }
 
 /**

@@ -17,8 +17,8 @@ import {
 } from '@/core/events'
 import { isRefusal } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
-import { isFlatRecord } from './answers'
-import { getCacheId, ResponseCache } from './response-cache'
+import { isExpected, isFlatRecord } from './answers'
+import { getCacheId, ResponseCache, type Lookup } from './response-cache'
 import { Secrets } from '../accounts/secrets'
 import type { Site } from '../site'
 import { follow } from './transfers'
@@ -81,7 +81,7 @@ export class SiteRequests {
     const plainId = getCacheId(method, { ...data, ...textSettings(preSets) })
     const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
     if (preSets.getFromCache ?? true) {
-      const cached = await this.cache.find(id, {
+      const cached = await this.#findUsable(id, preSets, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
         anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL()),
         lifetime: this.#cacheLifetime,
@@ -96,7 +96,7 @@ export class SiteRequests {
   async #ask<T>(name: string, data: CallParams, preSets: PreSets, id: string): Promise<T> {
     try {
       const answer = await this.#send<T>(name, data, preSets, true)
-      if (await this.#isForeign(answer, id)) {
+      if (await this.#isForeign(answer, id, preSets)) {
         return await this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
       }
       if (preSets.saveToCache ?? true) await this.#save(id, answer, preSets)
@@ -166,9 +166,9 @@ export class SiteRequests {
    * Whether an answer is not the function's own: it is simpler than the cached one, and has no member
    * in common with it.
    */
-  async #isForeign(answer: unknown, id: string): Promise<boolean> {
+  async #isForeign(answer: unknown, id: string, preSets: PreSets): Promise<boolean> {
     if (!isFlatRecord(answer)) return false
-    const { data } = (await this.cache.find(id, { anyAge: true })) ?? {}
+    const { data } = (await this.#findUsable(id, preSets, { anyAge: true })) ?? {}
     const isSimilar = (earlier: object) => Object.keys(answer).some((name) => name in earlier)
     return typeof data === 'object' && !!data && !isFlatRecord(data) && !isSimilar(data)
   }
@@ -220,7 +220,14 @@ export class SiteRequests {
 
   #findEmergency(id: string, preSets: PreSets) {
     const usesKey = preSets.getCacheUsingCacheKey || preSets.getEmergencyCacheUsingCacheKey
-    return this.cache.find(id, { key: usesKey ? preSets.cacheKey : undefined, anyAge: true })
+    const key = usesKey ? preSets.cacheKey : undefined
+    return this.#findUsable(id, preSets, { key, anyAge: true })
+  }
+
+  /** Passes over what a caller with other expectations has cached, such as a gateway's record. */
+  async #findUsable(id: string, preSets: PreSets, lookup: Lookup) {
+    const cached = await this.cache.find(id, lookup)
+    return cached && isExpected(cached.data, preSets) ? cached : undefined
   }
 
   /** Triggers the marker's event and rejects with its text. */

@@ -14,7 +14,7 @@ interface CacheEntry {
   key?: string
 }
 
-interface Lookup {
+export interface Lookup {
   /** Accept any entry under this cache key, whatever its parameters. */
   key?: string
   /** Accept an expired entry. */

@@ -83,6 +83,17 @@ test('a record without the expected member is neither cached nor taken for a ref
   await expect(read(3)).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
 })
 
+test("a gateway's record that was cached for a less strict caller does not count", async () => {
+  const read = () => readGroups(2, { membersExpected: ['groups'] })
+  const body = { request: { id: 'a1' } }
+  await practice.fault({ on: groupsOf, status: 200, body, times: 1 })
+  expect(await readGroups()).toEqual(body)
+  goOffline()
+  await expect(read()).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
+  vi.restoreAllMocks()
+  expect(await read()).toHaveProperty('groups')
+})
+
 test('asks the site once while the answer is fresh, and again when it has expired', async () => {
   const answer = await readGroups()
   expect(await readGroups()).toEqual(answer)

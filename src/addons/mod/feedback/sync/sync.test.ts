@@ -270,6 +270,14 @@ test.each(['get_last_completed', 'get_page_items'])(
   },
 )
 
+test('a site that names no form when none is open gets the waiting answers', async () => {
+  await answerOffline(0, 1, 2)
+  const body = { warnings: [] }
+  await practiceSite.fault({ on: 'get_current_completed_tmp', status: 200, body })
+  expect(await sync()).toEqual({ updated: true, warnings: [] })
+  expect([await waiting(), await submitted()]).toEqual([[], [values]])
+})
+
 test('answers do not count as submitted while nobody can tell whether the form is open', async () => {
   const submit = (text: string) => leave(0, { feedbackid: 2, responses: { textfield_22: text } })
   await download(1341)
