@@ -51,8 +51,11 @@ function readForm(app: Visitor): Promise<string> {
 const revisionPages: ((app: Visitor) => Promise<void>)[] = [
   (app) => app.click('The mitochondrion', 'A cell wall', 'Chloroplasts', 'False', '64'),
   async (app) => {
+    const boxes = app.page.getByRole('textbox')
+    // The questions may appear in another order.
+    await boxes.nth(4).waitFor()
     for (const [index, text] of ['chlorophyll', 'osmosis', '46', '45', '400'].entries()) {
-      await app.page.getByRole('textbox').nth(index).fill(text)
+      await boxes.nth(index).fill(text)
     }
   },
   async (app) => {
