@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import { readArrivingTexts } from './arriving-texts.ts'
 import { toSerbianLatin } from './serbian.ts'
 import { readTexts } from './texts.ts'
 
@@ -45,6 +46,11 @@ test.each([
     expect([texts[`qx.core.country-${code}`], texts['qx.core.decsep']]).toEqual([name, sign])
   },
 )
+
+test('the start page speaks the language of a device that names no region', async () => {
+  const texts = await readArrivingTexts(fileURLToPath(new URL('..', import.meta.url)))
+  expect([texts.zh, texts.sr]).toEqual([texts['zh-cn'], texts['sr-cr']])
+})
 
 test.each([
   ['Љубав, Његош и Џеп: ђак ћути', 'Ljubav, Njegoš i Džep: đak ćuti'],

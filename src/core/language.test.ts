@@ -56,6 +56,8 @@ test.each([
     'es',
   ],
   ['what the user chose', 'fr', { forcedefaultlanguage: 'true' }, 'eu', 'eu'],
+  ['the default when the build lacks that of the device', 'ko-KR', {}, undefined, 'en'],
+  ['the device when the build lacks what the user chose', 'fr', {}, 'ko', 'fr'],
 ])('takes the language of %s', async (_, device, config, stored, expected) => {
   expect(await makeLanguage(device, config, stored).language.getCurrentLanguage()).toBe(expected)
 })

@@ -1,4 +1,5 @@
 import { ref, shallowReactive } from 'vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isSwitchedOn } from './configuration'
 import type { HttpAnswer } from './http'
@@ -149,17 +150,17 @@ export class Language {
   }
 
   async #decide(): Promise<string> {
-    const { default_lang = fallbackLanguage, forcedefaultlanguage } = this.qx.qxCoreConfigConstants
+    const config = this.qx.qxCoreConfigConstants
+    const { default_lang = fallbackLanguage, forcedefaultlanguage } = config
+    const offered = Object.keys(config.languages)
     const chosen = await this.qx.$qxConfig.get<string>(languageSetting, '')
-    if (chosen) return chosen
+    if (offered.includes(chosen)) return chosen
     if (isSwitchedOn(forcedefaultlanguage)) return default_lang
-    return this.#deviceLanguage().catch(() => default_lang)
-  }
-
-  async #deviceLanguage(): Promise<string> {
-    const locale = await this.qx.$qxEmulatorGlobalization.getPreferredLanguage()
-    const { languages } = this.qx.qxCoreConfigConstants
-    return languages ? matchLanguage(locale, Object.keys(languages)) : locale.toLowerCase()
+    const device = await this.qx.$qxEmulatorGlobalization
+      .getPreferredLanguage()
+      .then((locale) => matchLanguage(locale, offered))
+      .catch(ignore('read the device language'))
+    return device ?? default_lang
   }
 
   async #load(language: string): Promise<void> {

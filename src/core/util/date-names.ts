@@ -26,3 +26,16 @@ export function readDateNames(tag: string) {
         .value,
   }
 }
+
+/** Day.js's `relativeTime` from `Intl`, which knows the plurals of every language. */
+export function readRelativeTime(tag: string): object {
+  const write =
+    (unit: Intl.RelativeTimeFormatUnit) =>
+    (count: number, withoutSuffix: boolean, _: string, isFuture: boolean) =>
+      withoutSuffix
+        ? new Intl.NumberFormat(tag, { style: 'unit', unit, unitDisplay: 'long' }).format(count)
+        : new Intl.RelativeTimeFormat(tag).format(isFuture ? count : -count, unit)
+  const [m, h, d, M, y] = (['minute', 'hour', 'day', 'month', 'year'] as const).map(write)
+  const s = () => new Intl.RelativeTimeFormat(tag, { numeric: 'auto' }).format(0, 'second')
+  return { future: '%s', past: '%s', s, m, mm: m, h, hh: h, d, dd: d, M, MM: M, y, yy: y }
+}

@@ -4,7 +4,7 @@ import localizedFormat from 'dayjs/plugin/localizedFormat'
 import relativeTime from 'dayjs/plugin/relativeTime'
 import { ignore } from '@/kernel/log'
 import { Latest } from '@/kernel/latest'
-import { readDateNames } from './date-names'
+import { readDateNames, readRelativeTime } from './date-names'
 import { toTag } from './language-tags'
 
 dayjs.extend(duration)
@@ -37,6 +37,9 @@ const otherNames: Record<string, string> = { 'sr-Cyrl': 'sr-cyrl', 'sr-Latn': 's
 /** Languages in which Day.js's names would be wrong inside a date. */
 const misnamed = ['ca', 'cs', 'el', 'ro', 'sr-Cyrl', 'sr-Latn']
 
+/** Languages with more plurals than Day.js knows. */
+const miscounted = ['ar', 'lt', 'ro']
+
 const latestChange = new Latest()
 
 /** Sets the global Day.js locale, falling back to English. */
@@ -48,7 +51,8 @@ export async function changeDateLanguage(language: string): Promise<void> {
   const locale = await load?.().catch(ignore('load the date locale'))
   if (!isLatest()) return
   const names = misnamed.includes(tag) && readDateNames(tag)
-  dayjs.locale(locale ? { ...locale.default, ...names } : 'en')
+  const counts = miscounted.includes(tag) && { relativeTime: readRelativeTime(tag) }
+  dayjs.locale(locale ? { ...locale.default, ...names, ...counts } : 'en')
 }
 
 export { dayjs }

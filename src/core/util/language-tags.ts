@@ -12,11 +12,11 @@ export function toTag(language: string): string {
  * The language of a build that suits a device's locale: the same code, or else the language without its
  * region, or else one in the same script, so that "zh-Hant-HK" gets "zh-tw".
  */
-export function matchLanguage(locale: string, offered: string[]): string {
+export function matchLanguage(locale: string, offered: string[]): string | undefined {
   const code = locale.toLowerCase()
   const [language] = code.split('-')
   const known = [code, language].find((each) => offered.includes(each))
-  return known ?? offered.find((each) => toScript(toTag(each)) === toScript(code)) ?? language
+  return known ?? offered.find((each) => toScript(toTag(each)) === toScript(code))
 }
 
 /** A tag's language and script, such as "zh-Hant". */

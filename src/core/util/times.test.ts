@@ -48,6 +48,16 @@ test('durations are localised', async () => {
   expect(formatDuration(day + 2 * hour)).toBe('a day 2 hours')
 })
 
+test.each([
+  ['ar', '14 ساعة 21 دقيقة', 'قبل 14 ساعة'],
+  ['lt', '14 valandų 21 minutė', 'prieš 14 valandų'],
+  ['ro', '14 ore 21 de minute', 'acum 14 ore'],
+])('durations have the plurals of %s', async (language, duration, ago) => {
+  await changeDateLanguage(language)
+  expect(formatDuration(14 * hour + 21 * minute)).toBe(duration)
+  expect(dayjs().subtract(14, 'hours').fromNow()).toBe(ago)
+})
+
 test('every language of the build writes its own dates', async () => {
   const date = new Date(2026, 2, 5, 14, 7)
   const written: Record<string, string> = {}

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
@@ -55,6 +55,19 @@ test.each(['online', 'offline'])('a form answered %s shows the same pages', asyn
   expect((await practiceSite.state()).feedbacks[0].submissions.slice(5)).toMatchObject([
     { values: { 2: '1', 3: '2', 4: '2.5', 6: '3', 9: '4', 10: 'Nothing' } },
   ])
+})
+
+test('a range has the separators of the language', async () => {
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await field(/How many hours/).fill('9')
+  await button('Next page').click()
+  await expect.element(shownText(/range \[0, 7.5\]/)).toBeVisible()
+  onTestFinished(() => app.qx.$qxLang.changeCurrentLanguage('en'))
+  await app.qx.$qxLang.changeCurrentLanguage('de')
+  await expect.element(shownText(/\[0, 7,5\]/)).toBeVisible()
+  await app.qx.$qxLang.changeCurrentLanguage('ar')
+  await expect.element(shownText(/\[0، 7.5\]/)).toBeVisible()
 })
 
 test('a preview saves nothing and is left freely; changed answers are not', async () => {
