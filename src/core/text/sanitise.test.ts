@@ -13,6 +13,8 @@ test.each([
   '<a href="webcal://cal.example/a.ics">Dates</a>',
   '<details><summary>Hint</summary>Count twice.</details>',
   '<map name="cell"><area shape="rect" coords="0,0,9,9" href="/a" alt="Wall"></map>',
+  '<img src="a.png" alt="2H2 + O2 --&gt; 2H2O" title="a[i]&gt;0" data-tex="&lt;/style&gt;">',
+  '<a href="/list?q=a[i]&gt;0">a</a>',
 ])('%s stays as it is', (html) => {
   expect(shown(html)).toBe(html)
 })
@@ -54,7 +56,6 @@ test.each([
     '<iframe src="/mod/page/view.php?id=3"></iframe>',
     '<iframe src="https://school.example/mod/page/view.php?id=3"></iframe>',
   ],
-  ['<a href="/list?q=a[i]&gt;0">a</a>', '<a href="/list?q=a[i]%3E0">a</a>'],
 ])('%s is shown as %s', (html, expected) => {
   expect(shown(html)).toBe(expected)
 })
@@ -85,6 +86,7 @@ test.each([
   '<math><none href="javascript:alert(1)" onclick="alert(1)"></none></math><none onclick="alert(1)">x</none>',
   '<iframe src="//evil.example@/index.html"></iframe><iframe></iframe><iframe src=""></iframe>',
   `<iframe src="${location.origin}/index.html"></iframe><iframe src="javascript:alert(1)"></iframe>`,
+  '<a href="javascript:alert(1)//-->">a</a><form action=" java\tscript:alert(1)//</style>"></form>',
 ])('nothing in it can run or load: %s', (html) => {
   const content = sanitise(html)
   for (const element of content.querySelectorAll('*')) {

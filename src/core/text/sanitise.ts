@@ -27,6 +27,21 @@ function isExternalSvgReference({ localName }: SVGElement, name: string, value: 
   return name !== 'style' && externalSvgReference.test(value)
 }
 
+/** A value that could end a comment or an element if it were parsed in a different context. */
+const riskyValue = /[-!\]]>|<\//
+
+/**
+ * Removes what could turn into markup when sanitised content is serialised and parsed again (mutation
+ * XSS). Content that goes into the page as nodes can keep it.
+ */
+export function removeRiskyValues(content: Element) {
+  for (const element of content.querySelectorAll('*')) {
+    for (const { name, value } of [...element.attributes]) {
+      if (riskyValue.test(value)) element.removeAttribute(name)
+    }
+  }
+}
+
 /** A same-origin iframe could do everything that the application can. */
 function isCrossOriginPage(url: string): boolean {
   if (!URL.canParse(url, location.href)) return false
@@ -37,7 +52,8 @@ function isCrossOriginPage(url: string): boolean {
 /**
  * Creates the one sanitiser for a site's HTML. It removes scripts and the application's own elements,
  * keeps what authors write (forms, media, iframes, styles), and returns an element of an inert
- * document, where nothing loads. `resolve` makes a frame's relative address absolute.
+ * document, where nothing loads. Before that is serialised, it needs `removeRiskyValues`. `resolve`
+ * makes a frame's relative address absolute.
  */
 export function createSanitiser(
   ownScheme: string,
@@ -45,7 +61,8 @@ export function createSanitiser(
 ): (html: string) => HTMLElement {
   const purifier = createDOMPurify(window)
   const schemes = `https?|ftp|mailto|tel|geo|sms|webcal|file|filesystem|blob|${ownScheme}`
-  const values = new Map<HTMLInputElement | HTMLOptionElement, string>()
+  /** Values of the current element, by attribute. */
+  const withheld = new Map<string, string>()
   purifier.setConfig({
     // In MathML, <none> is an empty script. No <use> is left in the end.
     ADD_TAGS: ['iframe', 'none', 'use'],
@@ -69,14 +86,18 @@ export function createSanitiser(
       attribute.keepAttr = false
     }
     if (wouldClobber(element, name, value)) attribute.keepAttr = false
-    // The same URL, which DOMPurify drops if it looks like the end of a comment.
-    if (name === 'href' || name === 'src') {
-      attribute.attrValue = value.replace(/(--!?|])>/g, '$1%3E')
+    // DOMPurify drops any value such as "A --> B". Apart from that, these characters do not matter to it.
+    if (/[<>]/.test(value)) {
+      withheld.set(name, value)
+      attribute.attrValue = value.replace(/[<>]/g, '_')
     }
-    const holdsAnswer = element instanceof HTMLInputElement || element instanceof HTMLOptionElement
-    if (holdsAnswer && name === 'value') values.set(element, value)
   })
   purifier.addHook('afterSanitizeAttributes', (element) => {
+    for (const [name, value] of withheld) {
+      const attribute = element.getAttributeNode(name)
+      if (attribute) attribute.value = value
+    }
+    withheld.clear()
     if (element.localName !== 'iframe') return
     const address = element.getAttribute('src')
     const absolute = address ? resolve(address) : ''
@@ -86,13 +107,6 @@ export function createSanitiser(
   return (html) => {
     const content = purifier.sanitize(html) as unknown as HTMLElement
     expandUses(content)
-    // DOMPurify drops a value such as "A --> B", which could end a comment if it were parsed again. A
-    // property is never parsed.
-    for (const [control, value] of values) {
-      const isFile = control instanceof HTMLInputElement && control.type === 'file'
-      if (!isFile && !control.hasAttribute('value')) control.value = value
-    }
-    values.clear()
     return content
   }
 }

@@ -23,7 +23,8 @@ function addressOf(element: Element): string {
   return element.getAttribute(addressAttributes[element.localName] ?? '') ?? ''
 }
 
-function linkToFile(element: Element): Element | undefined {
+/** A link to what an element embeds from the web, if anything. */
+export function linkToFile(element: Element): Element | undefined {
   const address = addressOf(element)
   if (URL.canParse(address) && !/^https?:$/.test(new URL(address).protocol)) return undefined
   // The fallback inside an object often offers the same file.

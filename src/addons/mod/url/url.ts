@@ -1,8 +1,8 @@
-import { ignore } from '@/kernel/log'
 import { ContentService } from '@/core/components/course/activity/content/service'
 import { reportModuleView } from '@/core/components/course/activity/report-view'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
+import { openLink } from '@/core/ui/links/links'
 import type { UrlRecord } from './wire'
 
 const qxaModUrlComponent = 'qxaModUrl'
@@ -29,11 +29,10 @@ export class Url extends ContentService<UrlRecord> {
 
   /** Opens an address in the application if that can show it, and otherwise in the browser. */
   async open(url: string): Promise<void> {
-    const { $qxContentLinksHelper: links, $qxUtil: util } = this.qx
-    await util.perform(async () => {
-      const isHandled = await links.handleLink(url).catch(ignore('handle the link'))
-      if (!isHandled) await (await this.site()).openInBrowserWithAutoLoginIfSameSite(url)
-    }, 'qx.core.errorloadingcontent')
+    await this.qx.$qxUtil.perform(
+      () => openLink(this.qx, url, { captureLink: true }),
+      'qx.core.errorloadingcontent',
+    )
   }
 
   async logView(urlid: number): Promise<void> {

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { removeRiskyValues } from '@/core/text/sanitise'
 import { parseInertly, serialise } from '@/core/util/inert'
 import { held, holdExternalContent, useOf, type ExternalContentOptions } from '../external-content'
 import { chooseAddress } from '../external-content/addresses'
@@ -20,9 +21,6 @@ const controls = 'button, fieldset, input, label, output, select, textarea'
 const unbreakable = 'math, style, svg, template'
 /** The parser moves other elements than these out of a table or a list of options. */
 const strictParents = 'colgroup, datalist, optgroup, select, table, tbody, tfoot, thead, tr'
-
-/** Pasting parses the content again, and markup in a value could then get out of it (mutation XSS). */
-const riskyValues = '[value*="</"], [value*="->"], [value*="!>"], [value*="]>"]'
 
 /** Numbers the elements of a text, to find them again in what the sanitiser returns. */
 const mark = 'data-qx-element'
@@ -108,7 +106,8 @@ function disable(content: HTMLElement) {
     for (const name of controlAttributes) control.removeAttribute(name)
     control.setAttribute('form', '')
   }
-  for (const control of content.querySelectorAll(riskyValues)) control.removeAttribute('value')
+  // Pasting parses the content again.
+  removeRiskyValues(content)
 }
 
 function parkAttributes(element: Element, source: Element, parked: ParkedMarkup) {

@@ -116,6 +116,8 @@ test.each([
   '<select><optgroup label="a --&gt; b"><option>1</option></optgroup></select><textarea>a</textarea><meter value="2" max="5"></meter><button type="submit" value="&lt;/style&gt;">b</button>',
   '<video poster="data:,"><source src="data:,"><track src="data:," kind="captions"><p>None</p></video><applet code="a"><param name="x" value="1"></applet><canvas>c</canvas><dialog open="">d</dialog>',
   '<pre>\n\nb</pre><textarea>\n\nc</textarea>',
+  '<span lang="en" class="multilang"><p>Hello</p></span><span lang="es" class="multilang"><p>Hola</p></span>',
+  'Loose <a href="/a"><div>Card</div></a> text<hr><nolink><ul><li>a</li></ul></nolink><hr><my-box><p>b</p></my-box>',
 ])('one letter changes nothing else: %s', async (rest) => {
   const { model } = await open(`<p>Start</p>${rest}`)
   await typeAtStart('x')
@@ -142,17 +144,23 @@ test('one letter changes nothing else in a page with all that teachers embed', a
 
 test('what is pasted from another screen holds no token and no local URL', async () => {
   const { model, area } = await open('')
-  const url = 'https://school.example/webservice/pluginfile.php/1/a.pdf'
+  const folder = 'https://school.example/webservice/pluginfile.php/1/'
+  const url = `${folder}a.pdf`
   await textbox.click()
   const local = URL.createObjectURL(new Blob())
   paste(
     area,
     `<a href="${url}?token=abc">a</a><img src="${local}"><img src="${local}" target-src="data:,">
     <img src="data:," srcset="${url}?token=abc 2x"><b style="background: url('${url}?token=abc')">b</b>
-    <i data-file="${url}?token=abc&amp;offline=1">i</i><u style="background: url(${local})">u</u>`,
+    <i data-file="${url}?token=abc&amp;offline=1">i</i><u style="background: url(${local})">u</u>
+    <img src="${folder}photo%20(1).png?token=abc"><a href="${folder}it's (2).pdf?token=abc">b</a>
+    <s style="background: url(&quot;${folder}it's (3).png?token=abc&quot;)">s</s>
+    <em title="See (${folder}it's(4).pdf?token=abc)">em</em>`,
   )
   expect(model.text).not.toMatch(/token|blob:/)
   expect(model.text).toContain(`<a href="${url}">a</a><img src="data:,">`)
+  for (const name of ['photo%20(1).png"', "it's%20(2).pdf", "it's%20(3).png", "it's(4).pdf"])
+    expect(model.text).toContain(folder + name)
 })
 
 test('a click in the editor follows no link', async () => {
@@ -180,7 +188,8 @@ const mutating = `<math><mtext><table><mglyph><style><!--</style><img title="--&
   <svg><use href="#u"></use><use id="u" href="data:image/svg+xml,&lt;svg id='x' onload='confirm(3)'/&gt;#x"></use></svg>
   <svg><desc><input value="&lt;/style&gt;&lt;img src=1 onerror=confirm(4)&gt;"></desc></svg>
   <img name="querySelector"><form><input name="attributes"><input name="getAttribute"><object name="setAttribute"></object></form>
-  <my-box style="display: none"><iframe src="javascript:alert(16)"></iframe></my-box>`
+  <my-box style="display: none"><iframe src="javascript:alert(16)"></iframe></my-box>
+  <template><img title="--&gt;&lt;img src=1 onerror=confirm(5)&gt;"></template>`
 
 test.each(['opened', 'pasted', 'typed as source'])(
   'a hostile text is harmless when %s',

@@ -1,4 +1,5 @@
 import { Dom } from 'jodit/esm/core/dom/index.js'
+import { parseInertly } from '@/core/util/inert'
 import type { ParkedMarkup } from './parked'
 
 /** Elements besides Jodit's own blocks that cannot stand in a paragraph, or need none. */
@@ -8,21 +9,33 @@ export const outsideParagraphs = new Set([
 
 /**
  * Puts text that stands in no paragraph into one, as Jodit would, but so that it can be told from the
- * author's own.
+ * author's own. If there are blocks in it, it gets a `<div>`.
  */
 export function wrapLooseText(content: Element, parked: ParkedMarkup) {
   for (const first of [...content.childNodes]) {
     const isStart = first.parentNode === content && isLoose(first)
     if (!isStart) continue
-    const paragraph = content.ownerDocument.createElement('p')
-    parked.park(paragraph, { isWrapper: true })
-    first.before(paragraph)
-    let next: ChildNode | null = first
-    while (next && (isLoose(next) || next instanceof Text)) {
-      paragraph.append(next)
-      next = paragraph.nextSibling
-    }
+    const nodes = looseNodesFrom(first)
+    const wrapper = content.ownerDocument.createElement(nodes.some(holdsBlock) ? 'div' : 'p')
+    parked.park(wrapper, { isWrapper: true })
+    first.before(wrapper)
+    wrapper.append(...nodes)
   }
+}
+
+function looseNodesFrom(first: ChildNode): ChildNode[] {
+  const nodes: ChildNode[] = []
+  let next: ChildNode | null = first
+  while (next && (isLoose(next) || next instanceof Text)) {
+    nodes.push(next)
+    next = next.nextSibling
+  }
+  return nodes
+}
+
+/** Whether the parser would end a `<p>` inside the node, as in `<a><div>`. */
+function holdsBlock(node: Node): boolean {
+  return node instanceof Element && parseInertly(`<p>${node.outerHTML}</p>`).childElementCount > 1
 }
 
 function isLoose(node: Node): boolean {
@@ -31,8 +44,8 @@ function isLoose(node: Node): boolean {
 }
 
 /** Whether its text can stand without a paragraph: unchanged, and beside no other such text. */
-export function isStillWrapper(paragraph: Element): boolean {
-  const neighbours = [paragraph.previousSibling, paragraph.nextSibling]
+export function isStillWrapper(wrapper: Element): boolean {
+  const neighbours = [wrapper.previousSibling, wrapper.nextSibling]
   const touchesText = neighbours.some((node) => node && isLoose(node))
-  return paragraph.localName === 'p' && !paragraph.hasAttributes() && !touchesText
+  return wrapper.matches('div, p') && !wrapper.hasAttributes() && !touchesText
 }

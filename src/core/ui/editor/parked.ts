@@ -21,7 +21,7 @@ export interface ParkedAttributes {
   added: string[]
 }
 
-/** A paragraph that only the editor needs, around text that stands in none. */
+/** A paragraph or `<div>` that only the editor needs, around text that stands in none. */
 interface ParkedWrapper {
   isWrapper: true
 }

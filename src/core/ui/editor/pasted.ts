@@ -1,5 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
+import { removeRiskyValues } from '@/core/text/sanitise'
+import { replaceUrlsInCSS } from '@/core/util/html'
 import { parseInertly } from '@/core/util/inert'
 import { isPluginFileUrl } from '@/core/util/urls'
 import { held } from '../external-content'
@@ -10,7 +12,7 @@ const editedHtmlType = 'text/x-edited-html'
 let exported: string | undefined
 
 const fileAttributes = ['src', 'poster', 'background', 'style']
-const url = /(?:https?|file|filesystem|blob):[^\s"'<>()]+/gi
+const url = /(?:https?|file|filesystem|blob):[^\s"<>]+/gi
 
 export function exportHtml(transfer: DataTransfer, html: string) {
   exported = html
@@ -39,18 +41,28 @@ function cleanPasted(qx: Services, html: string): string {
     }
   }
   const content = qx.$qxText.sanitise(original.innerHTML)
+  removeRiskyValues(content)
   for (const element of content.querySelectorAll('*')) {
-    if (element.localName === 'style' || isLocal(element.getAttribute('src') ?? ''))
+    if (element.matches('style, template') || isLocal(element.getAttribute('src') ?? ''))
       element.remove()
     for (const attribute of element.attributes) {
-      const cleaned = attribute.value.replace(url, (found) =>
-        isLocal(found) ? '' : withoutToken(found),
-      )
+      const cleaned = cleanValue(attribute)
       if (cleaned !== attribute.value) attribute.value = cleaned
     }
     if (element.getAttribute('href') === '') element.removeAttribute('href')
   }
   return content.innerHTML
+}
+
+function cleanValue({ name, value }: Attr): string {
+  // The name of a file may have spaces, quotes and brackets in it, where a URL in other text ends.
+  if (value.search(url) === 0) return cleanAddress(value)
+  const text = name === 'style' ? replaceUrlsInCSS(value, cleanAddress) : value
+  return text.replace(url, cleanAddress)
+}
+
+function cleanAddress(address: string): string {
+  return isLocal(address) ? '' : withoutToken(address)
 }
 
 function isLocal(address: string): boolean {

@@ -27,8 +27,8 @@ export function toSiteHtml(editedHtml: string, parked: ParkedMarkup): string {
   return isEmpty ? '' : serialise(content)
 }
 
-function unwrap(paragraph: Element) {
-  if (isStillWrapper(paragraph)) paragraph.replaceWith(...paragraph.childNodes)
+function unwrap(wrapper: Element) {
+  if (isStillWrapper(wrapper)) wrapper.replaceWith(...wrapper.childNodes)
 }
 
 function restoreAttributes(

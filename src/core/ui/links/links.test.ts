@@ -59,8 +59,8 @@ test.each<[string, LinkOptions, unknown[]]>([
   ['file:///kelvra/a.pdf', {}, ['file', 'file:///kelvra/a.pdf']],
   [
     'variruzududa://link=https://a.org/x?id=1&b=2',
-    {},
-    ['browser', `variruzududa://link=${encodeURIComponent('https://a.org/x?id=1&b=2')}`],
+    { inApp: true },
+    ['check', true, 'https://a.org/x?id=1&b=2'],
   ],
   ['/grade/report', { captureLink: true }, ['check', false, `${siteUrl}/grade/report`]],
 ])('%s with %j opens as %j', async (address, options, answer) => {
@@ -68,8 +68,17 @@ test.each<[string, LinkOptions, unknown[]]>([
   expect(opened).toEqual([answer])
 })
 
-test('a screen of the application that takes the link opens instead', async () => {
-  await tap('/mod/forum/view.php', { captureLink: true })
+test.each([
+  ['/mod/forum/view.php', true],
+  ['variruzududa://link=https://a.org/mod/forum/view.php', false],
+])('a screen of the application opens instead of %s', async (address, captureLink) => {
+  await tap(address, { captureLink })
+  expect(opened).toEqual([])
+})
+
+test('a text cannot launch the application', async () => {
+  await tap('variruzududa://token=abc')
+  await tap('variruzududa:@a.org/?variruzududa://link=/course/view.php?id=1')
   expect(opened).toEqual([])
 })
 

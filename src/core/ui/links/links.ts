@@ -45,14 +45,17 @@ export async function openLink(
   link: Element = document.body,
 ): Promise<void> {
   if (captureLink && (await qx.$qxContentLinksHelper.handleLink(address))) return
-  const launchPrefix = `${qx.qxCoreConfigConstants.customurlscheme}://link=`
+  const ownScheme = `${qx.qxCoreConfigConstants.customurlscheme}:`
   if (isLocalFile(address)) {
     await qx.$qxUtil.openFile(address).catch((error) => qx.$qxUtil.showErrorModal(error))
   } else if (address.startsWith('#')) {
     openInPage(qx, address.slice(1), link)
-  } else if (address.startsWith(launchPrefix)) {
+  } else if (address.startsWith(ownScheme)) {
+    // As a launch URL it could lead to the sign-in form of any site.
+    const launchPrefix = `${ownScheme}//link=`
+    if (!address.startsWith(launchPrefix)) return
     const target = address.slice(launchPrefix.length)
-    qx.$qxUtil.openInBrowser(launchPrefix + encodeURIComponent(target))
+    await openLink(qx, target, { captureLink: true, inApp, autoLogin }, link)
   } else if (!qx.$qxSite.isLoggedIn() || autoLogin === 'no') {
     const absolute = resolveOnSite(address, qx.$qxSite.getURL())
     if (inApp) qx.$qxUtil.openInApp(absolute)
