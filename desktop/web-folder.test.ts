@@ -3,22 +3,28 @@ import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
-import { serve } from './testing/serve.ts'
+import { contentOrigin } from './server/addresses.ts'
+import { forDownloadedPages } from './window/introduction.ts'
 
 const readScript = (name: string) =>
   readFileSync(fileURLToPath(new URL(`../public/${name}`, import.meta.url)), 'utf8')
 
 const scripts = ['qx-content/web-folder.js', 'frame-script.js'].map(readScript).join('')
 
-/** A package with a menu beside its pages. */
+const home = contentOrigin('package')
+
+/** The application, and a package with a menu beside its pages. */
 const pages: Record<string, string> = {
-  '/index.html': `<iframe name="menu" src="menu/menu.html"></iframe>
+  'http://localhost/': `<iframe name="package" sandbox="allow-downloads allow-scripts allow-same-origin"
+    src="${home}/index.html"></iframe>`,
+  [`${home}/index.html`]: `<iframe name="menu" src="menu/menu.html"></iframe>
     <iframe name="stage" src="one.html"></iframe>
     <iframe name="web" src="data:text/html,A page of the web"></iframe>
+    <iframe name="blank"></iframe>
     <script>onmessage = ({ data, source }) => source.postMessage(data, '*')</script>`,
-  '/menu/menu.html': '<a href="two.html" target="stage">Two</a>',
-  '/menu/two.html': 'Two',
-  '/one.html': 'One',
+  [`${home}/menu/menu.html`]: '<a href="two.html" target="stage">Two</a>',
+  [`${home}/menu/two.html`]: 'Two',
+  [`${home}/one.html`]: 'One',
 }
 
 let page: Page
@@ -27,21 +33,19 @@ beforeAll(async () => {
   const args = ['--enable-features=DeprecateUnload:rollout_percent/100']
   const browser = await chromium.launch({ executablePath: findBrowser(), args })
   page = await browser.newPage()
-  await page.addInitScript(`if (location.hostname === 'package.localhost') { ${scripts} }`)
+  await page.addInitScript(forDownloadedPages(scripts))
+  await page.route('**', (route) =>
+    route.fulfill({
+      contentType: 'text/html',
+      body: `<!doctype html>${pages[route.request().url()] ?? ''}`,
+    }),
+  )
   return () => browser.close()
 }, 60_000)
 
 /** Shows the package as the application does, and returns the menu and the frame of that name. */
 async function show(name: string) {
-  const { port } = new URL(
-    await serve(({ url = '' }, response) => {
-      const framed = `<iframe name="package" sandbox="allow-scripts allow-same-origin"
-        src="http://package.localhost:${port}/index.html"></iframe>`
-      response.setHeader('Content-Type', 'text/html')
-      response.end(`<!doctype html>${url === '/' ? framed : (pages[url] ?? '')}`)
-    }),
-  )
-  await page.goto(`http://localhost:${port}/`)
+  await page.goto('http://localhost/')
   return { menu: page.frame('menu')!, target: page.frame(name)! }
 }
 
@@ -53,6 +57,15 @@ test.each([
   ['web', `parent.web.location.replace('two.html')`],
   ['stage', `open('two.html', 'stage')`],
   ['stage', 'document.links[0].click()'],
+  [
+    'stage',
+    'document.links[0].onclick = (event) => event.stopPropagation(), document.links[0].click()',
+  ],
+  [
+    'stage',
+    `document.write('<a href="two.html" target="stage">'), setTimeout(() => document.links[0].click())`,
+  ],
+  ['stage', `parent.blank.eval("parent.stage.location.href = 'menu/two.html'")`],
   ['package', `parent.location.assign('two.html')`],
 ])('a page of a package navigates the frame "%s": %s', async (name, script) => {
   const { menu, target } = await show(name)
@@ -73,8 +86,23 @@ test('the window around a page is otherwise like its own', async () => {
   expect(await menu.evaluate(look)).toEqual([5, true, true, 'One', 'block', 2])
 })
 
-test('a page can save while it unloads, although the browser has retired that event', async () => {
+test('a page lets the learner save what its script has made', async () => {
+  const { menu } = await show('stage')
+  const download = page.waitForEvent('download')
+  await menu.evaluate(`{
+    const href = URL.createObjectURL(new Blob(['Notes']))
+    document.body.append(Object.assign(document.links[0], { href, download: 'notes.txt' }))
+    document.links[0].click()
+  }`)
+  expect((await download).suggestedFilename()).toBe('notes.txt')
+})
+
+const rewrite = `document.write('Rewritten')`
+
+test.each(['', rewrite])('a page can save while it unloads %s', async (first) => {
   const { menu, target } = await show('stage')
+  await target.evaluate(first)
+  // The browser has retired the event.
   await target.evaluate(`{
     const note = ({ type }) => (parent.seen = [...(parent.seen ?? []), type])
     for (const type of ['unload', 'pagehide']) addEventListener(type, note)

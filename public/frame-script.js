@@ -6,7 +6,7 @@
   // An assembled blob: page is told its path in the package; a served page has a real URL.
   const { place, folder = '/' } = document.currentScript?.dataset ?? {}
   const isServed = place === undefined
-  const home = isServed ? location.origin : 'https://package.invalid'
+  const home = isServed ? new URL(document.baseURI).origin : 'https://package.invalid'
   const isOwn = (url) => url.origin === home && url.pathname.startsWith(folder)
   const xlink = 'http://www.w3.org/1999/xlink'
   // Chromium shows no PDF in a sandbox.
@@ -53,8 +53,8 @@
     root.appendChild(script).remove()
   }
 
-  // An opaque origin has no storage, and many packages stop at the exception. This one lasts as long
-  // as the page.
+  // An opaque origin has neither storage nor cookies, and many packages stop at the exception. These
+  // last as long as the page.
   const memoryStorage = () => {
     const items = Object.create({
       getItem: (key) => (Object.hasOwn(items, key) ? String(items[key]) : null),
@@ -74,6 +74,21 @@
     } catch {
       Object.defineProperty(window, name, { value: memoryStorage() })
     }
+  }
+  const cookies = new Map()
+  const memoryCookie = {
+    get: () => Array.from(cookies, (pair) => pair.join('=')).join('; '),
+    set(cookie) {
+      const [, name, value] = cookie.match(/^\s*([^=;]*)=?([^;]*)/)
+      const [, end] = cookie.match(/;\s*expires=([^;]*)/i) ?? []
+      if (Date.parse(end) < Date.now()) cookies.delete(name)
+      else cookies.set(name, value)
+    },
+  }
+  try {
+    void document.cookie
+  } catch {
+    Object.defineProperty(document, 'cookie', memoryCookie)
   }
 
   window.open = (address, target = '_blank', features) => {
@@ -101,13 +116,16 @@
     new MutationObserver(replaceAll).observe(document, { childList: true, subtree: true })
   }
 
-  addEventListener('click', (event) => {
+  const follow = (event) => {
+    if (event.currentTarget !== window && !event.cancelBubble) return
     // A link in a drawing may have an xlink:href, and its "target" property is an object.
     const link = event.composedPath().find((target) => target.matches?.(':is(a, area)[*|href]'))
     const address = link?.getAttribute('href') ?? link?.getAttributeNS(xlink, 'href')
     const url = address && !event.defaultPrevented && resolve(address)
     if (!url) return
     if (url.protocol === 'javascript:') return run(url, event)
+    // What a script has made for saving.
+    if (link.hasAttribute('download') && /^(blob|data):$/.test(url.protocol)) return
     const target =
       link.getAttribute('target') || document.querySelector('base[target]')?.target || '_self'
     // The browser can follow these itself.
@@ -115,5 +133,15 @@
     if (isNative && (target === window.name || /^_self$/i.test(target))) return
     event.preventDefault()
     open(url, target)
-  })
+  }
+  // A handler of the page may stop the event on its way, but not for later listeners of that element.
+  const accompany = (event) => {
+    for (const target of event.composedPath()) {
+      target.addEventListener('click', follow, { once: true })
+    }
+  }
+  const listen = () => addEventListener('click', accompany, true)
+  listen()
+  // document.open(), also by a late document.write(), removes all listeners, but no observers.
+  new MutationObserver(listen).observe(document, { childList: true })
 }

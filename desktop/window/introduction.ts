@@ -27,9 +27,10 @@ export function introduce(introduction: { secret: string; facts: HostFacts }): s
 }
 
 /**
- * An init script for downloaded pages alone. It is apart from the main window's, because it calls
- * functions of the pages around, and a function can read its caller's source.
+ * An init script for downloaded pages alone, and for the blank frames in them. It is apart from the
+ * main window's, because it calls functions of the pages around, and a function can read its caller's
+ * source.
  */
 export function forDownloadedPages(script: string): string {
-  return `if (location.hostname.endsWith('${contentSuffix}')) { ${script} }`
+  return `if ((location.hostname || origin).endsWith('${contentSuffix}')) { ${script} }`
 }

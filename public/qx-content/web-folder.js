@@ -121,11 +121,11 @@
       set: (handler) => (window.onunload = handler),
     }))
   }
-  addEventListener('unload', (event) => {
+  const callHandler = (event) => {
     const inline = document.body?.getAttribute('onunload')
     const handler = window.onunload ?? (inline && new Function('event', inline))
     if (typeof handler === 'function') handler.call(window, event)
-  })
+  }
   const leave = (event) => {
     if (!event.isTrusted) return
     event.stopImmediatePropagation()
@@ -134,7 +134,13 @@
     // Where the browser still has the event, it would run this once more.
     document.body?.removeAttribute('onunload')
   }
-  addEventListener('pagehide', leave, true)
+  const listen = () => {
+    addEventListener('unload', callHandler)
+    addEventListener('pagehide', leave, true)
+  }
+  listen()
+  // document.open(), also by a late document.write(), removes all listeners, but no observers.
+  new MutationObserver(listen).observe(document, { childList: true })
 
   // Chromium does not ask a service worker for synchronous requests.
   const { open } = XMLHttpRequest.prototype

@@ -62,6 +62,13 @@ test.each(['https://a.org/a', 'mailto:ann@a.org', 'tel:1', 'geo:1,2', 'webcal://
   },
 )
 
+test('a plain browser opens no address in the application’s window', () => {
+  const { opening } = begin({ isDesktop: false })
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  opening.openInBrowser('mailto:ann@a.org')
+  expect(open).toHaveBeenCalledExactlyOnceWith('mailto:ann@a.org', '_blank', 'noopener')
+})
+
 test.each(['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,a', 'ms-other:b', ''])(
   'nothing opens "%s"',
   (url) => {

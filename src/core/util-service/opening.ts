@@ -89,7 +89,8 @@ export class Opening {
     else if (!systemSchemes.test(url)) this.#log().warn('No program is asked to open this address.')
     else if (app.isDesktop()) void this.#openWithSystem(url)
     else if (app.isDevice()) window.open(url, '_system')
-    else window.open(url, isOnlineAddress(url) ? '_blank' : '_self', 'noopener')
+    // Also an e-mail address: in this window it would raise "beforeunload", as if the page closed.
+    else window.open(url, '_blank', 'noopener')
   }
 
   /** Opens a page in the in-app browser, which is isolated from the application. */

@@ -5,17 +5,17 @@
  * which also holds for its scripts and styles.
  */
 export function withCharset(type: string, content: Uint8Array): string {
-  if (isUtf8(content)) return `${type};charset=utf-8`
+  if (isInUtf8(content)) return `${type};charset=utf-8`
   const start = new TextDecoder('windows-1252').decode(content.subarray(0, 4096))
   // A page that declares none would take over that of the page around it.
   const lacksCharset = type === 'text/html' && !/<meta[^>]+charset/i.test(start)
   return lacksCharset ? `${type};charset=windows-1252` : type
 }
 
-function isUtf8(content: Uint8Array): boolean {
+/** False for plain ASCII: such a page may have a script in the legacy encoding that it declares. */
+function isInUtf8(content: Uint8Array): boolean {
   try {
-    new TextDecoder('utf-8', { fatal: true }).decode(content)
-    return true
+    return new TextDecoder('utf-8', { fatal: true }).decode(content).length < content.length
   } catch {
     return false
   }

@@ -13,10 +13,29 @@ const elements = modern
 const call = (name, ...input) => (runtime[name] ?? runtime[`LMS${name}`])(...input)
 
 const opened = Date.now()
-window.lessonName = 'Lección'
 const readCookie = () => Number(document.cookie.match(/hints=(\d+)/)?.[1] ?? 0)
 
+function writeMenu() {
+  const request = new XMLHttpRequest()
+  request.open('GET', 'course.xml', false)
+  request.send()
+  const sources = [...request.responseXML.querySelectorAll('source')]
+  const buttons = sources.map((source, index) => {
+    const address = `source.html?${encodeURIComponent(source.getAttribute('file'))}`
+    return `<button onclick="parent.stage.location.href = '${address}'">
+      Lección ${index + 1}: ${source.textContent}</button>`
+  })
+  const menu = window.frames.menu.document
+  menu.open()
+  menu.write(`<!doctype html><html lang="en"><title>Contents</title>
+    <link rel="stylesheet" href="style.css"><body class="menu">
+    <a href="cover.html" target="stage" onclick="event.stopPropagation()">Cádiz, 1812</a>
+    ${buttons.join('')}`)
+  menu.close()
+}
+
 window.start = () => {
+  writeMenu()
   call('Initialize', '')
   for (const storage of [localStorage, sessionStorage]) storage.clear()
   document.cookie = 'hints=0'

@@ -27,6 +27,12 @@ const report = `addEventListener('load', () => {
     attempt('secret', () => localStorage.getItem('frame-secret').length),
     attempt('database', () => indexedDB.open('frame-probe')),
     attempt('storage', () => sessionStorage.setItem('score', 5)),
+    attempt('cookies', () => {
+      for (const cookie of ['a=1', 'b=2; path=/', 'a=; expires=Thu, 01 Jan 1970 00:00:00 GMT']) {
+        document.cookie = cookie
+      }
+      if (document.cookie !== 'b=2') throw new Error(document.cookie)
+    }),
   ], '*')
 })`
 
@@ -107,6 +113,7 @@ test('a downloaded page comes with its files and reaches nothing of the applicat
     'no secret',
     'no database',
     'storage',
+    'cookies',
   ])
 })
 
