@@ -149,6 +149,8 @@ export interface HostRequest {
   headers?: Record<string, string>
   /** Milliseconds. */
   timeout?: number
+  /** A longer response fails. */
+  maxBytes?: number
   /** Whether a POST may be sent again when its connection closes without a response. */
   isIdempotent?: boolean
 }

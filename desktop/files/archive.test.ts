@@ -41,9 +41,19 @@ test.each(['../x.txt', 'a/../../x.txt', '..\\x.txt', '/x.txt', '\\x.txt', 'C:\\x
   },
 )
 
-test('writes nothing when the unpacked files would fill the disk', async () => {
+/** An uncompressed file of 1000 bytes that claims to be empty. */
+function archiveWithFalseSize() {
+  const archive = Buffer.from(zipSync({ 'a.txt': new Uint8Array(1000) }, { level: 0 }))
+  archive.writeUInt32LE(0, archive.indexOf('PK\x01\x02') + 24)
+  return archive
+}
+
+test.each([
+  ['compressed', zipSync({ 'a.txt': new Uint8Array(1000) })],
+  ['stored under a false size', archiveWithFalseSize()],
+])('writes nothing when files would fill the disk: %s', async (_, archive) => {
   vi.spyOn(Folder.prototype, 'freeSpace').mockResolvedValueOnce(999)
-  const { root, done } = await inflate(zipSync({ 'a.txt': new Uint8Array(1000) }))
+  const { root, done } = await inflate(archive)
   await expect(done).rejects.toMatchObject({ record: { code: 'ENOSPC' } })
   expect(readdirSync(root)).toEqual(['package.zip'])
 })

@@ -32,8 +32,8 @@ export async function extract(
   if (entries.some(({ name }) => leavesFolder(name))) {
     throw new Failure({ code: 'EACCES', message: 'The archive reaches out of its folder.' })
   }
-  // Half a megabyte can hold half a gigabyte. No entry gets more than the size that it declares.
-  const size = entries.reduce((sum, { originalSize }) => sum + originalSize, 0)
+  // Half a megabyte can hold half a gigabyte.
+  const size = entries.reduce((sum, entry) => sum + unpackedSize(entry), 0)
   if (size > (await folder.freeSpace())) {
     throw new Failure({ code: 'ENOSPC', message: 'The archive is larger than the free space.' })
   }
@@ -88,13 +88,18 @@ function leavesFolder(name: string): boolean {
   return /^[\\/]|^[a-z]:/i.test(name) || name.split(/[\\/]/).includes('..')
 }
 
+/** The most that fflate writes: the declared size, or all bytes of an entry without compression. */
+function unpackedSize({ size, originalSize }: UnzipFileInfo): number {
+  return Math.max(size, originalSize)
+}
+
 /** Sets of entry indexes, each small enough to be inflated in memory. */
 function* batches(entries: UnzipFileInfo[]): Generator<Set<number>> {
   let batch = new Set<number>()
   let size = 0
   for (const [index, entry] of entries.entries()) {
     batch.add(index)
-    size += entry.originalSize
+    size += unpackedSize(entry)
     if (size < batchSize) continue
     yield batch
     batch = new Set()

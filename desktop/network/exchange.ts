@@ -139,6 +139,16 @@ export async function* withProgress(content: Bytes, total: number, call: Call): 
   call.report({ loaded, total })
 }
 
+/** Passes a stream through until it gets too long, and then fails. */
+export async function* withLimit(content: Bytes, maxBytes = Infinity): Bytes {
+  let size = 0
+  for await (const chunk of content) {
+    size += chunk.length
+    if (size > maxBytes) throw new Failure({ code: 'CONNECTION', message: 'Too long a response.' })
+    yield chunk
+  }
+}
+
 export async function readAll(content: Bytes): Promise<Buffer> {
   const chunks: Uint8Array[] = []
   for await (const chunk of content) chunks.push(chunk)

@@ -112,6 +112,12 @@ test('a request carries the page’s body, and every response counts', async () 
   expect((await readAll(response.body)).toString()).toBe('Window application/x-form a=1')
 })
 
+test('a response without end fails once it is too long', async () => {
+  const { url, transfers } = await setUp((_, response) => response.write('0123456789'))
+  const { body } = await transfers.http({ method: 'GET', url, maxBytes: 9 }, makeCall())
+  await expect(readAll(body)).rejects.toMatchObject({ record: { code: 'CONNECTION' } })
+})
+
 test('a request to a silent site times out, also after a garbage collection', async () => {
   setFlagsFromString('--expose-gc')
   const collectGarbage = runInNewContext('gc') as () => void

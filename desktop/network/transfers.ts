@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { isPortalPage } from '../../src/core/util/redirects.ts'
 import type { Call } from '../server/calls.ts'
 import {
+  withLimit,
   withProgress,
   withTimeout,
   describe,
@@ -29,7 +30,8 @@ export class Transfers {
     private readonly files: Files,
   ) {}
 
-  async http({ method, url, headers, timeout, isIdempotent }: HostRequest, call: Call) {
+  async http(request: HostRequest, call: Call) {
+    const { method, url, headers, timeout, maxBytes, isIdempotent } = request
     const options = {
       method,
       headers: joinHeaders(call.headers, headers),
@@ -39,7 +41,7 @@ export class Transfers {
     const response = await (body
       ? sendWithinSite(url, call, { ...options, isIdempotent, body: () => body })
       : send(url, call, options))
-    return { ...describe(response), body: receive(response, call) }
+    return { ...describe(response), body: withLimit(receive(response, call), maxBytes) }
   }
 
   async download(input: { url: string; path: string; headers?: OwnHeaders }, call: Call) {

@@ -24,8 +24,8 @@ export class Downloads {
   >()
   /** LIFO: a user may be waiting for the newest request, while packages take long anyway. */
   readonly #limit = limitTo(maxTransfers, 'latest')
-  /** Downloads that exceeded their limits. Each text that shows the file would ask for it again. */
-  readonly #givenUp = new Set<string>()
+  /** The limits that downloads exceeded. Each text that shows the file would ask for it again. */
+  readonly #exceeded = new Map<string, number>()
 
   constructor(
     private readonly qx: Services,
@@ -37,7 +37,7 @@ export class Downloads {
     wanted: WantedFile,
     use: FileUse | undefined,
     ignoreStale: boolean,
-    report: Report,
+    report?: Report,
   ): Promise<string> {
     const entry = await this.records.find(wanted)
     const mayBeOld = ignoreStale || !this.qx.$qxApp.isOnline()
@@ -60,7 +60,8 @@ export class Downloads {
   fetch(wanted: WantedFile, entry: PoolEntry | undefined): Download {
     const path = this.#target(wanted, entry)
     const id = this.#downloadId(wanted, path)
-    if (wanted.maxBytes && this.#givenUp.has(id)) return new Job(() => Promise.reject())
+    const exceeded = this.#exceeded.get(id) ?? 0
+    if (wanted.maxBytes && wanted.maxBytes <= exceeded) return new Job(() => Promise.reject())
     const running = this.#running.get(id)
     if (running && running.revision >= wanted.revision) {
       if (wanted.maxBytes || !running.maxBytes) return running.download
@@ -142,12 +143,12 @@ export class Downloads {
       transfer.abort()
     }
     const timer = wanted.maxBytes ? setTimeout(giveUp, maxLimitedDuration) : undefined
-    transfer.onProgress(({ loaded }) => loaded > maxBytes && giveUp())
+    transfer.onProgress(({ loaded, total }) => Math.max(loaded, total) > maxBytes && giveUp())
     try {
       return await transfer.onProgress(report)
     } catch (error) {
       if (isExceeded) {
-        this.#givenUp.add(this.#downloadId(wanted, path))
+        this.#exceeded.set(this.#downloadId(wanted, path), maxBytes)
         return Promise.reject()
       }
       // Retry if the token was renewed during the request.

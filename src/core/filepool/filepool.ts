@@ -15,7 +15,7 @@ import { ComponentFiles, isFileUpdateUnknown } from './component-files'
 import { Downloads } from './downloads'
 import * as ids from './ids'
 import { LazyAddresses } from './lazy-addresses'
-import { qxFilepoolDownloadThreshold } from './limits'
+import { getAutomaticLimit, qxFilepoolDownloadThreshold } from './limits'
 import { Migration } from './migration'
 import { PackageDownloads } from './package-download'
 import { PackageStatuses } from './package-status'
@@ -142,6 +142,19 @@ export class Filepool {
       const use = toUse(component, componentId)
       return this.#downloads.obtain(wanted, use, ignoreStale, report)
     })
+  }
+
+  /** Like `downloadUrl`, but for a file that no user asked for: a large one is given up. */
+  async downloadSmallUrl(
+    siteId: string,
+    url: string,
+    component?: string,
+    componentId?: ComponentId,
+  ): Promise<string> {
+    if (!this.qx.$qxFS.isAvailable()) return Promise.reject()
+    const file = await this.#records.want(siteId, url)
+    const wanted = { ...file, maxBytes: getAutomaticLimit(this.qx) }
+    return this.#downloads.obtain(wanted, toUse(component, componentId), false)
   }
 
   async getFileStateByUrl(

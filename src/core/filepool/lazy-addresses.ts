@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ComponentFiles } from './component-files'
-import { qxFilepoolDownloadThreshold, qxFilepoolWifiDownloadThreshold } from './limits'
+import { getAutomaticLimit } from './limits'
 import type { Migration } from './migration'
 import type { DownloadQueue } from './queue'
 import { isOutdated, type PoolRecords } from './records'
@@ -50,7 +50,7 @@ export class LazyAddresses {
   ): Promise<void> {
     if (hasLostFile) await this.files.remove(wanted)
     if (checkSize && !(await this.#isSmall(wanted, downloadUnknown))) return
-    const maxBytes = checkSize ? this.#maxBytes : wanted.maxBytes
+    const maxBytes = checkSize ? getAutomaticLimit(this.qx) : wanted.maxBytes
     await this.queue.add({ ...wanted, maxBytes }, use, 0)
   }
 
@@ -59,13 +59,7 @@ export class LazyAddresses {
     if (!this.qx.$qxApp.isOnline()) return false
     const size = await this.#sizeOf(wanted)
     if (size <= 0) return whenUnknown && !this.qx.$qxApp.isNetworkAccessLimited()
-    return size <= this.#maxBytes
-  }
-
-  get #maxBytes(): number {
-    return this.qx.$qxApp.isNetworkAccessLimited()
-      ? qxFilepoolDownloadThreshold
-      : qxFilepoolWifiDownloadThreshold
+    return size <= getAutomaticLimit(this.qx)
   }
 
   async #sizeOf({ siteId, url }: WantedFile): Promise<number> {

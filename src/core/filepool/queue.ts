@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
@@ -136,6 +136,7 @@ export class DownloadQueue {
     try {
       await this.#download(item)
     } catch (error) {
+      logFailure('Could not download a queued file', error)
       // The connection is gone, so the item stays queued.
       if (!this.#canWork()) return false
       const { code, http_status } = (error ?? {}) as Partial<TransferError>

@@ -260,6 +260,21 @@ test('a downloaded forum is read offline with its pictures', async () => {
   }
 })
 
+test('a download may lack what a post shows, but no attachment', async () => {
+  const missing = `${practiceSite.url.replace('127.0.0.1', 'localhost')}/pluginfile.php/x.png`
+  const message = `<img src="${missing}"><img src="${practiceSite.url}/pluginfile.php/1/x.png">`
+  await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message, options: {} })
+  await download()
+  expect(await practiceSite.requests('x.png')).not.toEqual([])
+
+  await practiceSite.fault({ on: 'forum/attachment', status: 404 })
+  await app.qx.$qxFilepool.removeFilesByComponent(
+    (await app.qx.$qxSitesManager.getSite()).getId(),
+    'qxaModForum',
+  )
+  await expect(download()).rejects.toBeUndefined()
+})
+
 test('a download holds twenty discussions, and a new post changes its time', async () => {
   await download(modules.debate)
   expect(await practiceSite.requests('mod_forum_get_forum_discussion_posts')).toHaveLength(20)

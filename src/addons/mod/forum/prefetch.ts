@@ -19,7 +19,8 @@ export class ForumPrefetch extends ActivityPrefetch {
 
   async getFiles(at: Place) {
     const forum = await this.#getForum(at)
-    return this.#listFiles(at, forum, await this.#getPosts(at, forum))
+    const posts = await this.#getPosts(at, forum)
+    return [...this.#listFiles(at, forum, posts), ...filesOfTexts(posts)]
   }
 
   override async getRevision(at: Place): Promise<string> {
@@ -58,6 +59,7 @@ export class ForumPrefetch extends ActivityPrefetch {
     const authors = posts.map(({ userid, userpictureurl }) => ({ userid, picture: userpictureurl }))
     await Promise.all([
       this.queueFiles(at, this.#listFiles(at, forum, posts)),
+      this.queueFilesOfTexts(at, filesOfTexts(posts)),
       this.fetchPeople(at, authors),
       this.#fetchGroups(at, forum),
     ])
@@ -75,11 +77,8 @@ export class ForumPrefetch extends ActivityPrefetch {
   }
 
   #listFiles({ module }: Place, forum: ForumRecord, posts: Post[]) {
-    const ofPosts = posts.flatMap(({ attachments = [], message }) => [
-      ...attachments,
-      ...extractDownloadableFilesFromHtmlAsFakeFileObjects(message),
-    ])
-    return [...this.getIntroFilesFromInstance(module, forum), ...ofPosts]
+    const attached = posts.flatMap(({ attachments = [] }) => attachments)
+    return [...this.getIntroFilesFromInstance(module, forum), ...attached]
   }
 
   /** For the form when the user may start a discussion, and otherwise only for the groups' names. */
@@ -95,6 +94,10 @@ export class ForumPrefetch extends ActivityPrefetch {
   #getForum({ module, courseId, site }: Place) {
     return this.service.getForum(courseId, module.id, { siteId: site.getId() })
   }
+}
+
+function filesOfTexts(posts: Post[]) {
+  return posts.flatMap(({ message }) => extractDownloadableFilesFromHtmlAsFakeFileObjects(message))
 }
 
 declare module '@/kernel/services' {

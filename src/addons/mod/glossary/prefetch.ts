@@ -17,7 +17,8 @@ export class GlossaryPrefetch extends ActivityPrefetch {
 
   async getFiles(at: Place) {
     const glossary = await this.#getGlossary(at)
-    return this.#listFiles(at, glossary, await this.#readList(at, glossary, 'letter_all'))
+    const entries = await this.#readList(at, glossary, 'letter_all')
+    return [...this.#listFiles(at, glossary, entries), ...filesOfTexts(entries)]
   }
 
   /** A glossary has no version of its own. */
@@ -50,15 +51,13 @@ export class GlossaryPrefetch extends ActivityPrefetch {
       ...entries.map(({ id }) => this.service.getEntry(id, { siteId: at.site.getId() })),
       this.fetchPeople(at, authors),
       this.queueFiles(at, this.#listFiles(at, glossary, entries)),
+      this.queueFilesOfTexts(at, filesOfTexts(entries)),
     ])
   }
 
   #listFiles({ module }: Place, glossary: GlossaryRecord, entries: Entry[]) {
-    const ofEntries = entries.flatMap(({ definition, attachments = [] }) => [
-      ...extractDownloadableFilesFromHtmlAsFakeFileObjects(definition),
-      ...attachments,
-    ])
-    return [...this.getIntroFilesFromInstance(module, glossary), ...ofEntries]
+    const attached = entries.flatMap(({ attachments = [] }) => attachments)
+    return [...this.getIntroFilesFromInstance(module, glossary), ...attached]
   }
 
   #readList({ site }: Place, { id }: GlossaryRecord, mode: StandardMode) {
@@ -68,6 +67,12 @@ export class GlossaryPrefetch extends ActivityPrefetch {
   #getGlossary({ module, courseId, site }: Place) {
     return this.service.getGlossary(courseId, module.id, { siteId: site.getId() })
   }
+}
+
+function filesOfTexts(entries: Entry[]) {
+  return entries.flatMap(({ definition }) =>
+    extractDownloadableFilesFromHtmlAsFakeFileObjects(definition),
+  )
 }
 
 declare module '@/kernel/services' {

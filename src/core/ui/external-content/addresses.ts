@@ -21,7 +21,7 @@ export type FileUse = 'css' | 'image' | 'link' | 'medium' | 'page' | 'picture' |
 
 /**
  * The URL to load a file from: the pool's copy, the site's, or the given one on failure. Nothing
- * when the site forbids downloads, or for subtitles without a copy.
+ * when the site forbids downloads, or for a file that needs a copy and has none.
  */
 export async function chooseAddress(
   qx: Services,
@@ -54,16 +54,20 @@ async function askPool(
   { component, componentId }: ExternalContentOptions,
 ): Promise<string | undefined> {
   const siteId = site.getId()
-  const download = () => pool.downloadUrl(siteId, address, false, component, componentId)
   // CSS can render its own source as text and measure it, and a page's scripts can read its URL, so they
   // never get one with the token.
   const readsItsUrl = use === 'css' || use === 'page'
-  if (readsItsUrl && site.fixPluginfileURL(address) !== address) return download()
+  const isProtected = site.fixPluginfileURL(address) !== address
   // A track must be same-origin: Chromium refuses the site's URL, and logs it with the token.
-  if (use === 'subtitles') return download().catch(ignore('download subtitles'))
+  if (use === 'subtitles' || (readsItsUrl && isProtected)) {
+    const download = pool.downloadSmallUrl(siteId, address, component, componentId)
+    return download.catch(ignore(`download a file for ${use}`))
+  }
   // A picture takes one request this way, and leaves no token in the HTTP cache.
-  if (use === 'picture')
-    return download().catch(ignore('download a picture', () => site.fixPluginfileURL(address)))
+  if (use === 'picture') {
+    const download = pool.downloadUrl(siteId, address, false, component, componentId)
+    return download.catch(ignore('download a picture', () => site.fixPluginfileURL(address)))
+  }
   const downloadsUnknownSize = use === 'image' || use === 'css'
   return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, downloadsUnknownSize)
 }

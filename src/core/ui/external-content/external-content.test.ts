@@ -135,6 +135,36 @@ test('a frame, an image map and a drawing reach a file of the site without the t
   expect(openFile.mock.calls.every(([address]) => isLocalFile(address))).toBe(true)
 })
 
+test.each([
+  ['Lecture (200 MB).dat', false],
+  ['Measurements (5 MB).dat', true],
+])('no text fetches %s by itself; limited connection: %s', async (name, isLimited) => {
+  const qx = await start()
+  const { siteId, file } = await signInStudent(qx)
+  vi.spyOn(qx.$qxApp, 'isNetworkAccessLimited').mockReturnValue(isLimited)
+  const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
+  const url = file(name).fileurl
+  const text = `<p style="background: url('${url}')"></p><iframe src="${url}"></iframe>`
+  const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  await expect.poll(() => page.querySelector('a')?.textContent).toBe(name)
+  await expect.poll(() => page.querySelector('p')?.style.background).toBe('url("")')
+  expect(await qx.$qxFilepool.getFileStateByUrl(siteId, url)).toBe('notdownloaded')
+  if (!isLimited) return
+  page.querySelector('a')!.click()
+  await expect.poll(() => openFile.mock.lastCall?.[0]).toMatch(/^filesystem:/)
+})
+
+test('a document from elsewhere has a limit also where it must be read first', async () => {
+  const qx = await start()
+  const { file, practice } = await signInStudent(qx)
+  vi.spyOn(qx.$qxApp, 'isDesktop').mockReturnValue(true)
+  const { token } = await practice.signIn()
+  const url = file('Lecture (200 MB).dat').fileurl.replace('127.0.0.1', 'localhost')
+  const text = `<iframe src="${url}&token=${token}&as=a.pdf" title="Camera"></iframe>`
+  const page = mountForTest(qx, () => h(QxFormatText, { text, ...owner }))
+  await expect.poll(() => page.querySelector('a')?.textContent).toBe('Camera')
+})
+
 test('an element keeps its address when the pool has no better one', async () => {
   const image = '<img src="https://school.org/a.png">'
   const { page } = await show(image, () => Promise.reject())

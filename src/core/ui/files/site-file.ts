@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { isOnlineAddress } from '@/core/files/addresses'
 import { promiseFails, promiseWorks } from '@/core/util/promises'
@@ -75,6 +75,7 @@ export function useSiteFile(props: SiteFileProps) {
       await util.openOnlineFile(address)
     } catch (error) {
       if (!files.isAvailable()) throw error
+      logFailure('Could not open an online file', error)
       if (status.isDownloading) {
         return qx.$qxLang.translateAndReject('qx.core.erroropenfiledownloading')
       }

@@ -4,6 +4,7 @@ import { qxFsSitesFolder } from '@/core/files'
 import { encodePath, isOnlineAddress } from '@/core/files/addresses'
 import { getFileExtension, getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
 import { qxFilepoolFolder } from '@/core/filepool/records'
+import type { HttpRequest } from '@/core/http'
 import { PackagePage, pageType } from './package-page'
 
 /** What a frame loads, and how far it is trusted. */
@@ -29,10 +30,16 @@ export const webSandbox = `${ownOriginSandbox} allow-popups allow-popups-to-esca
 /** A package has its own folder in the file pool; any other page is shown without its neighbours. */
 const packageFile = new RegExp(`^(${qxFsSitesFolder}/[^/]+/${qxFilepoolFolder}/[^/]+)/(.+)$`)
 
-/** Takes an http(s) URL or the URL of a local file. */
-export async function findFrameSource(qx: Services, address: string): Promise<FrameSource> {
+type Limits = Pick<HttpRequest, 'maxBytes' | 'timeout'>
+
+/** Takes an http(s) URL or the URL of a local file. `limits` are for what has to be fetched first. */
+export async function findFrameSource(
+  qx: Services,
+  address: string,
+  limits?: Limits,
+): Promise<FrameSource> {
   const path = qx.$qxFS.removeBasePath(address)
-  if (path === false) return webSource(qx, address)
+  if (path === false) return webSource(qx, address, limits)
   const [, folder, inner] = path.match(packageFile) ?? []
   const [rest] = address.match(/[?#][^]*$/) ?? []
   if (folder && isPage(path)) return findPackagePage(qx, folder, inner, rest)
@@ -71,7 +78,7 @@ export function isPage(path: string): boolean {
   return /(html|xml)$/.test(getMimeType(getFileExtension(path)) ?? '')
 }
 
-async function webSource(qx: Services, address: string): Promise<FrameSource> {
+async function webSource(qx: Services, address: string, limits?: Limits): Promise<FrameSource> {
   // A javascript: URL, for one, would run on the application's origin.
   if (!isOnlineAddress(address)) throw new ExpectedError('A frame shows pages and files.')
   const [file, ...place] = address.split(/(?=#)/)
@@ -80,7 +87,7 @@ async function webSource(qx: Services, address: string): Promise<FrameSource> {
   // the top window unnoticed, as the desktop has no address bar. So there it is fetched and typed as
   // a PDF.
   if (!qx.$qxApp.isDesktop()) return { address }
-  const { data } = await qx.$qxHttp.get<Blob>(address, { responseType: 'blob' })
+  const { data } = await qx.$qxHttp.get<Blob>(address, { ...limits, responseType: 'blob' })
   const shown = URL.createObjectURL(data.slice(0, data.size, 'application/pdf'))
   return { address: shown + place.join('') }
 }

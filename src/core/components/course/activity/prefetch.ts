@@ -59,6 +59,11 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return this.qx.$qxFilepool.addFilesToQueueByUrl(site.getId(), files, this.component, module.id)
   }
 
+  /** Like `queueFiles`, for what users' texts show. These may fail, as anybody can name any address. */
+  protected queueFilesOfTexts(at: Place, files: ContentFile[]): Promise<void> {
+    return this.queueFiles(at, files).catch(ignore('download the files of some texts'))
+  }
+
   /** Fetches the profiles of the people whom the activity shows. Their pictures may fail. */
   protected async fetchPeople(
     { courseId, site }: Place,

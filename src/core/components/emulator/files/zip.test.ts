@@ -37,8 +37,11 @@ test.each(['../x.txt', 'a/../../x.txt', '..\\x.txt', '/x.txt'])(
   },
 )
 
-test('an archive that would fill the storage writes nothing', async () => {
-  await store(['a.txt', 'b.txt'])
+test.each([10, 0])('ten bytes, declared as %i, do not go into nine', async (declaredSize) => {
+  const zip = new Uint8Array(zipSync({ a: new Uint8Array(10) }, { level: 0 }))
+  const directory = new DataView(zip.buffer).getUint32(zip.length - 6, true)
+  zip[directory + 24] = declaredSize
+  await qx.$qxFS.writeFile(archive, zip)
   vi.spyOn(qx.$qxFS, 'calculateFreeSpace').mockResolvedValue(9)
   await expect(qx.$qxFS.unzipFile(archive)).rejects.toThrow('free space')
   expect(await qx.$qxFS.getDirectoryContents('sites/archives')).toHaveLength(1)

@@ -27,7 +27,7 @@ export class EmulatorZip {
   async #unpack(archive: string, folder: string, report: (progress: UnzipProgress) => void) {
     const { $qxFS: files } = this.qx
     const bytes = new Uint8Array(await files.readFile(archive, files.FORMATARRAYBUFFER))
-    // Half a megabyte can hold half a gigabyte. No entry gets more than the size that it declares.
+    // Half a megabyte can hold half a gigabyte.
     if ((await sizeOf(bytes)) > (await files.calculateFreeSpace())) {
       throw new DOMException('The archive is larger than the free space.', 'QuotaExceededError')
     }
@@ -46,14 +46,15 @@ export class EmulatorZip {
   }
 }
 
-/** The declared size of all entries together, unpacked. */
+/** The size of all entries together, unpacked. */
 async function sizeOf(bytes: Uint8Array): Promise<number> {
-  let size = 0
-  await readArchive(bytes, ({ originalSize }) => {
-    size += originalSize
+  let total = 0
+  await readArchive(bytes, ({ size, originalSize }) => {
+    // fflate copies all bytes of an entry without compression, whatever size it declares.
+    total += Math.max(size, originalSize)
     return false
   })
-  return size
+  return total
 }
 
 async function readArchive(bytes: Uint8Array, filter?: UnzipFileFilter): Promise<Unzipped> {
