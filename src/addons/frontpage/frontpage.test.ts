@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
+import { promiseWorks, within } from '@/core/util/promises'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites } from '@/testing/signed-in'
+import { timeOut } from '@/testing/silent-site'
 import { parseItems } from './layout'
 
 let qx: Services
@@ -63,6 +65,18 @@ test('a site home without sections or items is not the initial page', async () =
   })
   await openSignedIn(qx)
   await waitForState(qx, 'site.myoverview')
+})
+
+test('a silent site keeps its site home', async () => {
+  await configure({ frontpageloggedin: '' })
+  await openSignedIn(qx)
+  await qx.$qxaFrontpage.isFrontpageAvailable()
+  await qx.$qxSite.invalidateWsCache()
+  await practiceSite.fault({ hold: true })
+  await timeOut(qx, () => promiseWorks(qx.$qxSite.write('core_course_get_contents')))
+  const isAvailable = promiseWorks(qx.$qxaFrontpage.isFrontpageAvailable())
+  expect(await within(10_000, isAvailable)).toBe(true)
+  await practiceSite.clearFaults()
 })
 
 test('items follow the setting, and stay when the sections cannot be read', async () => {

@@ -26,7 +26,7 @@ export class Frontpage {
     // With items the answer is yes whatever the sections hold, which saves the request.
     if (site.getStoredConfig('frontpageloggedin')) return
     const sections = await this.qx.$qxCourse
-      .getSections(site.getSiteHomeId(), false, true, { emergencyCache: false }, site.getId())
+      .getSections(site.getSiteHomeId(), false, true, {}, site.getId())
       .catch(ignore('read the site home'))
     if (!sections?.some(({ summary, modules }) => summary || modules?.length)) {
       return Promise.reject()

@@ -129,7 +129,7 @@ describe('a conversation', () => {
     expect(Math.abs(top() - before)).toBeLessThan(2)
   })
 
-  test('of 1,000 messages is not touched by a poll without news', { timeout: 90000 }, async () => {
+  test('of 1,000 messages is not read again for a single one', { timeout: 90000 }, async () => {
     await seedMessages(alternating(1000))
     await openConversation(oliver)
     for (let shown = 50; shown < 1000; shown += 50) {
@@ -146,12 +146,29 @@ describe('a conversation', () => {
     const everything = { subtree: true, childList: true, attributes: true, characterData: true }
     observer.observe(scroller().closest('.ion-page')!, everything)
     onTestFinished(() => observer.disconnect())
-    // The second fetch begins only when the first has been merged.
     const fetches = vi.spyOn(app.qx.$qxaMessagesSync, 'waitForSync')
     const reads = vi.spyOn(app.qx.$qxaMessages, 'getDiscussion')
-    await pollFor(() => fetches.mock.calls.length).toBeGreaterThan(1)
+    const expectFewReads = async () => {
+      // The second fetch begins only when the first has been merged.
+      const before = fetches.mock.calls.length
+      await pollFor(() => fetches.mock.calls.length).toBeGreaterThan(before + 1)
+      expect(reads.mock.calls.length).toBeLessThanOrEqual(2 * fetches.mock.calls.length)
+    }
+    await expectFewReads()
     expect(changes).toEqual([])
-    expect(reads.mock.calls.length).toBeLessThanOrEqual(2 * fetches.mock.calls.length)
+    await write('Answer')
+    await expect.poll(async () => (await textsOnSite()).at(-1)).toBe('Answer')
+    await expectFewReads()
+    await button('Edit').click()
+    for (const [at, text] of [
+      [-1, 'Answer'],
+      [0, 'Message 1'],
+    ] as const) {
+      await button('Delete message').nth(at).click()
+      await button('Delete').click()
+      await expect.poll(texts).not.toContain(text)
+      await expectFewReads()
+    }
 
     await practiceSite.change({ messages: { 500: null } })
     await pollFor(texts).not.toContain('Message 500')

@@ -109,3 +109,16 @@ test('a superseded update resolves with the result of the newer one', async () =
   void menu.update()
   expect(await older).toEqual(['grades', 'late'])
 })
+
+test('a check that waits for the site keeps only its own entry from an empty menu', async () => {
+  const { menu, use, keys } = makeMenu()
+  const answer = Promise.withResolvers<boolean>()
+  menu.register('slow', { isEnabled: () => answer.promise }, 900)
+  menu.register('grades', {})
+  use('one')
+  const update = menu.update()
+  await expect.poll(keys).toEqual(['grades'])
+  answer.resolve(true)
+  await update
+  expect(keys()).toEqual(['slow', 'grades'])
+})

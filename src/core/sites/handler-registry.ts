@@ -9,6 +9,7 @@ import {
   qxCoreEventRemoteAddonsLoaded,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
+import { within } from '@/core/util/promises'
 import type { Site } from './site'
 
 /** A feature's contribution to an extension point, such as the side menu. */
@@ -16,6 +17,9 @@ export interface Handler {
   /** Whether the current site can use it; yes when absent, no when it fails. */
   isEnabled?(): unknown
 }
+
+/** Milliseconds that an empty list waits for all checks. Entries whose checks ask the site may follow. */
+const patience = 1500
 
 interface Registration<H> {
   source: HandlerSource<H>
@@ -101,10 +105,15 @@ export class HandlerRegistry<H extends Handler> {
     const isLatest = this.#latest.begin()
     const siteId = this.#site?.getId()
     const isCurrent = () => isLatest() && this.#site?.getId() === siteId
-    await Promise.all(
+    const deciding = Promise.all(
       [...this.#registrations].map(([key, { priority }]) => this.#decide(key, priority, isCurrent)),
     )
-    if (!siteId || !isCurrent()) return
+    if (!this.isLoaded && !(await within(patience, deciding)) && isCurrent()) this.#showEnabled()
+    await deciding
+    if (siteId && isCurrent()) this.#showEnabled()
+  }
+
+  #showEnabled() {
     // Equal priorities keep the order of registration, not that in which the checks answered.
     const enabled = [...this.#registrations.keys()]
       .flatMap((key) => this.#enabled.get(key) ?? [])
@@ -136,6 +145,7 @@ export class HandlerRegistry<H extends Handler> {
   }
 
   clear() {
+    this.#enabled.clear()
     this.#entries.length = 0
     this.#isLoaded.value = false
   }

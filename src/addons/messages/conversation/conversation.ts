@@ -60,7 +60,7 @@ export class Conversation {
     if (this.#isPolling) return
     this.#isPolling = true
     if (this.rows.value.some(({ record }) => record?.pending)) await this.#sendQueued()
-    await this.#fetchMessages('poll').catch(ignore('poll the conversation'))
+    await this.#fetchMessages().catch(ignore('poll the conversation'))
     this.#isPolling = false
   }
 
@@ -113,7 +113,10 @@ export class Conversation {
     const question = row.pending ? 'qx.core.areyousure' : 'qxa.messages.deletemessageconfirmation'
     if (await promiseFails(util.confirmDelete(language.instant(question)))) return
     const remove = async () => {
-      if (row.record) await messages.deleteMessage(row.record)
+      if (row.record) {
+        await messages.deleteMessage(row.record)
+        this.#reader.forget(row.record)
+      }
       this.#latest.cancel()
       this.#replace(row.key, [])
       this.#notifyNewMessage()
@@ -126,7 +129,7 @@ export class Conversation {
    * Reads pages and shows them, one fetch at a time. While a message is being sent nothing is merged,
    * since the site may or may not list it yet; the send fetches afterwards.
    */
-  #fetchMessages(how: 'read' | 'readPrevious' | 'poll' = 'read'): Promise<void> {
+  #fetchMessages(how: 'read' | 'readPrevious' = 'read'): Promise<void> {
     const { $qxaMessages: messages, $qxaMessagesSync: sync } = this.qx
     const morePages = how === 'readPrevious' ? 1 : 0
     return this.#inTurn(async () => {

@@ -10,11 +10,13 @@ import { editState, listState, reviewState } from './constants'
 import {
   assignOnSite,
   attemptOnSite,
+  changeAssign,
   drawing,
   essay,
   listWaiting,
   maps,
   oliver,
+  priya,
   report,
   survey,
   wei,
@@ -227,6 +229,39 @@ test('under blind marking no name shows, and a waiting grade is found', async ()
   expect(await app.qx.$qxaModAssignOffline.grades.list()).toMatchObject([
     { userid: oliver, grade: 8 },
   ])
+})
+
+test('what needs grading shows at once, and what was changed after its grading joins it', async () => {
+  await changeAssign(drawing, { grades: { [priya]: { time: 1 } } })
+  await signInAsTeacher()
+  await practiceSite.fault({ on: 'get_submission_status', hold: true })
+  await app.qx.$qxNavigation.go(listState, {
+    moduleid: drawing,
+    courseid: 2,
+    status: 'needgrading',
+  })
+  await see(/^\s*Oliver/)
+  expect(shownText(/^\s*Priya/).elements()).toEqual([])
+  await practiceSite.clearFaults()
+  await see(/^\s*Priya/)
+})
+
+test("the list of submissions tells whether a grader's download is outdated", async () => {
+  await signInAsTeacher()
+  await download(drawing)
+  const registry = app.qx.$qxCoursePrefetchDelegate
+  const module = await app.findModule(drawing)
+  const refreshedStatus = async () => {
+    await registry.invalidateModules([module], 2)
+    return registry.getModuleStatus(module, 2)
+  }
+  const countRequests = async () => (await practiceSite.requests('get_submission_status')).length
+  const before = await countRequests()
+  expect(await refreshedStatus()).toBe('downloaded')
+  const grade = { grade: 5, grader: 4, time: 1, comment: '' }
+  await changeAssign(drawing, { grades: { [oliver]: grade } })
+  expect(await refreshedStatus()).toBe('outdated')
+  expect(await countRequests()).toBe(before)
 })
 
 async function changeSettings(cmid: number, change: (settings: AssignSettings) => void) {

@@ -6,7 +6,7 @@ import {
   qxaModAssignSubmissionStatusSubmitted,
   studentsAtOnce,
 } from './constants'
-import { countsAsGraded, isMarkedBlind } from './rules'
+import { isMarkedBlind } from './rules'
 import type { Assignment, Participant, Submission } from './wire'
 
 /** A participant in a grader's list. Under blind marking it has a `blindid`, and no name or picture. */
@@ -96,15 +96,13 @@ function describe(
   return { ...person, groupname, manyGroups: groups.length > 1 }
 }
 
-/** Also when the submission was changed after its grading. */
-export async function needsSubmissionToBeGraded(
+export async function hasChangedSinceGrading(
   qx: Services,
-  entry: ListEntry,
+  { submitid, blindid, timemodified = 0 }: ListEntry,
   assignId: number,
 ): Promise<boolean> {
-  if (!countsAsGraded(entry.gradingstatus)) return true
-  const { feedback } = await qx.$qxaModAssign.getSubmissionStatus(assignId, entry.submitid, {
-    isBlind: !!entry.blindid,
+  const { feedback } = await qx.$qxaModAssign.getSubmissionStatus(assignId, submitid, {
+    isBlind: !!blindid,
   })
-  return !feedback?.gradeddate || feedback.gradeddate < (entry.timemodified ?? 0)
+  return !feedback?.gradeddate || feedback.gradeddate < timemodified
 }

@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
-import { qxCoreNotDownloaded } from '@/core/constants'
 import type { ContentFile } from '@/core/filepool'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
 import { mapLimited } from '@/core/util/promises'
@@ -12,7 +11,7 @@ import {
 } from './constants'
 import { getParticipants } from './participants'
 import { withPlugins, type ShownSubmission } from './plugins/plugins'
-import { getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
+import { countsAsGraded, getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
 import type { Assignment, Submission, SubmissionStatus } from './wire'
 
 interface Submitter {
@@ -47,13 +46,16 @@ export class AssignPrefetch extends ActivityPrefetch {
     return this.#listFiles(at, assign, users)
   }
 
-  override async getRevision(): Promise<string> {
-    return '0'
+  /** How many submissions are graded: a grader's list does not tell when. */
+  override async getRevision(at: Place): Promise<string> {
+    const { id } = await this.#getAssignment(at)
+    const { submissions } = await this.service.getSubmissions(id, { siteId: at.site.getId() })
+    return `${submissions.filter(({ gradingstatus }) => countsAsGraded(gradingstatus)).length}`
   }
 
   override async getTimemodified(at: Place): Promise<number> {
-    const { assign, users } = await this.#read(at, (await this.#isStored(at)) ? 'graded' : 'nobody')
-    const times = await mapLimited(users, studentsAtOnce, (user) => this.#getTimeOf(at, user))
+    const { assign, users } = await this.#read(at, 'nobody')
+    const times = await Promise.all(users.map((user) => this.#getTimeOf(at, user)))
     const files = await this.#listFiles(at, assign, users)
     return Math.max(assign.timemodified, getTimemodifiedFromFileList(files), ...times)
   }
@@ -83,13 +85,6 @@ export class AssignPrefetch extends ActivityPrefetch {
       isGrader && this.#fetchOverview(at, assign).catch(ignore('download the participants')),
       mapLimited(users, studentsAtOnce, fetchUser),
     ])
-  }
-
-  /** Otherwise the time is only shown, and need not take a request for each grade. */
-  async #isStored({ module, site }: Place): Promise<boolean> {
-    const { $qxFilepool: pool } = this.qx
-    const status = await pool.getPackageCurrentStatus(site.getId(), this.component, module.id)
-    return status !== qxCoreNotDownloaded
   }
 
   /**

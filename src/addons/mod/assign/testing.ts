@@ -4,7 +4,7 @@ import type { SiteState } from '../../../../practice-site/state'
 
 /** Module ids. */
 export const [drawing, report, survey, essay, maps] = [115, 171, 172, 173, 221]
-export const [maya, oliver, wei] = [3, 5, 8]
+export const [maya, oliver, priya, wei] = [3, 5, 6, 8]
 
 export async function assignOnSite(cmid: number) {
   const { assignments, files, grades } = await practiceSite.state()

@@ -216,3 +216,14 @@ test('a downloaded wiki is read after a restart, also pages that were never open
   await button('Oliver Grant').click()
   await see(/Iodine/)
 })
+
+test('links find the pages of a download, also where the site lists their ids as text', async () => {
+  const { $qxaModWiki: wikis, $qxCoursePrefetchDelegate: downloads } = app.qx
+  const listed = await wikis.getSubwikiPages(diary)
+  const body = { pages: listed.map((each) => ({ ...each, id: `${each.id}` })), warnings: [] }
+  await practiceSite.fault({ on: 'get_subwiki_pages', status: 200, body })
+  await wikis.invalidateSubwikis(diary.wikiid)
+  await downloads.prefetchModule(await app.findModule(modules.diary), 2)
+  app.goOffline()
+  expect((await wikis.getPageContents(pages.frogs)).title).toBe('Frogs')
+})

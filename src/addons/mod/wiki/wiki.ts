@@ -44,11 +44,16 @@ export class Wiki extends ActivityService<WikiRecord> {
     return (await this.readMember(method, 'subwikis', { wikiid }, key, how)).map(toSubwiki)
   }
 
-  getSubwikiPages(owner: Owner, how?: Reading): Promise<ListedPage[]> {
+  async getSubwikiPages(owner: Owner, how?: Reading): Promise<ListedPage[]> {
     const { data, key } = subwikiRequest(owner, cacheKeys.pages)
     const options = { sortby: 'title', sortdirection: 'ASC', includecontent: 0 }
     const method = 'mod_wiki_get_subwiki_pages'
-    return this.readMember(method, 'pages', { ...data, options }, key, how)
+    const pages = await this.readMember(method, 'pages', { ...data, options }, key, how)
+    return pages.map((page) => ({
+      ...page,
+      id: Number(page.id),
+      subwikiid: Number(page.subwikiid),
+    }))
   }
 
   getSubwikiFiles(owner: Owner, how?: Reading): Promise<WikiFile[]> {

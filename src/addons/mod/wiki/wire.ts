@@ -68,7 +68,7 @@ declare module '../../../core/sites/wire.ts' {
   interface Answers {
     mod_wiki_get_wikis_by_courses: { wikis: WikiRecord[] }
     mod_wiki_get_subwikis: { subwikis: WithRawIds<Subwiki>[] }
-    mod_wiki_get_subwiki_pages: { pages: ListedPage[] }
+    mod_wiki_get_subwiki_pages: { pages: WithRawIds<ListedPage>[] }
     mod_wiki_get_subwiki_files: { files: WikiFile[] }
     mod_wiki_get_page_contents: { page: WithRawIds<PageContents> }
     mod_wiki_get_page_for_editing: { pagesection?: PageSection }

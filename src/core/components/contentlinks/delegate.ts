@@ -85,6 +85,8 @@ export class ContentLinksDelegate {
       const { featureName } = handler
       const { $qxSitesManager: sites } = this.qx
       if (featureName && (await sites.isFeatureDisabled(featureName, siteId))) return false
+      // A logged-out account cannot ask its site. After its sign-in the link is looked up again.
+      if ((await sites.getSite(siteId)).isLoggedOut()) return true
       // A handler need not come from the factory, and may then lack the test.
       return !handler.isEnabled || handler.isEnabled(siteId, url, params, courseId)
     }

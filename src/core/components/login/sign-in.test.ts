@@ -156,7 +156,12 @@ test('a link to an account that is logged out leads to its sign-in first', async
   await openScreen('site.myoverview')
   await qx.$qxLoginHelper.logoutToSites()
   await practiceSite.expireTokens()
-  for (const path of ['/essay', '/course/view.php?id=2', '/mod/forum/view.php?id=131']) {
+  for (const path of [
+    '/essay',
+    '/course/view.php?id=2',
+    '/user/index.php?id=2',
+    '/mod/forum/view.php?id=131',
+  ]) {
     const { current } = qx.$qxNavigation
     qx.$qxURLDelegate.notify(`variruzududa://link=${practiceSite.url}${path}`)
     await vi.waitFor(() => expect(qx.$qxNavigation.current).not.toBe(current))
@@ -199,6 +204,10 @@ test('the question before an account is deleted mentions work that has not been 
     expect(warning.elements()).toHaveLength(Number(isWarned))
     await page.getByRole('button', { name: 'Cancel' }).click()
   }
+
+  vi.spyOn(qx.$qxaMessagesOffline.store, 'has').mockRejectedValue('Disk error')
+  await page.getByRole('button', { name: 'Delete: Amara Osei' }).click()
+  await expect.element(warning).toBeVisible()
 })
 
 test.each([

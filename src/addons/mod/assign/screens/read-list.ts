@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { mapLimited } from '@/core/util/promises'
@@ -10,9 +11,10 @@ import { blindName, missingTeamKey, rowBadges } from '../labels'
 import {
   getParticipants,
   getSubmissionsUserData,
-  needsSubmissionToBeGraded,
+  hasChangedSinceGrading,
   type ListEntry,
 } from '../participants'
+import { countsAsGraded } from '../rules'
 import type { Assignment } from '../wire'
 
 /** The rows of a grader's list: all, those of one status, or those that need grading. */
@@ -31,11 +33,9 @@ export async function readList(
       .catch(ignore('read the stored grades')),
   ])
   const entries = await getSubmissionsUserData(qx, { assign, courseId }, submissions, participants)
-  const matches = await mapLimited(entries, studentsAtOnce, (entry) =>
-    matchesFilter(qx, assign, entry, filter),
-  )
+  const status = filter === qxaModAssignNeedGrading ? qxaModAssignSubmissionStatusSubmitted : filter
   const rows = entries
-    .filter((_, index) => matches[index])
+    .filter((entry) => !status || entry.status === status)
     .map((entry) => {
       const isGradeWaiting = !!waitingGrades?.some(({ userid }) => userid === entry.submitid)
       return {
@@ -45,20 +45,37 @@ export async function readList(
         badges: rowBadges(entry.status, entry.gradingstatus, isGradeWaiting),
       }
     })
-  return { rows, hasAllParticipants: !!participants }
+  return {
+    rows: filter === qxaModAssignNeedGrading ? await findUngraded(qx, assign, rows) : rows,
+    hasAllParticipants: !!participants,
+  }
 }
 
-async function matchesFilter(
+/**
+ * Resolves with the first rows. Submissions that have changed since their grading join them later,
+ * because each takes a request.
+ */
+async function findUngraded<Row extends ListEntry>(
   qx: Services,
-  assign: Assignment,
-  entry: ListEntry,
-  filter?: string,
-): Promise<boolean> {
-  if (filter !== qxaModAssignNeedGrading) return !filter || entry.status === filter
-  return (
-    entry.status === qxaModAssignSubmissionStatusSubmitted &&
-    needsSubmissionToBeGraded(qx, entry, assign.id)
-  )
+  { id }: Assignment,
+  rows: Row[],
+): Promise<readonly Row[]> {
+  const found = new Set(rows.filter(({ gradingstatus }) => !countsAsGraded(gradingstatus)))
+  const shown = shallowReactive([...found])
+  const first = Promise.withResolvers<void>()
+  const check = async (row: Row) => {
+    if (!(await hasChangedSinceGrading(qx, row, id))) return
+    found.add(row)
+    shown.splice(0, shown.length, ...rows.filter((each) => found.has(each)))
+    first.resolve()
+  }
+  const latestFirst = rows
+    .filter((row) => !found.has(row))
+    .sort((a, b) => (b.timemodified ?? 0) - (a.timemodified ?? 0))
+  const checking = mapLimited(latestFirst, studentsAtOnce, check)
+  if (!shown.length) await Promise.race([first.promise, checking])
+  checking.catch(ignore('look for changed submissions'))
+  return shown
 }
 
 function teamOf(

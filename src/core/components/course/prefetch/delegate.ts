@@ -243,8 +243,12 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     if (!site || !offersUpdateCheck(site)) return Promise.reject()
     return this.#checks.join(`${site.getId()}:${courseId}`, async () => {
       const reading = [{ omitExpires: true }, site.getId()] as const
-      const sections = await this.qx.$qxCourse.getSections(courseId, false, true, ...reading)
-      return this.getCourseUpdates(getSectionsModules(sections), courseId, site)
+      const sections = await site.unlessSilent(
+        this.qx.$qxCourse.getSections(courseId, false, true, ...reading),
+      )
+      return sections
+        ? this.getCourseUpdates(getSectionsModules(sections.data), courseId, site)
+        : {}
     })
   }
 

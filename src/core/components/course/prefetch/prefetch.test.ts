@@ -2,10 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventSectionStatusChanged } from '@/core/events'
 import type { Site } from '@/core/sites/site'
+import { promiseWorks, within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
+import { timeOut } from '@/testing/silent-site'
 import {
   historyId,
   mapsId,
@@ -124,6 +126,21 @@ test('when the check fails its last answer serves, except for later downloads', 
   await qx.$qxFilepool.updatePackageDownloadTime(site.getId(), 'qxaModPage', mapsId)
   await practiceSite.fault({ on: check, status: 500 })
   expect(await updatedIds()).toEqual(['222'])
+})
+
+test('the last check serves at once while the site is silent', async () => {
+  await start()
+  await downloadPages()
+  await rewritePage(mapsId, 'New')
+  expect(await refreshedStatuses()).toContain('outdated')
+  await practiceSite.fault({ hold: true })
+  await timeOut(qx, () => promiseWorks(site.write(check)))
+  await registry.invalidateCourseUpdates(historyId)
+  const updatesOf = (courseId: number) =>
+    within(10_000, registry.getCourseUpdatesByCourseId(courseId))
+  const updates = await Promise.all([updatesOf(historyId), updatesOf(biologyId)])
+  await practiceSite.clearFaults()
+  expect(updates).toEqual([{ [mapsId]: expect.anything() }, {}])
 })
 
 test('a removal during a slow update check is not undone by its answer', async () => {

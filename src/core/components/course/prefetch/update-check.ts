@@ -57,24 +57,24 @@ export async function checkUpdates(
       uniqueCacheKey: true,
       membersExpected: ['instances'],
     }
-    return site.read(method, { courseid, tocheck }, { ...preSets, ...more })
+    return readAnswer(await site.read(method, { courseid, tocheck }, { ...preSets, ...more }))
   }
-  try {
-    const answer = await read()
+  const ask = async () => {
+    const updates = await read()
     const checked: CheckTime = { courseid, time: timestamp() }
     db.insert(qxCoreCheckUpdatesTimesStore, checked).catch(ignore('store the time of the check'))
-    return readAnswer(answer)
-  } catch (failure) {
-    ignore('check for updates')(failure)
-    const last = await db
-      .get<CheckTime>(qxCoreCheckUpdatesTimesStore, courseid)
-      .catch(ignore('find an earlier check'))
-    if (!last) return {}
-    const updates = readAnswer(await read({ getCacheUsingCacheKey: true, omitExpires: true }))
-    // The old answer says nothing about what was downloaded after it.
-    for (const { id, since } of tocheck) if (updates[id] && since > last.time) delete updates[id]
     return updates
   }
+  const current = await site.unlessSilent(ask().catch(ignore('check for updates')))
+  if (current?.data) return current.data
+  const last = await db
+    .get<CheckTime>(qxCoreCheckUpdatesTimesStore, courseid)
+    .catch(ignore('find an earlier check'))
+  if (!last) return {}
+  const updates = await read({ getCacheUsingCacheKey: true, omitExpires: true })
+  // The old answer says nothing about what was downloaded after it.
+  for (const { id, since } of tocheck) if (updates[id] && since > last.time) delete updates[id]
+  return updates
 }
 
 function readAnswer({ instances, warnings = [] }: UpdatesAnswer): CourseUpdates {
