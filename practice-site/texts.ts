@@ -16,16 +16,23 @@ export function showText(
   area = '',
   { filter = true, rewriteUrls = true }: TextSettings = {},
 ): string {
-  const filtered = filter ? linkAddresses(stored) : stored
+  const filtered = filter ? drawSmileys(linkAddresses(stored)) : stored
   return rewriteUrls
     ? filtered.replaceAll(filePlace, `${site.url}/webservice/pluginfile.php${area}`)
     : filtered
 }
 
-/** The one display filter of the practice site: addresses in running text become links. */
+/* The display filters of the practice site. */
+
+/** Addresses in running text become links. */
 function linkAddresses(markup: string): string {
   return markup.replace(
     /(^|[\s>])(https?:\/\/[^\s<"]+[^\s<".,;:!?)])(?![^<]*<\/a>)/g,
     '$1<a href="$2">$2</a>',
   )
+}
+
+/** This one changes what a text says, so that no comparison can do without the unfiltered text. */
+function drawSmileys(markup: string): string {
+  return markup.replaceAll(':-)', '🙂')
 }

@@ -61,11 +61,14 @@ function withoutFileTimes({ fileareas = [], ...plugin }: Plugin): Plugin {
 function describeLastAttempt(call: Call, work: Work): LastAttempt {
   const { assign, latest, team, isOpen } = work
   const isOwn = work.userid === call.user.id
-  const field = assign.settings.teamsubmission ? 'teamsubmission' : 'submission'
+  const { teamsubmission, blindmarking, revealidentities } = assign.settings
+  const field = teamsubmission ? 'teamsubmission' : 'submission'
+  const isBlind = isOwn && !!blindmarking && !revealidentities
   return {
     [field]: latest && describeAttempt(call, assign, latest),
     submissiongroup: team?.id,
-    submissiongroupmemberswhoneedtosubmit: work.missingMembers,
+    submissiongroupmemberswhoneedtosubmit: isBlind ? [] : work.missingMembers,
+    submissiongroupmemberswhoneedtosubmitblind: isBlind ? work.missingMembers.map(blindIdOf) : [],
     usergroups: work.groups.map(({ id }) => id),
     submissionsenabled: takesSubmissions(assign),
     locked: false,

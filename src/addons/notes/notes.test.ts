@@ -85,25 +85,25 @@ describe('the services', () => {
   ])('a repeated text that $how is there once for each time', async ({ fault, clockError }) => {
     const now = Date.now
     vi.spyOn(Date, 'now').mockImplementation(() => now() + clockError)
-    const add = () => qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    const add = () => qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
     await add()
     await practiceSite.fault({ on: create, times: 1, ...fault })
     expect(await add()).toBe(false)
     await add()
     await qx.$qxaNotesSync.syncNotes(biology)
-    expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(3)
+    expect((await onSite()).filter((text) => text === 'Late again :-)')).toHaveLength(3)
     expect(await waiting()).toEqual([])
   })
 
   test("a colleague's note of the same words is not taken for the own one", async () => {
     await practiceSite.fault({ on: create, status: 502, times: 1 })
-    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
     const { notes } = await practiceSite.state()
     const written = { courseid: biology, userid: maya, publishstate: 'course' as const }
-    const colleague = { ...written, authorid: helen, content: 'Late again', created: 1 }
+    const colleague = { ...written, authorid: helen, content: 'Late again :-)', created: 1 }
     await practiceSite.change({ notes: [...notes, { id: 900, ...colleague }] })
     await qx.$qxaNotesSync.syncNotes(biology)
-    expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(2)
+    expect((await onSite()).filter((text) => text === 'Late again :-)')).toHaveLength(2)
   })
 
   test('a note that is deleted when its synchronisation has begun is not sent', async () => {
@@ -119,16 +119,16 @@ describe('the services', () => {
   })
 
   test('a note that is written during a synchronisation neither repeats nor stands for a waiting one', async () => {
-    await keep(maya, 'Late again')
+    await keep(maya, 'Late again :-)')
     await practiceSite.fault({ on: create, delay: 300, times: 1 })
     const syncing = qx.$qxaNotesSync.syncNotes(biology)
     await expect.poll(() => practiceSite.requests(create)).toHaveLength(1)
     // Another course's notes do not wait for this one's.
     await qx.$qxaNotesOffline.addLookAlikes([900])
-    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again')
+    await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
     await syncing
     expect(await waiting()).toEqual([])
-    expect((await onSite()).filter((text) => text === 'Late again')).toHaveLength(2)
+    expect((await onSite()).filter((text) => text === 'Late again :-)')).toHaveLength(2)
   })
 
   test("a gateway's page is no receipt", async () => {

@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
+import type { PreSets } from '@/core/sites/types'
 import { failWrite, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
@@ -92,7 +93,9 @@ export class Notes {
     const ownOf = (notes?: SiteNote[]) =>
       notes?.filter(({ usermodified = userId }) => usermodified === userId)
     try {
-      const lists = await this.#readLists(site, courseid, true)
+      // Display filters change words, and would hide a note that has arrived.
+      const unfiltered = { filter: false, rewriteurls: false, saveToCache: false }
+      const lists = await this.#readLists(site, courseid, true, unfiltered)
       const { sitenotes, coursenotes, personalnotes } = lists
       return {
         sitenotes: ownOf(sitenotes),
@@ -166,8 +169,14 @@ export class Notes {
     return promiseWorks(this.getNotes(courseId, false, true, siteId))
   }
 
-  #readLists(site: Site, courseid: number, ignoreCache: boolean): Promise<NoteLists<SiteNote>> {
+  #readLists(
+    site: Site,
+    courseid: number,
+    ignoreCache: boolean,
+    options?: PreSets,
+  ): Promise<NoteLists<SiteNote>> {
     const preSets = {
+      ...options,
       cacheKey: cacheKey(courseid),
       // A gateway's answer would read as empty lists, and older notes would later pass for new ones.
       membersExpected: ['sitenotes', 'coursenotes', 'personalnotes', 'warnings'],

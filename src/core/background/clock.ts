@@ -8,6 +8,11 @@ export class Clock {
     return Date.now()
   }
 
+  /** The same, as if nobody had set the device's clock since the page was loaded. */
+  steadyNow(): number {
+    return performance.timeOrigin + performance.now()
+  }
+
   /** Like `setTimeout`, for a delay of any length. Returns a function that cancels the timer. */
   after(ms: number, callback: () => void): () => void {
     let timer = 0

@@ -1,7 +1,14 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
-import { confirmWrite, failWrite, isRefusal, refuseWrite, siteVerdict } from './failures'
+import {
+  confirmStatus,
+  confirmWrite,
+  failWrite,
+  isRefusal,
+  refuseWrite,
+  siteVerdict,
+} from './failures'
 
 let qx: Services
 
@@ -49,6 +56,15 @@ test.each<[object | undefined, boolean]>([
   [undefined, false],
 ])('the answer %j to a write is a refusal: %s', async (answer, wserror) => {
   const confirming = confirmWrite(answer as { postid?: number }, 'postid')
+  await expect(confirming).rejects.toMatchObject({ wserror })
+})
+
+test.each([
+  [{ status: false }, true],
+  [{ status: 'fail', data: { reason: 'blocked' } }, false],
+  [{ status: 200, data: {} }, false],
+])('the answer %j of a function with a status is a refusal: %s', async (answer, wserror) => {
+  const confirming = confirmStatus(answer as { status: boolean })
   await expect(confirming).rejects.toMatchObject({ wserror })
 })
 

@@ -1,4 +1,4 @@
-import { logFailure } from '@/kernel/log'
+import { isProgrammingError, logFailure } from '@/kernel/log'
 
 /** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
 export interface WriteFailure {
@@ -77,6 +77,11 @@ export async function confirmWrite<T extends object, Name extends keyof T>(
   return answer?.[name] || (hasMember(answer, String(name)) ? refuseWrite() : failWrite(undefined))
 }
 
+/** The same for a function that answers with a boolean `status`, where gateways put a word or a number. */
+export function confirmStatus(answer: { status: boolean } | undefined): Promise<boolean> {
+  return typeof answer?.status === 'boolean' ? confirmWrite(answer, 'status') : failWrite(undefined)
+}
+
 /** Whether an answer has any of these members of its function, or the `warnings` of every function. */
 export function hasMember(answer: object | undefined, ...names: string[]): boolean {
   return !!answer && [...names, 'warnings'].some((name) => name in answer)
@@ -84,8 +89,15 @@ export function hasMember(answer: object | undefined, ...names: string[]): boole
 
 const textFields = ['content', 'body', 'message', 'error']
 
-/** A failure as text: the string itself, a record's first text field, or the record's JSON. */
+/**
+ * A failure as text: the string itself, a record's first text field, or the record's JSON. Empty for a
+ * programming error, whose message is not for users.
+ */
 export function textOfFailure(failure: unknown): string {
+  if (isProgrammingError(failure)) {
+    logFailure('An error has no text for the user', failure)
+    return ''
+  }
   if (!isRecord(failure)) return String(failure ?? '')
   const field = textFields.find((name) => failure[name] !== undefined)
   if (field) return textOfFailure(failure[field])

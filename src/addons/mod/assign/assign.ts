@@ -25,8 +25,6 @@ const cacheKeys = {
 interface StatusReading extends Reading {
   /** Only selects the cache key. */
   isBlind?: boolean
-  /** `false` for texts that are going to be edited; such an answer is not cached. */
-  filter?: boolean
 }
 
 /** Talks to the site about assignments. Screens save through `$qxaModAssignSync`, which can wait. */
@@ -89,7 +87,7 @@ export class Assign extends ActivityService<Assignment> {
   async getSubmissionStatus(
     assignid: number,
     userid = 0,
-    { isBlind, filter = true, ...how }: StatusReading = {},
+    { isBlind, ...how }: StatusReading = {},
   ): Promise<SubmissionStatus> {
     const site = await this.site(how.siteId)
     if (!site.wsAvailable(statusFunction)) return Promise.reject()
@@ -98,9 +96,6 @@ export class Assign extends ActivityService<Assignment> {
       : cacheKeys.status(assignid, site.getUserId())
     const preSets = {
       getCacheUsingCacheKey: true,
-      filter,
-      rewriteurls: filter,
-      ...(!filter && { saveToCache: false }),
       membersExpected: ['lastattempt', 'gradingsummary', 'warnings'],
     }
     return this.read(statusFunction, { assignid, userid }, key, how, preSets)
@@ -139,7 +134,10 @@ export class Assign extends ActivityService<Assignment> {
     }
     if (!site.wsAvailable(saveGradeFunction)) return Promise.reject()
     const data = { assignmentid, userid, ...gradeFields(values), plugindata }
-    await site.write(saveGradeFunction, data, { responseExpected: false }).catch(failWrite)
+    const preSets = { responseExpected: false }
+    const answer = await site.write(saveGradeFunction, data, preSets).catch(failWrite)
+    // The function answers nothing, so a record is a gateway's.
+    if (Object.keys(answer as object).length) return failWrite(undefined)
   }
 
   logView(assignid: number): Promise<unknown> {

@@ -18,9 +18,13 @@ export function isSubmitted(submission?: { status?: string }): boolean {
  * stays a draft until the last one has.
  */
 export function hasUserSubmitted(userId: number, attempt: Partial<LastAttempt> = {}): boolean {
-  const { submission, teamsubmission } = attempt
-  const missing = attempt.submissiongroupmemberswhoneedtosubmit ?? []
-  const isTeamWaitingForOthers = missing.length > 0 && !missing.includes(userId)
+  const { submission, teamsubmission, canedit, cansubmit } = attempt
+  const ids = attempt.submissiongroupmemberswhoneedtosubmit ?? []
+  const isHidden = !!attempt.submissiongroupmemberswhoneedtosubmitblind?.length
+  // Students do not know their own blind id.
+  const isTeamWaitingForOthers = isHidden
+    ? !!canedit && !cansubmit
+    : ids.length > 0 && !ids.includes(userId)
   return isSubmitted(submission) || isSubmitted(teamsubmission) || isTeamWaitingForOthers
 }
 

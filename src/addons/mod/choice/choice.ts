@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { confirmWrite, failWrite, hasMember } from '@/core/util/failures'
+import { confirmStatus, failWrite, hasMember } from '@/core/util/failures'
 import type { ChoiceOption, ChoiceRecord, ChoiceResult } from './wire'
 
 export const qxaModChoiceComponent = 'qxaModChoice'
@@ -54,7 +54,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
   async deleteResponsesOnline(choiceid: number, responses: number[], siteId?: string) {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_delete_choice_responses', data, siteId)
-    await confirmWrite(answer, 'status')
+    await confirmStatus(answer)
     await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
   }
 

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { confirmWrite } from '@/core/util/failures'
+import { confirmStatus } from '@/core/util/failures'
 import { qxaModDataComponent, qxaModDataPerPage } from './constants'
 import type { ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
 
@@ -107,12 +107,12 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   async deleteEntryOnline(entryid: number, siteId?: string) {
-    await confirmWrite(await this.write('mod_data_delete_entry', { entryid }, siteId), 'status')
+    await confirmStatus(await this.write('mod_data_delete_entry', { entryid }, siteId))
   }
 
   async approveEntryOnline(entryid: number, approve: boolean, siteId?: string) {
     const data = { entryid, approve: Number(approve) }
-    await confirmWrite(await this.write('mod_data_approve_entry', data, siteId), 'status')
+    await confirmStatus(await this.write('mod_data_approve_entry', data, siteId))
   }
 
   invalidateDatabaseData(courseId: number, siteId?: string) {

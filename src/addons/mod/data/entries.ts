@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isRefusal } from '@/core/util/failures'
 import { applyValues, restoreValues } from './contents'
@@ -83,11 +84,10 @@ async function readRecord(
   isEditing: boolean,
 ): Promise<EntryRecord> {
   if (!isEditing) return databases.getEntry(dataid, entryid)
+  const readKnown = ignore('read an entry', () => databases.getKnownEntry(dataid, entryid))
   return databases
     .getEntry(dataid, entryid, { cache: 'never' })
-    .catch((failure) =>
-      isRefusal(failure) ? Promise.reject(failure) : databases.getKnownEntry(dataid, entryid),
-    )
+    .catch((failure) => (isRefusal(failure) ? Promise.reject(failure) : readKnown(failure)))
 }
 
 /** The ids of a group's entries, in the order in which the entry screen pages through them. */

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Place } from '@/core/components/course/types'
@@ -112,6 +112,7 @@ export class LessonPrefetch extends ActivityPrefetch {
       ...pages.map(({ page }) => fetchPage(page.id)),
       this.service.getPagesPossibleJumps(lessonId, how).catch((error) => {
         if (!hasRandomBranch) throw error
+        logFailure('Could not read the jumps of a lesson', error)
         return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.errorprefetchrandombranch')
       }),
     ])

@@ -44,7 +44,7 @@ export class QuizOnline {
   ): Promise<void> {
     const params = { attemptid, data: toFields(answers), preflightdata: toFields(preflight) }
     const { status } = await this.#write('mod_quiz_save_attempt', params, siteId)
-    if (!status) return Promise.reject()
+    if (status !== true) return Promise.reject()
   }
 
   /** Resolves with the attempt's new state. */

@@ -1,5 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { confirmWrite } from '@/core/util/failures'
+import { confirmStatus } from '@/core/util/failures'
 import type { SurveyAnswer, SurveyQuestion, SurveyRecord } from './wire'
 
 export const qxaModSurveyComponent = 'qxaModSurvey'
@@ -36,7 +36,7 @@ export class Survey extends ActivityService<SurveyRecord> {
 
   async submitAnswersOnline(surveyid: number, answers: SurveyAnswer[], siteId?: string) {
     const answer = await this.write('mod_survey_submit_answers', { surveyid, answers }, siteId)
-    await confirmWrite(answer, 'status')
+    await confirmStatus(answer)
   }
 
   async logView(surveyid: number): Promise<void> {

@@ -52,6 +52,7 @@ test.each([
   [{ error: 'Too late', warnings: [] }, {}, { answer: { error: 'Too late', warnings: [] } }],
   [{ error: false }, {}, { answer: { error: false } }],
   [{ debuginfo: 'x', message: 'Bad value' }, {}, { failure: 'Error. Bad value' }],
+  [{ exception: 'com.x.E', message: 'GENERAL' }, {}, { failureKey: 'qx.core.serverconnection' }],
 ] as const)('the answer %j with %j comes to %j', (body, options, verdict) => {
   expect(judgeAnswer(body, options, {})).toEqual(verdict)
 })
@@ -96,7 +97,8 @@ test.each([
   ['7', { failureKey: 'qx.core.errorinvalidresponse' }],
   ['{"error":"Too large","errorcode":"x"}', { refusal: 'Too large' }],
   ['[{"error":"Virus found"}]', { refusal: 'Virus found' }],
-  ['{"exception":"e","message":"No"}', { refusal: 'No' }],
+  ['{"exception":"e","errorcode":"x","message":"No"}', { refusal: 'No' }],
+  ['{"exception":"com.x.E","message":"GENERAL"}', { failureKey: 'qx.core.serverconnection' }],
 ])('the answer %s to an upload comes to %j', (text, verdict) => {
   expect(judgeUpload(200, text)).toEqual(verdict)
 })

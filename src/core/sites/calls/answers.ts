@@ -130,6 +130,8 @@ function isRecord(value: unknown): value is Record<string, unknown> {
 function explainException(answer: ErrorAnswer, params: CallParams): Failure {
   const { exception, errorcode = '', message = '' } = answer
   if (exception === undefined) return { failure: `Error. ${message}` }
+  // The site names an error code; a gateway does not.
+  if (!errorcode) return noConnection
   if (errorcode === 'dmlwriteexception' && hasUnicodeData(params)) {
     return { failure: qxCoreUnicodeNotSupported }
   }
@@ -167,9 +169,8 @@ function judgeUploadBody(text: string): Outcome<UploadedFile> {
   if (!answer) return noConnection
   if (typeof answer !== 'object') return invalidResponse
   const { exception, error, errorcode = '', message = '' } = answer as ErrorAnswer
-  if (exception !== undefined) return explainCode(errorcode, message)
-  // The site names an error code; a gateway does not.
-  if (error !== undefined) return errorcode ? explainCode(errorcode, String(error)) : noConnection
+  const reason = exception === undefined ? error : message
+  if (reason !== undefined) return errorcode ? explainCode(errorcode, String(reason)) : noConnection
   const [first] = Array.isArray(answer) ? answer : []
   if (first?.error !== undefined) return explainCode(first.errorcode ?? '', String(first.error))
   return first ? { answer: first } : invalidResponse

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { core } from '@/core'
 import { emulator } from '@/core/components/emulator'
 import { bootForTest } from '@/testing/boot'
@@ -58,6 +58,26 @@ test('a synchronous call returns the answer', async () => {
   await practiceSite.fault({ on: info, status: 500 })
   const failure = qx.$qxWS.syncCall(info, {}, options)
   expect(failure).toMatchObject({ error: true, message: expect.stringContaining('500') })
+})
+
+test('an error in the program is logged, though it looks like a lost connection', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  const { transport } = qx.$qxHttp
+  onTestFinished(() => {
+    qx.$qxHttp.transport = transport
+    logged.mockRestore()
+  })
+  const options = { siteurl, wstoken }
+  await practiceSite.fault({ cut: true })
+  const lost = await qx.$qxWS.call(info, {}, options).catch((failure) => failure)
+  const fail = () => {
+    throw new TypeError('x is undefined')
+  }
+  qx.$qxHttp.transport = { send: async () => fail(), sendSync: fail }
+  await expect(qx.$qxWS.call(info, {}, options)).rejects.toBe(lost)
+  await expect(qx.$qxWS.callAjax(info, {}, options)).rejects.toMatchObject({ error: lost })
+  expect(qx.$qxWS.syncCall(info, {}, options)).toEqual({ error: true, message: lost })
+  expect(logged.mock.calls).toEqual(Array(3).fill([expect.any(String), expect.any(TypeError)]))
 })
 
 test('tells whether a site has a function that needs no token', async () => {

@@ -1,9 +1,10 @@
 import type { Job } from '@/kernel/job'
-import { ignore, type Logger } from '@/kernel/log'
+import { ignore, logFailure, type Logger } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
 import { notVerdict, siteVerdict } from '@/core/util/failures'
 import { param } from '@/core/util/form'
+import { timestamp } from '@/core/util/times'
 import {
   describeFailure,
   explainCode,
@@ -57,6 +58,7 @@ export class WebServices {
   readonly #types = new SharedRequests(qxWSTimeout)
   readonly #throttle = new Throttle()
   readonly #knownTypes = new Map<string, string>()
+  readonly #clockLeads = new Map<string, number>()
 
   constructor(private readonly qx: Services) {}
 
@@ -82,6 +84,14 @@ export class WebServices {
     return this.#calls.share(`${options.siteurl}###${form}`, request)
   }
 
+  /**
+   * Seconds by which the device's clock was ahead of the site's at the latest answer. A browser tells only
+   * if the site exposes its Date header.
+   */
+  getClockLead(siteurl: string): number | undefined {
+    return this.#clockLeads.get(siteurl)
+  }
+
   /** A synchronous XMLHttpRequest: blocks the page until the site has answered. Never throws. */
   syncCall<T>(method: string, data: CallParams, options: CallOptions): T | SyncError {
     if (!options?.wstoken || !options.siteurl) return this.#syncError('qx.core.unexpectederror')
@@ -93,8 +103,9 @@ export class WebServices {
       if ('answer' in outcome) return outcome.answer as T
       return { error: true, message: describeFailure(outcome, this.qx.$qxLang) }
     } catch (failure) {
-      const { data } = failure as HttpAnswer
-      const text = typeof data === 'string' ? data : JSON.stringify(data ?? '')
+      logFailure('A synchronous call failed', failure)
+      const { data = '' } = failure as HttpAnswer
+      const text = typeof data === 'string' ? data : JSON.stringify(data)
       return text
         ? { error: true, message: notVerdict(text) }
         : this.#syncError('qx.core.serverconnection')
@@ -189,6 +200,8 @@ export class WebServices {
       return this.#send(form, params, options)
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
+    const siteTime = Date.parse(answer.headers.date ?? '') / 1000
+    if (siteTime) this.#clockLeads.set(options.siteurl, timestamp() - siteTime)
     const outcome = judgeAnswer(answer.data, options, params)
     if ('answer' in outcome) return outcome.answer as T
     if ('failureKey' in outcome) {

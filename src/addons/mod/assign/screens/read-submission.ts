@@ -103,7 +103,10 @@ export async function readSubmission(qx: Services, subject: Subject) {
     currentAttempt: current && countsAttempts ? current.attemptnumber + 1 : 0,
     timeRemaining: timeRemaining(assign, status, now),
     opensLater: assign.allowsubmissionsfromdate >= now,
-    canEdit: isOwn && !!attempt?.canedit && !(waiting?.submitted && assign.submissiondrafts),
+    canEdit:
+      isOwn &&
+      !!attempt?.canedit &&
+      !(waiting?.submitted && assign.submissiondrafts && !waiting.isRefused),
     canSubmit:
       isOwn &&
       !!attempt &&

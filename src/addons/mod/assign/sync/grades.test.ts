@@ -28,14 +28,19 @@ const sync = () => app.qx.$qxaModAssignSync
 const onSite = async () => (await assignOnSite(drawing)).grades[oliver]
 
 /** Does what the grading form does. */
-async function give(grade: number, comment?: string, outcomes = {}) {
+async function give(...work: Parameters<typeof openForm>) {
+  return (await openForm(...work))()
+}
+
+/** Resolves with what "Save" does. */
+async function openForm(grade: number, comment?: string, outcomes = {}) {
   const assign = await app.qx.$qxaModAssign.getAssignment(item.courseid, drawing)
   const subject = { assign, courseId: item.courseid, submitId: oliver }
   const { details, grading } = await readReview(app.qx, subject)
   if (!grading) throw new Error('The assignment is not graded.')
   const workflowstate = details.attempt?.gradingstatus ?? ''
   const values = { ...valuesOf(grade, comment), workflowstate, outcomes }
-  return sync().submitGradingForm(values, item.courseid, grading)
+  return () => sync().submitGradingForm(values, item.courseid, grading)
 }
 
 async function giveOffline(...work: Parameters<typeof give>) {
@@ -86,6 +91,15 @@ test('the grade of somebody who may not read the gradebook is sent, also when it
   expect((await onSite()).grade).toBe(75)
 })
 
+test('with a connection, a grade gives way to one that somebody else has given meanwhile', async () => {
+  await give(70)
+  const save = await openForm(75)
+  const time = ((await onSite()).time ?? 0) + 1
+  await changeAssign(drawing, { grades: { [oliver]: { grade: 80, time } } })
+  await expect(save()).rejects.toContain('grade was modified')
+  expect((await onSite()).grade).toBe(80)
+})
+
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {
   await changeAssign(drawing, { settings: { markingworkflow: 1 } })
   await give(70)
@@ -101,12 +115,12 @@ test('a grade keeps the workflow state that another grader has set meanwhile', a
 
 test('a grade whose answer was lost is neither repeated nor a conflict with its correction', async () => {
   await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
-  expect(await give(70, 'Good')).toBe(false)
+  expect(await give(70, 'Good :-)')).toBe(false)
   expect(await sync().sync(item)).toEqual({ updated: true, warnings: [] })
   expect(await practiceSite.requests(formFunction)).toHaveLength(1)
 
   await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
-  await give(71)
+  await give(71, 'Better :-)')
   await giveOffline(72)
   expect(await sync().sync(item)).toEqual({ updated: true, warnings: [] })
   expect((await onSite()).grade).toBe(72)
@@ -135,6 +149,19 @@ test('an outcome that is changed after a lost answer arrives', async () => {
   await giveOffline(70, 'Good', { 1: 2 })
   expect(await sync().sync(item)).toMatchObject({ warnings: [] })
   expect((await assignOnSite(drawing)).gradebook[oliver].outcomes).toEqual({ 1: 2 })
+})
+
+test("a gateway's record is no receipt on a site without the grading form", async () => {
+  const site = await app.qx.$qxSitesManager.getSite()
+  const isOffered = site.wsAvailable.bind(site)
+  vi.spyOn(site, 'wsAvailable').mockImplementation(
+    (name, ...rest) => name !== formFunction && isOffered(name, ...rest),
+  )
+  const blocked = { request: { blocked: true } }
+  await practiceSite.fault({ on: 'mod_assign_save_grade', status: 200, body: blocked, times: 1 })
+  expect(await give(70)).toBe(false)
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).grade).toBe(70)
 })
 
 test('a grade that yields to the gradebook is no conflict when its answer is lost', async () => {

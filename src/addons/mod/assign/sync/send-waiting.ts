@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { isRefusal, refuseWrite } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
@@ -12,14 +13,17 @@ type SaveProgress<R> = (changes: Partial<R>) => Promise<void>
 
 type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
 
-/** Reads a participant's status and grade from the site, and so refreshes the cache for the next form. */
+/**
+ * Reads a participant's status and grade from the site and, unless their texts are unfiltered, so refreshes
+ * the cache for the next form.
+ */
 export async function readNewGrade(
   qx: Services,
   assign: Assignment,
   graded: Graded,
-  siteId?: string,
+  { siteId, filter }: Pick<Reading, 'siteId' | 'filter'> = {},
 ) {
-  const how = { siteId, cache: 'never', isBlind: isMarkedBlind(assign) } as const
+  const how = { siteId, filter, cache: 'never', isBlind: isMarkedBlind(assign) } as const
   const [{ feedback, lastattempt }, items] = await Promise.all([
     qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
     readGradeItems(qx, assign, graded, siteId, true),
@@ -66,16 +70,21 @@ export class WaitingSender {
     // The site has everything already: only its answer was lost.
     if (!saves && (!submits || hasSubmitted)) return
 
-    const { onlinetimemodified, unconfirmed = [] } = waiting
-    const isModified = (current.timemodified ?? 0) !== onlinetimemodified
-    if (isModified && !unconfirmed.includes(plugins.getFingerprint(current))) {
-      return this.#conflict('qxa.mod_assign.warningsubmissionmodified')
-    }
+    const { unconfirmed = [] } = waiting
+    await this.#checkForConflict(waiting, current)
 
     if (saves) {
-      const data = await plugins.preparePluginSyncData(assign, current, waiting, siteId)
+      const data = await plugins
+        .preparePluginSyncData(assign, current, waiting, siteId)
+        .catch(async (failure) => {
+          if (isRefusal(failure) && !waiting.isRefused) await saveProgress({ isRefused: true })
+          throw failure
+        })
       const fingerprint = plugins.getFingerprint(current, waiting.plugindata)
-      await saveProgress({ unconfirmed: uniqueArray([...unconfirmed, fingerprint]) })
+      await saveProgress({
+        unconfirmed: uniqueArray([...unconfirmed, fingerprint]),
+        isRefused: false,
+      })
       await assigns.saveSubmissionOnline(assign.id, data, siteId)
       await saveProgress({ isSaved: true })
       if (submits) {
@@ -90,15 +99,30 @@ export class WaitingSender {
     await this.#readStatus(waiting.userid)
   }
 
+  /** Rejects when the site has a submission that the user of the edit form has not seen. */
+  async checkSubmission(edited: WaitingSubmission): Promise<void> {
+    const { submission } = await this.#readSubmission(edited.userid)
+    await this.#checkForConflict(edited, submission)
+  }
+
+  /** Reads the site's grade, and rejects when somebody else has given it since the form was opened. */
+  async checkGrade(given: WaitingGrade) {
+    const { qx, assign, siteId } = this
+    // Comments are compared.
+    const site = await readNewGrade(qx, assign, given, { siteId, filter: false })
+    const reconciled = reconcile(given, site)
+    return reconciled
+      ? { site, reconciled }
+      : this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
+  }
+
   async sendGrade(waiting: WaitingGrade, saveProgress: SaveProgress<WaitingGrade>): Promise<void> {
     const { qx, assign, siteId } = this
     if (!waiting.isSaved) {
-      const [site, info] = await Promise.all([
-        readNewGrade(qx, assign, waiting, siteId),
+      const [{ site, reconciled }, info] = await Promise.all([
+        this.checkGrade(waiting),
         qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId),
       ])
-      const reconciled = reconcile(waiting, site)
-      if (!reconciled) return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
       const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
       const sent = toSentGrade(values, (await qx.$qxSitesManager.getSite(siteId)).getUserId())
       // The site's grade can read like this one and still be an earlier one.
@@ -113,22 +137,41 @@ export class WaitingSender {
       await saveProgress({ isSaved: true })
     }
     // If this fails, the record has to stay, for the same reason as above.
-    await readNewGrade(qx, assign, waiting, siteId)
+    await readNewGrade(qx, assign, waiting, { siteId })
+  }
+
+  async #checkForConflict(waiting: WaitingSubmission, current: ShownSubmission) {
+    const isModified = (current.timemodified ?? 0) !== waiting.onlinetimemodified
+    if (isModified && !(await this.#isOwnVersion(waiting, current))) {
+      return this.#conflict('qxa.mod_assign.warningsubmissionmodified')
+    }
+  }
+
+  /**
+   * Whether this device has sent what the site has. Some fingerprints are of the text as it was shown, after
+   * the site's display filters.
+   */
+  async #isOwnVersion({ userid, unconfirmed }: WaitingSubmission, shown: ShownSubmission) {
+    if (!unconfirmed?.length) return false
+    const { submission } = await this.#readSubmission(userid, false)
+    const { $qxaModAssignSubmissionDelegate: plugins } = this.qx
+    return [submission, shown].some((each) => unconfirmed.includes(plugins.getFingerprint(each)))
   }
 
   #conflict(reason: string): Promise<never> {
     return refuseWrite(this.qx.$qxLang.instant(reason))
   }
 
-  #readStatus(userId: number) {
+  #readStatus(userId: number, filter?: boolean) {
     return this.qx.$qxaModAssign.getSubmissionStatus(this.assign.id, userId, {
       siteId: this.siteId,
       cache: 'never',
+      filter,
     })
   }
 
-  async #readSubmission(userId: number) {
-    const { lastattempt } = await this.#readStatus(userId)
+  async #readSubmission(userId: number, filter?: boolean) {
+    const { lastattempt } = await this.#readStatus(userId, filter)
     const submission = withPlugins(
       this.assign,
       getSubmissionObjectFromAttempt(this.assign, lastattempt),

@@ -41,7 +41,7 @@ async function save(work: OwnWork, files: Attachment[], text = '') {
 }
 
 /** Does what the edit screen does, down to deleting the picked files. */
-async function write(work: OwnWork, text = '<p>Borders</p>', names = ['a.txt', 'b.txt']) {
+async function write(work: OwnWork, text = '<p>Borders :-)</p>', names = ['a.txt', 'b.txt']) {
   const files = await Promise.all(names.map((name) => pickedFile(app.qx, name)))
   const isSent = await save(work, files, text)
   app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
@@ -63,7 +63,7 @@ async function writeAndSubmitOffline() {
   return work
 }
 
-async function expectSubmitted(text = '<p>Borders</p>') {
+async function expectSubmitted(text = '<p>Borders :-)</p>') {
   expect(await sync().sync(item)).toMatchObject({ warnings: [] })
   expect(await attemptOnSite(maps)).toMatchObject({
     status: 'submitted',
@@ -106,10 +106,10 @@ test.each(breaks)(
 test('an edit after a lost answer is no conflict with the own earlier save', async () => {
   const work = await open()
   await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
-  await write(work, '<p>Borders</p>', ['first.txt'])
-  await write(work, '<p>Better</p>')
+  await write(work, '<p>Borders :-)</p>', ['first.txt'])
+  await write(work, '<p>Better :-)</p>')
   await sync().submitForGrading(work, true)
-  await expectSubmitted('<p>Better</p>')
+  await expectSubmitted('<p>Better :-)</p>')
 })
 
 const status = 'mod_assign_get_submission_status'
@@ -140,7 +140,7 @@ test.each(['screen', 'background'])(
     const work = await open()
     dropAfter('saveSubmissionOnline')
     if (where === 'background') app.goOffline()
-    await write(work, '<p>Borders</p>', ['first.txt'])
+    await write(work, '<p>Borders :-)</p>', ['first.txt'])
     app.goOnline()
     if (where === 'background') await expect(sync().sync(item)).rejects.toBeDefined()
     app.goOffline()
@@ -149,10 +149,10 @@ test.each(['screen', 'background'])(
     expect(await files.listFiles(stale.assign, stale.submission, { type: 'file' })).toMatchObject([
       { filename: 'first.txt' },
     ])
-    await write(stale, '<p>Better</p>')
+    await write(stale, '<p>Better :-)</p>')
     await sync().submitForGrading(stale, true)
     app.goOnline()
-    await expectSubmitted('<p>Better</p>')
+    await expectSubmitted('<p>Better :-)</p>')
   },
 )
 
@@ -165,10 +165,10 @@ test('an edit after a save during which the application ended is no conflict', a
   // What the save has stored before its call is all that is left.
   await submissions.put(stored[0])
   app.goOffline()
-  await write(work, '<p>Better</p>')
+  await write(work, '<p>Better :-)</p>')
   await sync().submitForGrading(work, true)
   app.goOnline()
-  await expectSubmitted('<p>Better</p>')
+  await expectSubmitted('<p>Better :-)</p>')
 })
 
 test('an edit after a copy whose status was never read is no conflict', async () => {
@@ -207,9 +207,9 @@ test('a submission whose status was never read shows as submitted, and takes no 
 
 test('without drafts, an edit after a submit whose status was never read is no conflict', async () => {
   await submitAndDrop(0)
-  await write(await open(), '<p>Better</p>')
+  await write(await open(), '<p>Better :-)</p>')
   app.goOnline()
-  await expectSubmitted('<p>Better</p>')
+  await expectSubmitted('<p>Better :-)</p>')
 })
 
 test('an accepted save is not repeated when only its status was missed', async () => {
@@ -313,10 +313,33 @@ test('in a team, an edit on top of waiting work does not overwrite what a teamma
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
 })
 
-test.each(['offline', 'on the screen'])(
+test('in a team, an edit with a connection gives way to what a teammate has saved meanwhile', async () => {
+  const work = await open(survey, 2)
+  await saveAsTeammate(survey, 'Pond.csv', 'bo.txt')
+  const saving = save(work, [...(await filesOf(work)), await pickedFile(app.qx, 'c.txt')])
+  await expect(saving).rejects.toContain('was modified in the site')
+  expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
+})
+
+test('submitted work with a file that the site refuses can be edited, and is then submitted', async () => {
+  await writeAndSubmitOffline()
+  const refuse = { errorcode: 'maxbytes', message: 'Too big' }
+  await practiceSite.fault({ on: 'upload.php', refuse, times: 1 })
+  await expect(sync().sync(item)).rejects.toContain('Too big')
+  const work = await open()
+  expect(work).toMatchObject({ canEdit: true, canSubmit: false })
+  await write(work, '<p>Better :-)</p>')
+  await expectSubmitted('<p>Better :-)</p>')
+})
+
+test.each([
+  ['offline', 0],
+  ['on the screen', 0],
+  ['on the screen of a student who is marked blind', 1],
+])(
   'a team in which everybody must submit: the step is sent once, though its reply is lost %s',
-  async (where) => {
-    await changeAssign(survey, { submittedBy: {} })
+  async (where, blindmarking) => {
+    await changeAssign(survey, { submittedBy: {}, settings: { blindmarking } })
     const work = await open(survey, 2)
     if (where === 'offline') app.goOffline()
     else await practiceSite.fault({ on: submitFunction, lose: true, times: 1 })

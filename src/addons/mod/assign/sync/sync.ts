@@ -63,7 +63,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
   async saveSubmission(work: OwnWork, input: InputData): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const { assign, submission } = work
-    const siteId = this.qx.$qxSite.getId()
+    const siteId = this.qx.$qxSite.getId() ?? ''
     const blank = this.#blankRecord(work)
     const key = { assignmentid: assign.id, userid: blank.userid }
     const store = this.#offline.submissions
@@ -77,9 +77,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
       replaces: key,
       waits: mayConflict ? 'always' : 'if-needed',
       send: async () => {
+        const earlier = await store.find(key, siteId)
+        const edited = { ...blank, unconfirmed: earlier?.unconfirmed }
+        await new WaitingSender(this.qx, assign, siteId).checkSubmission(edited)
         const data = await prepare(false)
         if (!Object.keys(data).length) return
-        const earlier = await store.find(key, siteId)
         const fingerprint = plugins.getFingerprint(submission, await prepare(listFiles))
         unconfirmed = uniqueArray([...(earlier?.unconfirmed ?? []), fingerprint])
         await whileStored(store, { ...(earlier ?? blank), unconfirmed }, siteId, async () => {
@@ -97,7 +99,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
           ...(earlier &&
             hasPluginData(earlier) && { onlinetimemodified: earlier.onlinetimemodified }),
           plugindata,
-          submitted: !assign.submissiondrafts,
+          submitted: !assign.submissiondrafts || !!earlier?.submitted,
+          submissionstatement: earlier?.submissionstatement,
           unconfirmed: uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed]),
           isSaved,
         }
@@ -171,7 +174,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
   ): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
-    const siteId = site.getId()
+    const siteId = site.getId() ?? ''
     const store = this.#offline.grades
     const mayWait = await grades.isGradeItemsAvalaible(siteId)
     const earlier = await store.find({ assignmentid, userid }, siteId)
@@ -191,6 +194,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
         waits: mayWait ? (isCached ? 'always' : 'if-needed') : 'never',
         send: async () => {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
+          const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
+          await new WaitingSender(this.qx, assign, siteId).checkGrade(record)
           record.unconfirmed?.push(toSentGrade(values, site.getUserId() ?? 0))
           record.isUnconfirmed = true
           await whileStored(store, record, siteId, async () => {
@@ -274,7 +279,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const read = async () => {
       const { $qxaModAssign: assigns } = this.qx
       const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
-      await readNewGrade(this.qx, assign, grade, siteId)
+      await readNewGrade(this.qx, assign, grade, { siteId })
     }
     await read().catch(ignore('read the new grade', () => Promise.reject()))
   }

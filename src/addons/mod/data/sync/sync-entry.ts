@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
@@ -6,10 +5,11 @@ import { isRefusal } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import { digestOf, fromVersion, hasValues, isGone } from './find-sent'
-import { sendKeyOf, type EntryKey, type WaitingAction } from './offline'
-import { sendAdd, sendEdit } from './send'
-import type { ContentItem, EntryRecord } from '../wire'
+import { digestOf, isGone } from './find-sent'
+import type { EntryKey, WaitingAction } from './offline'
+import { isOwnVersion, readBack } from './own-versions'
+import { sendAdd, sendEdit, type SiteEntry } from './send'
+import type { EntryRecord } from '../wire'
 
 interface Replay {
   qx: Services
@@ -27,7 +27,7 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
   try {
     if (entryid) {
       deleted = await sendChanges(replay, { ...key, entryid })
-      if (!deleted) await readBack(replay, { ...key, entryid })
+      if (!deleted) await readBack(qx, { ...key, entryid, siteId: run.siteId })
     }
   } catch (failure) {
     // The screens have to learn the id of an added entry, even if its other actions failed.
@@ -46,13 +46,6 @@ export async function syncEntry(replay: Replay, key: EntryKey): Promise<void> {
       deleted,
     })
   }
-}
-
-/** A later edit without a connection starts from what the device knows of the entry. */
-async function readBack({ qx, run }: Replay, { dataid, entryid }: EntryKey): Promise<void> {
-  await qx.$qxaModData
-    .getEntry(dataid, entryid, { siteId: run.siteId, cache: 'never' })
-    .catch(ignore('read the entry back'))
 }
 
 /** Resolves with the entry's id on the site, or with nothing when the site has refused it. */
@@ -87,7 +80,7 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
     for (const action of actions) await run.sent(offline.actions, action)
     return true
   }
-  if (await hasChangedOnSite(replay, actions)) {
+  if (await conflicts(replay, actions)) {
     const text = warning(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
     for (const action of actions) await run.discard(offline.actions, action, text)
     return false
@@ -109,30 +102,31 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
 }
 
 /** Whether somebody else has edited or removed the entry since the oldest of its sorted actions. */
-async function hasChangedOnSite({ qx, run }: Replay, actions: WaitingAction[]): Promise<boolean> {
+async function conflicts({ qx, run }: Replay, actions: WaitingAction[]): Promise<boolean> {
   const [oldest] = actions
   if (!oldest) return false
   const { siteId } = run
-  const entry = await qx.$qxaModData
-    .getEntry(oldest.dataid, oldest.entryid, { siteId, cache: 'never' })
-    .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
-  // Any other refusal of the read is no verdict on the work: the write decides.
-  if (!entry) return isGone(qx, oldest, siteId)
   const edit = actions.find(({ action }) => action === 'edit')
   const values = edit && (await restoreValues(qx, edit, siteId))
-  if (values?.some((value) => keepsRemovedFile(value, entry))) return true
   const basedOn = actions.find((action) => action.basedOn)?.basedOn
-  return !!basedOn && digestOf(entry) !== basedOn && !(await isOwnVersion(qx, entry, siteId))
+  return hasChangedOnSite(qx, { ...oldest, siteId }, basedOn, values)
 }
 
-/** Whether this device has written what the entry says now. */
-async function isOwnVersion(qx: Services, entry: EntryRecord, siteId: string): Promise<boolean> {
-  const { dataid, id: entryid } = entry
-  const sent = await qx.$qxaModDataSync.sentVersions(siteId)
-  for (const version of await sent.list<ContentItem[]>(sendKeyOf({ dataid, entryid }))) {
-    if (await hasValues(qx, entry, fromVersion(version), siteId)) return true
-  }
-  return false
+/** Whether somebody else has changed an entry since it had the digest `basedOn`. */
+export async function hasChangedOnSite(
+  qx: Services,
+  target: SiteEntry,
+  basedOn?: string,
+  values: EditValue[] = [],
+): Promise<boolean> {
+  const { dataid, entryid, siteId } = target
+  const entry = await qx.$qxaModData
+    .getEntry(dataid, entryid, { siteId, cache: 'never' })
+    .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
+  // Any other refusal of the read is no verdict on the work: the write decides.
+  if (!entry) return isGone(qx, target, siteId)
+  if (values.some((value) => keepsRemovedFile(value, entry))) return true
+  return !!basedOn && digestOf(entry) !== basedOn && !(await isOwnVersion(qx, entry, siteId))
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */

@@ -284,6 +284,22 @@ test.each([
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })
 
+test('with a connection, an edit gives way to one that somebody else has made meanwhile', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await writeElsewhere('Look again')
+  await expect(edit(tadpole, 'Eel', notes('Thin'))).rejects.toContain('modified on the site')
+  const [entry] = await entriesOnSite('Toad tadpole')
+  expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
+})
+
+test('a picture that somebody else adds is not taken for part of an earlier edit', async () => {
+  await edit(tadpole, 'Eel', notes('Thin'))
+  await offline(() => edit(tadpole, 'Elver', notes('Thin')))
+  await writeElsewhere('<img src="eel.png" alt="">Thin')
+  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
 test.each([
   ['edit', () => edit(tadpole, 'Elver', notes('Thin'))],
   ['deletion', () => deleteEntry(app.qx, target(tadpole))],

@@ -1,12 +1,15 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { KeepFiles, Save } from '@/core/components/course/activity/sync/save'
+import { refuseWrite } from '@/core/util/failures'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
+import { readBack } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
+import { hasChangedOnSite } from './sync-entry'
 import type { Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
@@ -37,7 +40,11 @@ export function addEntry(qx: Services, target: Target, form: FilledForm, groupid
 export async function editEntry(qx: Services, target: Target, form: FilledForm) {
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
-  const send = () => sendEdit(qx, target, form.values)
+  const seen = target.seen ?? (await digestSeenEntry(qx, target))
+  const send = async () =>
+    (await hasChangedOnSite(qx, target, seen, form.values))
+      ? refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
+      : sendEdit(qx, target, form.values)
   return saveValues(qx, target, form, send, { action: 'edit' })
 }
 
@@ -106,7 +113,7 @@ async function saveValues(
   send: () => Promise<number>,
   change: Change,
 ): Promise<number> {
-  const { dataid, entryid, siteId } = target
+  const { dataid, entryid } = target
   async function keep(keepFiles: KeepFiles): Promise<WaitingAction> {
     const fieldnotifications = await checkFields(qx, fields, values)
     if (fieldnotifications.length) return Promise.reject(new Objection({ fieldnotifications }))
@@ -129,10 +136,7 @@ async function saveValues(
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }
   const saved = { ...target, entryid: savedId }
   await invalidate(qx, saved)
-  // A later edit without a connection starts from what the device knows of the entry.
-  if (result.sent) {
-    await qx.$qxaModData.getEntry(dataid, savedId, { siteId }).catch(ignore('read the entry back'))
-  }
+  if (result.sent) await readBack(qx, saved)
   announceChange(qx, saved, moved)
   return savedId
 }

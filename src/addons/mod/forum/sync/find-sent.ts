@@ -28,7 +28,8 @@ export interface PostSearch {
 }
 
 export function searchReply(forums: Forum, reply: WaitingReply, siteId?: string): PostSearch {
-  const read = () => forums.getDiscussionPosts(reply.discussionid, { siteId, cache: 'never' })
+  const how = { siteId, cache: 'never', filter: false } as const
+  const read = () => forums.getDiscussionPosts(reply.discussionid, how)
   return {
     readMark: async () => markOf(await read()),
     async findSent(version, mark) {
@@ -45,7 +46,7 @@ export function searchDiscussion(
   { forumid, userid }: WaitingDiscussion,
   siteId?: string,
 ): PostSearch {
-  const how = { siteId, cache: 'never' } as const
+  const how = { siteId, cache: 'never', filter: false } as const
   const readPage = async (page: number) => {
     const { discussions, canLoadMore } = await forums.getDiscussions(forumid, page, how)
     const toItem = (found: (typeof discussions)[number]) => ({

@@ -11,7 +11,7 @@ import { allParticipants } from '../wire'
 
 const app = setUpActivityTests()
 
-const message = '<p>A newt &amp; its tail</p>'
+const message = '<p>A newt &amp; its tail :-)</p>'
 const written = { forumid: 2, name: 'Field notes', courseid: 2, userid: 3, options: {}, message }
 const discussion = { ...written, subject: 'Newt', groupid: 1, timecreated: Date.now() }
 const reply = { ...written, subject: 'Re', postid: 1, discussionid: eggs, timecreated: Date.now() }
@@ -101,7 +101,7 @@ test('a reply that was sent in the background shows offline', async () => {
   await sync().syncAll()
   app.goOffline()
   const posts = await app.qx.$qxaModForum.getDiscussionPosts(eggs)
-  expect(posts).toContainEqual(expect.objectContaining({ message }))
+  expect(posts).toContainEqual(expect.objectContaining({ message: message.replace(':-)', '🙂') }))
 })
 
 test('a second reply of the same words is sent although its upload breaks first', async () => {

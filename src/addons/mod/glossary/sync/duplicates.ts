@@ -18,7 +18,7 @@ export interface EntryVersion extends Pick<WaitingEntry, 'concept' | 'definition
 
 /** How `sendOnce` finds an entry on the site. */
 export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, siteId?: string) {
-  const how = { siteId, cache: 'never' } as const
+  const how = { siteId, cache: 'never', filter: false } as const
   const list = standardLists.newest_first
   const toItem = ({ id, timecreated }: Entry) => ({ id, created: timecreated })
   return {
@@ -40,12 +40,12 @@ export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, 
 
 /**
  * Whether another entry has exactly this concept, among those that wait and those of the site that the
- * device knows. `sent` is the version of a failed attempt: if the site has it, that is no other entry.
+ * device knows. With `mayBeSent` an entry of the user's on the site may be this one.
  */
 export async function isConceptUsed(
   qx: Services,
   { glossaryid, userid, concept, timecreated }: WaitingEntry,
-  sent?: EntryVersion,
+  mayBeSent: boolean,
   siteId?: string,
 ): Promise<boolean> {
   const waiting = await qx.$qxaModGlossaryOffline.list({ glossaryid, concept }, siteId)
@@ -53,7 +53,7 @@ export async function isConceptUsed(
   const how = { siteId, cache: 'any-age' } as const
   const onSite = qx.$qxaModGlossary.eachEntry(glossaryid, standardLists.letter_all, how)
   for await (const found of onSite) {
-    if (found.concept === concept && !(sent && isSameEntry(found, userid, sent))) return true
+    if (found.concept === concept && !(mayBeSent && found.userid === userid)) return true
   }
   return false
 }

@@ -17,7 +17,7 @@ const yeast: WaitingEntry = {
   courseid: 2,
   userid: 3,
   concept: 'Yeast',
-  definition: '<p>A fungus &amp; <b>one</b> cell</p>',
+  definition: '<p>A fungus &amp; <b>one</b> cell :-)</p>',
   definitionformat: 'html',
   options: { aliases: '', categories: '' },
   timecreated: Date.now(),
@@ -79,7 +79,7 @@ test('an entry keeps waiting while a gateway answers for the newest entries', as
 })
 
 test.each([
-  ['its markup', { definition: '<p>A fungus &amp; one cell</p>' }],
+  ['its markup', { definition: '<p>A fungus &amp; one cell :-)</p>' }],
   ['its other words', { options: { aliases: 'Barm', categories: '' } }],
 ])('a change of %s that comes too late for a lost answer is reported', async (_, changes) => {
   await practiceSite.fault({ on: add, lose: true, times: 1 })
@@ -167,5 +167,5 @@ test('a definition whose markup the site calls invalid is sent once more without
   await practiceSite.fault({ on: add, refuse, times: 2 })
   await expect(save({ definition: 'Plain' })).rejects.toBe(refuse.message)
   await save()
-  expect(await entriesOnSite('Yeast')).toMatchObject([{ definition: 'A fungus & one cell' }])
+  expect(await entriesOnSite('Yeast')).toMatchObject([{ definition: 'A fungus & one cell :-)' }])
 })

@@ -56,7 +56,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const siteId = qx.$qxSite.getId()
     const isDuplicate = async () => {
       const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
-      return isConceptUsed(qx, entry, mayBeSent ? await versionOf(entry, files) : undefined, siteId)
+      return isConceptUsed(qx, entry, mayBeSent, siteId)
     }
 
     const result = await this.sendOrKeep(itemOf(entry), {

@@ -155,6 +155,19 @@ test('a retake finished offline and reopened online is ended once, with the repo
   expect(await app.qx.$qxaModLessonOffline.getRetakeFinishedInSync(1)).toBeUndefined()
 })
 
+test('a retake that was left at its end is only finished once its pages are sent', async () => {
+  await playOffline()
+  await app.qx.$qxaModLessonOffline.deleteRetake(1)
+  await sync()
+  const launches = () => practiceSite.requests('mod_lesson_launch_attempt')
+  const earlier = await launches()
+  const retake = await Retake.open(app.qx, geneLesson)
+  expect((await retake.launch(LESSON_EOL)).pageId).toBe(LESSON_EOL)
+  await retake.finish(false)
+  expect(await launches()).toEqual(earlier)
+  await expectWholeRetakeOnSite()
+})
+
 test('a retake that was finished on the site meanwhile is discarded with one warning', async () => {
   await playOffline()
   await app.qx.$qxaModLesson.finishRetakeOnline(1, false, {})

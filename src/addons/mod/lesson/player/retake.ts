@@ -77,7 +77,8 @@ export class Retake {
   async launch(pageId?: number): Promise<{ pageId: number; messages?: Message[] }> {
     const { lesson, access, review } = this.play
     const start = { pageId: pageId || access.firstpageid }
-    if (review) return start
+    // Behind the last page there is only the end.
+    if (review || pageId === LESSON_EOL) return start
     if (this.connection.isOffline) {
       if (await this.#isFinishedOffline()) return { pageId: LESSON_EOL }
       if (!(await this.#mayBeginOffline()))

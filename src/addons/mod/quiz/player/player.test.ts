@@ -171,18 +171,24 @@ test('a password is asked until it is right, and then kept encrypted', async () 
   expect(pages.map(({ id }) => /^[\da-f]{32}$/.test(id))).toEqual([false])
 })
 
-test('a download is renewed before it is played when another device has answered since', async () => {
-  await download(app, modules.sequential)
-  await app.openActivity(modules.sequential)
-  await see('Continue the last attempt')
-  const { usage, timemodified } = await attemptOnSite()
-  Object.assign(usage.slots[0], { sequencecheck: 2, response: { answer: '1789' } })
-  const answered = { usage, timemodified: timemodified + 1 }
-  await practiceSite.change({ quizAttempts: { 1: answered } })
-  await app.qx.$qxNavigation.back()
-  await start(modules.sequential, 'Continue the last attempt')
-  await expect.element((await card(1)).getByRole('textbox')).toHaveValue('1789')
-})
+test.each(['before', 'after'])(
+  'a download is renewed before it is played when another device has answered %s the quiz was opened',
+  async (when) => {
+    await download(app, modules.sequential)
+    await app.openActivity(modules.sequential)
+    await see('Continue the last attempt')
+    const { usage, timemodified } = await attemptOnSite()
+    Object.assign(usage.slots[0], { sequencecheck: 2, response: { answer: '1789' } })
+    const answered = { usage, timemodified: timemodified + 1 }
+    await practiceSite.change({ quizAttempts: { 1: answered } })
+    if (when === 'before') {
+      await app.qx.$qxNavigation.back()
+      await app.openActivity(modules.sequential)
+    }
+    await press('Continue the last attempt')
+    await expect.element((await card(1)).getByRole('textbox')).toHaveValue('1789')
+  },
+)
 
 test.each([
   ['', {}],
@@ -201,6 +207,21 @@ test.each([
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
 })
 
+test('an attempt that the site abandons when the time runs out is left, though the reply is lost', async () => {
+  await practiceSite.change({ quizzes: { 5: { settings: { graceperiod: 1 } } } })
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  const timestart = Math.floor(Date.now() / 1000) - 400
+  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 302_000)
+  await see('Never submitted')
+  expect(await attemptOnSite()).toMatchObject({ state: 'abandoned' })
+})
+
 test('a device clock that is an hour ahead does not end a timed attempt', async () => {
   const now = Date.now
   vi.spyOn(Date, 'now').mockImplementation(() => now() + 3_600_000)
@@ -217,6 +238,26 @@ test('a device clock that is an hour ahead does not end a timed attempt', async 
   await type(1, 'chlorophyll')
   await seeTimeLeft()
   expect((await attemptOnSite()).state).toBe('inprogress')
+})
+
+test('the timer of a continued attempt follows the clock of a site that tells its time', async () => {
+  const now = Date.now
+  const { transport } = app.qx.$qxHttp
+  const send = transport.send.bind(transport)
+  vi.spyOn(transport, 'send').mockImplementation(async (request) => {
+    const answer = await send(request)
+    return { ...answer, headers: { ...answer.headers, date: new Date(now()).toUTCString() } }
+  })
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await card(1)
+  await press('Back')
+  vi.spyOn(Date, 'now').mockImplementation(() => now() - 900_000)
+  await press('Continue the last attempt')
+  await card(1)
+  const timer = page.getByRole('timer').visible().first()
+  await expect.element(timer).toHaveTextContent(/4:[0-5]\d/)
 })
 
 test('a quiz with an unknown access rule is left to the browser', async () => {

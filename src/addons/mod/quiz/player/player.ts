@@ -1,4 +1,5 @@
 import { shallowReactive } from 'vue'
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { qxCoreDontShowError } from '@/core/constants'
@@ -72,7 +73,7 @@ export class Player {
       },
       onSaved: () => (state.autoSaveError = false),
       onFailed(failure) {
-        qx.$qxLog.getInstance('qxaModQuizAutoSave').warn('Error auto-saving data.', failure)
+        logFailure('Could not save the answers', failure)
         state.autoSaveError = true
       },
     })

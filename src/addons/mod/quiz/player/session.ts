@@ -15,6 +15,7 @@ import { isNavigationSequential, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
 import {
+  ATTEMPT_ABANDONED,
   ATTEMPT_FINISHED,
   ATTEMPT_IN_PROGRESS,
   ATTEMPT_OVERDUE,
@@ -90,7 +91,9 @@ export class AttemptSession {
     } catch (failure) {
       const hasEnded =
         this.#mayHaveEnded &&
-        (await this.#hasEndedWith(answers).catch(ignore('look whether the attempt has ended')))
+        (await this.#hasEndedWith(answers, ending).catch(
+          ignore('look whether the attempt has ended'),
+        ))
       if (!hasEnded) throw failure
       return false
     }
@@ -172,8 +175,10 @@ export class AttemptSession {
   }
 
   /** Whether the attempt has ended on the site and has these answers. */
-  async #hasEndedWith(answers: Answers): Promise<boolean> {
+  async #hasEndedWith(answers: Answers, { timeup = false }: Ending): Promise<boolean> {
     const state = (await this.#findOnSite())?.state
+    // No answer of such an attempt counts.
+    if (state === ATTEMPT_ABANDONED) return timeup
     if (state === ATTEMPT_OVERDUE) return showsSubmission(await this.#readSummary(false), answers)
     if (state !== ATTEMPT_FINISHED) return false
     const review = await this.#quizzes.findAttemptReview(this.attempt.id, this.siteId)

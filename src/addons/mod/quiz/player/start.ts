@@ -60,8 +60,9 @@ export async function openAttempt(qx: Services, start: Start, preflight: Preflig
     await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
   }
   const session = new AttemptSession(qx, quiz, attempt, offline, preflight.data, siteId)
-  // The site has started the attempt just now.
-  if (!start.attempt) session.clockLead = timestamp() - attempt.timestart
+  // The site has started a new attempt just now.
+  const leadAtStart = start.attempt ? 0 : timestamp() - attempt.timestart
+  session.clockLead = qx.$qxWS.getClockLead(qx.$qxSite.getURL() ?? '') ?? leadAtStart
   const [{ endtime }, toc] = await Promise.all([
     quizzes.getAttemptAccessInformation(quiz.id, attempt.id, readingFor(offline, siteId)),
     session.readSummary(),

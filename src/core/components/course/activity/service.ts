@@ -15,6 +15,11 @@ export interface Reading {
    * another device may have changed a moment ago.
    */
   cache?: 'any-age' | 'fallback' | 'never'
+  /**
+   * `false` for texts that are edited, or compared with what was sent: the site's display filters change
+   * words too. Such an answer is not cached.
+   */
+  filter?: boolean
 }
 
 const cachePreSets = {
@@ -22,6 +27,8 @@ const cachePreSets = {
   fallback: { getFromCache: false },
   never: { getFromCache: false, emergencyCache: false },
 } satisfies Record<string, PreSets>
+
+const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCache: false }
 
 /** The base of the service that talks to the site for one type of activity, whose record is `T`. */
 export abstract class ActivityService<T extends object> implements ModuleService {
@@ -70,11 +77,16 @@ export abstract class ActivityService<T extends object> implements ModuleService
     method: Name,
     data: CallParams,
     cacheKey: string,
-    { siteId, cache }: Reading = {},
+    { siteId, cache, filter = true }: Reading = {},
     preSets?: PreSets,
   ): Promise<Answer<Name>> {
     const site = await this.site(siteId)
-    return site.read(method, data, { cacheKey, ...preSets, ...(cache && cachePreSets[cache]) })
+    return site.read(method, data, {
+      cacheKey,
+      ...preSets,
+      ...(cache && cachePreSets[cache]),
+      ...(!filter && unfiltered),
+    })
   }
 
   /** Reads the one member of an answer that counts. An answer without it is refused. */

@@ -30,7 +30,10 @@ export function isSince({ time, ids }: Mark, { id, created }: Item): boolean {
   return created >= time && !ids.includes(id)
 }
 
-/** The site cleans and filters markup, so only the words can be compared. */
+/**
+ * The site cleans markup, so only the words can be compared. Read them with `filter: false`, since display
+ * filters change those too.
+ */
 export function isSameText(a: string, b: string): boolean {
   return wordsOf(a) === wordsOf(b)
 }

@@ -124,11 +124,15 @@ test('a note of the earlier format never passes older work for its own', async (
   expect(await post('a', 'Hi', 'arrives', 'record')).toBe(2)
 })
 
-test('the note of an attempt that nobody repeats is forgotten after a day', async () => {
+test('the note of an attempt that nobody repeats is forgotten after a day, not when the clock is set', async () => {
   await expect(post('a', 'Hi', 'is cut')).rejects.toBeDefined()
   await sync().syncAll()
   expect(await sync().isUnconfirmed('a')).toBe(true)
-  vi.spyOn(app.qx.$qxClock, 'now').mockReturnValue(Date.now() + 25 * 3_600_000)
+  const dayLater = Date.now() + 25 * 3_600_000
+  vi.spyOn(app.qx.$qxClock, 'now').mockReturnValue(dayLater)
+  await sync().syncAll()
+  expect(await sync().isUnconfirmed('a')).toBe(true)
+  vi.spyOn(app.qx.$qxClock, 'steadyNow').mockReturnValue(dayLater)
   await sync().syncAll()
   expect(await sync().isUnconfirmed('a')).toBe(false)
 })

@@ -34,12 +34,17 @@ export class SentVersions {
   }
 
   /** Call it before the write: that may arrive although its answer does not. */
-  async add<V>(key: string, version: V): Promise<void> {
+  add<V>(key: string, version: V): Promise<void> {
+    return this.replace(key, version, version)
+  }
+
+  /** For what the site has made of a version, if that is known. */
+  async replace<V>(key: string, version: V, made: V): Promise<void> {
     const { component } = this
     const id = prefix + key
     await this.database.modify<Note<V>>(store, [component, id], (note) => {
       const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))
-      const versions = [...others, version].slice(-maxVersions)
+      const versions = [...others, made].slice(-maxVersions)
       return { component, id, time: Date.now(), versions }
     })
   }

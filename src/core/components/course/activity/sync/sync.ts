@@ -201,7 +201,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   async #clearLeftovers(siteId: string): Promise<void> {
     await navigator.locks.request(this.#savesLock(siteId), { ifAvailable: true }, async (lock) => {
       if (!lock || (await this.waitingItems(siteId)).length) return
-      const oldest = this.qx.$qxClock.now() - retryTime
+      const { $qxClock: clock } = this.qx
+      // A clock that has just been put right makes all notes look old.
+      const oldest = Math.min(clock.now(), clock.steadyNow()) - retryTime
       await this.#onceOnly.forgetOlderThan(oldest, siteId)
       await (await this.sentVersions(siteId)).removeOlderThan(oldest)
       if (this.filesFolder) await this.files(siteId).removeAll(this.filesFolder)

@@ -1,0 +1,41 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { ContentItem, EntryRecord } from '../wire'
+import { digestOf, fromVersion, hasValues } from './find-sent'
+import { sendKeyOf } from './offline'
+import type { SiteEntry } from './send'
+
+/** What was sent or, once that has been read back, the `digestOf` the entry. */
+type OwnVersion = ContentItem[] | string
+
+/** Whether this device has written what the entry says now. */
+export async function isOwnVersion(qx: Services, entry: EntryRecord, siteId: string) {
+  return !!(await findOwnVersion(qx, entry, siteId))
+}
+
+/**
+ * Reads an entry after a write. A later edit without a connection starts from what the device knows, and
+ * a change that somebody else then makes to the markup alone can be told from what the site made of ours.
+ */
+export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEntry) {
+  const read = async () => {
+    const entry = await qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
+    const version = await findOwnVersion(qx, entry, siteId)
+    const sent = await qx.$qxaModDataSync.sentVersions(siteId)
+    if (version) await sent.replace(sendKeyOf({ dataid, entryid }), version, digestOf(entry))
+  }
+  await read().catch(ignore('read the entry back'))
+}
+
+async function findOwnVersion(qx: Services, entry: EntryRecord, siteId: string) {
+  const { dataid, id: entryid } = entry
+  const sent = await qx.$qxaModDataSync.sentVersions(siteId)
+  for (const version of await sent.list<OwnVersion>(sendKeyOf({ dataid, entryid }))) {
+    const isSame =
+      typeof version === 'string'
+        ? version === digestOf(entry)
+        : await hasValues(qx, entry, fromVersion(version), siteId)
+    if (isSame) return version
+  }
+  return undefined
+}
