@@ -1,4 +1,5 @@
 import type { HostError } from './host-api.ts'
+import { withoutQueries } from './log.ts'
 
 /** An error that reaches the page as a `HostError`. */
 export class Failure extends Error {
@@ -11,8 +12,13 @@ export function refuse(message: string): Failure {
   return new Failure({ code: 'EACCES', message })
 }
 
+/** What a fault in the program throws. The libraries fail with other errors, and Node adds a code. */
+const faults = [RangeError, ReferenceError, SyntaxError, TypeError]
+
 export function toHostError(error: unknown): HostError {
   if (error instanceof Failure) return error.record
-  const { code, message } = error as NodeJS.ErrnoException
-  return { code: typeof code === 'string' ? code : 'FAILED', message: message || String(error) }
+  const { code, message, stack } = error as NodeJS.ErrnoException
+  if (typeof code === 'string') return { code, message }
+  if (faults.some((kind) => error instanceof kind)) console.error(withoutQueries(stack))
+  return { code: 'FAILED', message: message || String(error) }
 }

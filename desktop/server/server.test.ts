@@ -24,6 +24,8 @@ beforeEach(async () => {
   writeFileSync(`${pageFolder}index.html`, 'the application')
   writeFileSync(`${files}film.mp4`, '0123456789')
   writeFileSync(`${files}page.html`, '<script>steal()</script>')
+  writeFileSync(`${files}new.html`, 'Größe')
+  writeFileSync(`${files}plain.html`, '<meta charset="latin1"><script src="old.js"></script>')
   writeFileSync(`${files}old.html`, '<meta charset="latin1">Größe', 'latin1')
   writeFileSync(`${files}older.html`, '<p>Größe', 'latin1')
   writeFileSync(`${files}old.js`, 'title = "Größe"', 'latin1')
@@ -82,6 +84,18 @@ test('a failed call answers with its error record', async () => {
   expect(JSON.parse(body)).toEqual({ error: { code: 'HTTP', message: '404', status: 404 } })
 })
 
+test('only a fault in the program is printed', async () => {
+  const printed = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => printed.mockRestore())
+  const missing = Object.assign(new Error('No such file'), { code: 'ENOENT' })
+  const failures = [missing, new Error('The window is closed.'), new TypeError('x is undefined')]
+  for (const failure of failures) {
+    stat.mockRejectedValueOnce(failure)
+    await ask(page, '/host/stat', call(), 'POST')
+  }
+  expect(printed.mock.calls).toEqual([[expect.stringContaining('TypeError: x is undefined')]])
+})
+
 test('files are for the page’s own requests', async () => {
   expect(await ask(page, '/files/film.mp4', ours())).toMatchObject({
     status: 200,
@@ -120,7 +134,8 @@ test('a downloaded page runs no scripts in the application’s name', async () =
 test('a downloaded text is called UTF-8 only when it is', async () => {
   const { host } = new URL(await content.open(''))
   const typeOf = async (path: string) => (await ask(host, path)).headers['content-type']
-  expect(await typeOf('/page.html')).toBe('text/html;charset=utf-8')
+  expect(await typeOf('/new.html')).toBe('text/html;charset=utf-8')
+  expect(await typeOf('/plain.html')).toBe('text/html')
   expect(await typeOf('/old.html')).toBe('text/html')
   expect(await typeOf('/older.html')).toBe('text/html;charset=windows-1252')
   expect(await typeOf('/old.js')).toBe('text/javascript')

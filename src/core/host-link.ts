@@ -54,22 +54,15 @@ export class HostLink {
 
   async #call(operation: string, input: unknown, options: HostCallOptions = {}): Promise<unknown> {
     const { body, signal, onProgress } = options
-    try {
-      const answer = await fetch(this.#address(operation), {
-        method: 'POST',
-        headers: this.#headers(input),
-        body,
-        signal,
-      })
-      if (!answer.ok) throw new Error(`The main process refuses "${operation}".`)
-      // Stream the body only when the caller wants progress.
-      const whole = onProgress ? answer : new Response(await answer.arrayBuffer())
-      return await readAnswer(whole.body!, onProgress as (progress: unknown) => void)
-    } catch (error) {
+    const request = { method: 'POST', headers: this.#headers(input), body, signal }
+    // Network failures are errors here, and the failures of the operation are records.
+    const fail = (error: unknown): never => {
       if (!(error instanceof Error)) throw error
-      const code = signal?.aborted ? 'ABORT' : 'CONNECTION'
-      throw { code, message: error.message }
+      throw { code: signal?.aborted ? 'ABORT' : 'CONNECTION', message: error.message }
     }
+    const answer = await fetch(this.#address(operation), request).catch(fail)
+    if (!answer.ok) throw new Error(`The main process refuses "${operation}".`)
+    return readAnswer(answer, onProgress as (progress: unknown) => void).catch(fail)
   }
 
   callSync(operation: string, input: unknown, body?: XMLHttpRequestBodyInit): unknown {
@@ -104,10 +97,12 @@ export class HostLink {
 }
 
 async function readAnswer(
-  stream: ReadableStream<Uint8Array<ArrayBuffer>>,
+  answer: Response,
   onProgress?: (progress: unknown) => void,
 ): Promise<unknown> {
-  const reader = stream.getReader()
+  // Stream the body only when the caller wants progress.
+  const whole = onProgress ? answer : new Response(await answer.arrayBuffer())
+  const reader = whole.body!.getReader()
   let rest = new Uint8Array()
   for (;;) {
     const end = rest.indexOf(lineFeed)

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { createSiteBoundRequest } from './site-bound-request'
 import { param } from './util/form'
 
@@ -10,6 +10,8 @@ export interface HttpRequest {
   headers?: Record<string, string>
   /** Milliseconds; by default the browser's own timeout. */
   timeout?: number
+  /** A longer response is given up. */
+  maxBytes?: number
   responseType?: 'text' | 'blob'
   /** Marks a POST that changes nothing, so that the desktop may send it again. */
   isIdempotent?: boolean
@@ -63,7 +65,13 @@ export class Http {
   }
 
   async request<T>(request: HttpRequest): Promise<HttpAnswer<T>> {
-    return toAnswer<T>(await this.transport.send(toRaw(request)))
+    try {
+      return toAnswer<T>(await this.transport.send(toRaw(request)))
+    } catch (failure) {
+      // Callers take every failure for a response, and so would lose an error.
+      logFailure('A request failed', failure)
+      throw failure
+    }
   }
 
   /** Synchronous; throws what `request` rejects with. */
@@ -114,6 +122,7 @@ const browserTransport: Transport = {
       const call = open(request, true)
       call.timeout = request.timeout ?? 0
       call.responseType = request.responseType ?? 'text'
+      call.onprogress = ({ loaded }) => loaded > (request.maxBytes ?? Infinity) && call.abort()
       call.onloadend = () => resolve(read(call))
       call.send(request.body)
     }),

@@ -156,11 +156,12 @@ export class Language {
     const chosen = await this.qx.$qxConfig.get<string>(languageSetting, '')
     if (offered.includes(chosen)) return chosen
     if (isSwitchedOn(forcedefaultlanguage)) return default_lang
-    const device = await this.qx.$qxEmulatorGlobalization
-      .getPreferredLanguage()
-      .then((locale) => matchLanguage(locale, offered))
-      .catch(ignore('read the device language'))
+    const device = await this.#deviceLanguage(offered).catch(ignore('read the device language'))
     return device ?? default_lang
+  }
+
+  async #deviceLanguage(offered: string[]) {
+    return matchLanguage(await this.qx.$qxEmulatorGlobalization.getPreferredLanguage(), offered)
   }
 
   async #load(language: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
 import { isOnlineAddress } from '@/core/files/addresses'
@@ -101,7 +101,7 @@ export class RemoteStyles {
    * Downloads the files that a style sheet references, and rewrites the cached sheet to use them.
    */
   async treatCSSCode(siteId: string, fileUrl: string, cssCode: string): Promise<string> {
-    const { $qxFilepool: pool, $qxFS: files, $qxLog: log } = this.qx
+    const { $qxFilepool: pool, $qxFS: files } = this.qx
     if (!files.isAvailable()) return Promise.reject()
     const copies = new Map<string, string>()
     const component = qxaRemoteStylesComponent
@@ -111,7 +111,7 @@ export class RemoteStyles {
         const fragment = address.match(/#.*/)?.[0] ?? ''
         copies.set(address, copy + fragment)
       } catch (error) {
-        log.getInstance('$qxaRemoteStyles').warn(`${address.split('?')[0]} cannot be kept.`, error)
+        logFailure(`Could not keep ${address.split('?')[0]}`, error)
       }
     }
     const addresses = new Set(extractUrlsFromCSS(cssCode).filter(isOnlineAddress))

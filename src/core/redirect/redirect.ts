@@ -44,5 +44,5 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
     await sites.logout().catch(ignore('store the logout'))
     if (reloads) return
   }
-  await login.openInAccount(siteid, state, params || {}).catch(toSites)
+  await login.openInAccount(siteid, state, params || {}).catch(ignore('open the account', toSites))
 }

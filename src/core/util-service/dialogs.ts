@@ -1,5 +1,5 @@
 import { nextTick, type Component } from 'vue'
-import { ignore, logFailure } from '@/kernel/log'
+import { ignore, isProgrammingError, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { View } from '@/kernel/navigation/view'
 import { qxCoreDontShowError } from '@/core/constants'
@@ -122,8 +122,11 @@ export class Dialogs {
     return answer ?? Promise.reject()
   }
 
-  /** Shows an error: a string, or an object with a message. */
+  /** Shows an error: a string, or an object with a message. That of a programming error is not shown. */
   showErrorModal(error?: unknown, needsTranslate = false, autocloseTime?: unknown) {
+    if (isProgrammingError(error)) {
+      return this.showErrorModalDefault(error, 'qx.core.unexpectederror', false, autocloseTime)
+    }
     const { $qxLang: language, $qxOverlays: overlays } = this.qx
     const text = textOfFailure(error)
     const body = decodeMessage(needsTranslate ? language.instant(text) : text)

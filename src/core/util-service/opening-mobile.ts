@@ -1,5 +1,5 @@
 import { isPlatform } from '@ionic/vue'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { InAppWindow } from './in-app-window'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
@@ -52,7 +52,8 @@ async function startView(
 ): Promise<void> {
   try {
     await phone.startActivity?.({ action: 'android.intent.action.VIEW', url, type })
-  } catch {
+  } catch (error) {
+    logFailure('Could not open another program', error)
     return qx.$qxLang.translateAndReject(problem)
   }
 }

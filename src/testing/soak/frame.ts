@@ -25,6 +25,10 @@ class HistoryClock extends Clock {
     return Date.now() + device.skew
   }
 
+  override steadyNow(): number {
+    return this.now()
+  }
+
   override after(ms: number, callback: () => void): () => void {
     return ms > 0 && ms <= 1000 ? super.after(ms / 8, callback) : () => {}
   }

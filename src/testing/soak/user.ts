@@ -110,7 +110,9 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
   }
 
   function words() {
-    return random.chance(0.4) ? random.pick(['My photo', 'A walk']) : `About ${device.nextMark()}`
+    return random.chance(0.4)
+      ? random.pick(['My photo', 'A walk :-)'])
+      : `About ${device.nextMark()}`
   }
 
   const user: User = {

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ModuleContent } from '@/core/components/course/types'
 import {
@@ -43,6 +43,7 @@ export class MainFile {
       await util.openOnlineFile(path)
     } catch (error) {
       if (!status) throw error
+      logFailure('Could not open an online file', error)
       if (status === qxCoreDownloading) {
         return language.translateAndReject('qx.core.erroropenfiledownloading')
       }

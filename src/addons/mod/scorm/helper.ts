@@ -41,7 +41,9 @@ export class ScormHelper {
       // Another device may have continued the attempt a moment ago.
       userData = await scorms
         .getOnlineUserData(scorm.id, number, { siteId, cache: isNew ? 'never' : 'fallback' })
-        .catch((failure) => (isNew ? undefined : Promise.reject(failure)))
+        .catch((failure) =>
+          isNew ? ignore('read a new attempt')(failure) : Promise.reject(failure),
+        )
       offline = !userData
     }
     if (isNew && offline) {

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks } from '@/core/util/promises'
@@ -51,6 +51,7 @@ export class CourseEntrance {
       const active = methods.filter(({ type, status }) => type === 'self' && status === true)
       return { canEnrol: active.length === 1 }
     } catch (reason) {
+      logFailure('Could not read the enrolment methods', reason)
       return { canEnrol: false, reason }
     }
   }
@@ -67,6 +68,7 @@ export class CourseEntrance {
       return true
     } catch (failure) {
       if (!isInvalidKey(failure)) {
+        logFailure('Could not enrol the user', failure)
         if (failure && typeof failure === 'string') util.showErrorModal(failure)
         return false
       }

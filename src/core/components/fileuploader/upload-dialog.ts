@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { TransferProgress, UploadedFile } from '@/core/sites/types'
 import { promiseWorks } from '@/core/util/promises'
@@ -28,6 +28,7 @@ export async function uploadWithRetry(qx: Services, request: UploadRequest): Pro
     try {
       return await showProgress(qx, request.start())
     } catch (error) {
+      logFailure('An upload failed', error)
       failure = error
     }
   } while (await askToRetry(qx, failure))

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
@@ -80,7 +81,8 @@ export class Grades {
     }
     const fromTable = async () =>
       some(moduleItemsOf(await this.getGradesTable(courseId, userId, id, ignoreCache), moduleId))
-    return (await this.isGradeItemsAvalaible(id)) ? fromItems().catch(fromTable) : fromTable()
+    if (!(await this.isGradeItemsAvalaible(id))) return fromTable()
+    return fromItems().catch(ignore('read the grade items', fromTable))
   }
 
   async invalidateGradesTableData(courseId: number, userId: number, siteId?: string) {

@@ -85,6 +85,19 @@ test('a callback from another site switches to a new account', async () => {
   expect(await qx.$qxSitesManager.getSites()).toHaveLength(2)
 })
 
+test('an error in the program during a login reaches the console', async () => {
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  const errors = ['callback', 'password', 'address'].map((name) => new TypeError(name))
+  vi.spyOn(qx.$qxLoginHelper, 'handleSSOLoginAuthentication').mockRejectedValue(errors[0])
+  await signInByBrowser('student')
+  qx.$qxLoginHelper.treatUserTokenError(practiceSite.url, errors[1])
+  vi.spyOn(qx.$qxSitesFactory, 'makeSite').mockImplementation(() => {
+    throw errors[2]
+  })
+  await expect(qx.$qxSitesManager.checkSite(practiceSite.url)).rejects.toMatch(/^Check that/)
+  expect(logged.mock.calls.map(([, error]) => error)).toEqual(errors)
+})
+
 test('an unsolicited callback changes nothing', async () => {
   const { token } = await practiceSite.signIn()
   const answer = btoa(`${md5(practiceSite.url)}:::${token}`)

@@ -1,3 +1,4 @@
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getUrlProtocol } from '@/core/text/addresses'
 import {
@@ -65,6 +66,7 @@ export class BrowserEvents {
       util.browserSession.set(siteurl, siteId)
       await this.#continueAfterLogin(siteId, back)
     } catch (error) {
+      logFailure('Could not finish an SSO login', error)
       if (error && typeof error === 'string') util.showErrorModal(error)
     } finally {
       loading.dismiss()

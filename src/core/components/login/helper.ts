@@ -311,7 +311,7 @@ export class LoginHelper {
     if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
     else if (refusal?.errorcode === 'forcepasswordchangenotice') {
       void this.openChangePassword(siteUrl, refusal.error ?? '')
-    } else this.qx.$qxUtil.showErrorModalDefault(refusal?.error, 'qx.core.unexpectederror')
+    } else this.qx.$qxUtil.showErrorModalDefault(refusal?.error ?? error, 'qx.core.unexpectederror')
   }
 
   async openChangePassword(siteUrl: string, message: string): Promise<void> {

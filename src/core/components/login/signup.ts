@@ -35,7 +35,7 @@ export function readSignupSettings(qx: Services, siteurl: string): Promise<Signu
   return qx.$qxWS.callAjax('auth_email_get_signup_settings', {}, { siteurl }).catch(rejectText)
 }
 
-const rejectText = ({ error }: AjaxError) => Promise.reject(error)
+const rejectText = (failure: AjaxError) => Promise.reject(failure.error ?? failure)
 
 export function allowsSignup(login: Services['$qxLoginHelper'], config?: PublicConfig): boolean {
   return config?.registerauth === 'email' && !login.isEmailSignupDisabled(config)

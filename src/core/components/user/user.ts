@@ -36,7 +36,9 @@ export class Users {
   getProfile(userId: Id, courseId?: Id, forceLocal = false, siteId?: string): Promise<User> {
     const fromSite = () => this.getUserFromWS(userId, courseId, siteId)
     const fromStore = () => this.getUserFromLocal(userId, siteId)
-    return forceLocal ? fromStore().catch(fromSite) : fromSite().catch(fromStore)
+    return forceLocal
+      ? fromStore().catch(ignore('find a stored user', fromSite))
+      : fromSite().catch(ignore('read a profile', fromStore))
   }
 
   /** The profile, with roles when a course is given. Rejects with nothing for an unknown user. */

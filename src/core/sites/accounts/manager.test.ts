@@ -198,6 +198,7 @@ test.each([
 
 test('an address without a site tells what to check', async () => {
   await expect(qx.$qxSitesManager.checkSite('')).rejects.toBe('The site URL is invalid.')
+  await expect(qx.$qxSitesManager.checkSite('a.org:99999')).rejects.toBe('The site URL is invalid.')
   await expect(qx.$qxSitesManager.checkSite(`${practiceSite.url}/nowhere`)).rejects.toMatch(
     /^Check that your site/,
   )

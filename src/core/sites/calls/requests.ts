@@ -1,4 +1,5 @@
 import { Job } from '@/kernel/job'
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreSessionExpired,
@@ -104,7 +105,9 @@ export class SiteRequests {
     } catch (failure) {
       if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
       const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
-      return cached ? (cached.data as T) : Promise.reject(failure)
+      if (!cached) return Promise.reject(failure)
+      logFailure('An old answer stands in for a call', failure)
+      return cached.data as T
     }
   }
 

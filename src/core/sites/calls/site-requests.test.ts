@@ -122,6 +122,15 @@ test('an old answer serves without a connection and when the site fails', async 
   await expect(site.write(groupsOf, { courseid: 2 })).rejects.toBeTruthy()
 })
 
+test('an old answer hides no error in the program', async () => {
+  const answer = await readGroups()
+  const error = new TypeError('x is undefined')
+  vi.spyOn(qx.$qxWS, 'call').mockRejectedValue(error)
+  const logged = vi.spyOn(console, 'error').mockReturnValue()
+  expect(await readGroups(2, { getFromCache: 0 })).toEqual(answer)
+  expect(logged).toHaveBeenCalledExactlyOnceWith(expect.any(String), error)
+})
+
 test('after a timeout an old answer serves at once, until the silent site answers', async () => {
   const old = await readGroups()
   letTimePass()

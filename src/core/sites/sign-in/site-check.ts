@@ -1,7 +1,8 @@
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
-import { formatURL, isValidURL } from '@/core/util/urls'
+import { formatURL } from '@/core/util/urls'
 import type { Site } from '../site'
 import { probeSite, type SiteRefusal } from './token-endpoint'
 import type { AjaxError, LocalMobileCheck, PublicConfig } from '../types'
@@ -57,7 +58,7 @@ export async function checkSite(
 ): Promise<SiteCheck> {
   const { $qxApp: app, $qxLang: language } = qx
   const address = formatURL(typed)
-  if (!isValidURL(address)) return language.translateAndReject('qx.login.invalidsite')
+  if (!URL.canParse(address)) return language.translateAndReject('qx.login.invalidsite')
   if (!app.isOnline(address)) return language.translateAndReject('qx.core.networkerrormsg')
 
   const attempt = (scheme: Protocol) =>
@@ -108,6 +109,7 @@ async function findSite(qx: Services, address: string): Promise<string> {
       await probeSite(qx, siteUrl)
       return siteUrl
     } catch (reason) {
+      logFailure('No site was found', reason)
       const refusal = reason as Partial<SiteRefusal & HttpAnswer> | undefined
       const critical = refusal?.errorcode === 'enablewsdescription'
       throw {
@@ -118,8 +120,10 @@ async function findSite(qx: Services, address: string): Promise<string> {
     }
   }
   return probe(address).catch((first: Failure) => {
-    if (first.critical) throw first
-    return probe(addOrRemoveWWW(address)).catch((second: Failure) => {
+    const other = addOrRemoveWWW(address)
+    // An IP address has no other form.
+    if (first.critical || !URL.canParse(other)) throw first
+    return probe(other).catch((second: Failure) => {
       throw { ...second, isUnreachable: first.isUnreachable && second.isUnreachable }
     })
   })
@@ -136,6 +140,7 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
   try {
     config = await site.getPublicConfig()
   } catch (reason) {
+    logFailure('A site has no public configuration', reason)
     const { available, error } = reason as AjaxError
     if (available === 1) throw { error } satisfies Failure
     return undefined
@@ -147,5 +152,6 @@ async function readConfig(qx: Services, site: Site): Promise<PublicConfig | unde
 }
 
 function toFailure(reason: unknown): Failure {
+  logFailure('A site address cannot be used', reason)
   return typeof reason === 'string' ? { error: reason } : ((reason as Failure) ?? {})
 }

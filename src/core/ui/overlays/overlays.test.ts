@@ -124,6 +124,12 @@ test.each<[string, unknown, string, string]>([
     'wstoken=secret&x=secret "privatetoken":"secret"',
   ],
   ['tokens in plain text', 'token:q1w2 is unknown', 'Error', 'token:secret is unknown'],
+  [
+    'no programming error',
+    new TypeError('x is undefined'),
+    'Error',
+    'Unexepected error. Please close and reopen the application to try again',
+  ],
 ])('an error shows %s', async (_, error, title, text) => {
   qx.$qxUtil.showErrorModal(error)
   const popup = page.getByRole('alertdialog', { name: title })

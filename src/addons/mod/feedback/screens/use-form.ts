@@ -1,5 +1,5 @@
 import { reactive, shallowRef } from 'vue'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import type { Reading } from '@/core/components/course/activity/service'
@@ -82,6 +82,7 @@ export function useForm() {
     if (form.offline) return read({ cache: 'any-age' })
     return read({ cache: 'never' }).catch((error) => {
       if (isRefusal(error)) throw error
+      logFailure('Could not read the form from the site', error)
       form.offline = true
       return readFresh(read)
     })

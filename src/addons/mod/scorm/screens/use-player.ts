@@ -72,8 +72,10 @@ export function usePlayer(container: () => Element | null) {
     const folder = await scorms.getScormFolder(scorm, siteId)
     await qx.$qxFS
       .getDir(folder)
-      .catch(() =>
-        language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name }),
+      .catch(
+        ignore('find the package', () =>
+          language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name }),
+        ),
       )
     return openPackageSite(qx, folder)
   }

@@ -1,3 +1,4 @@
+import { logFailure } from '@/kernel/log'
 import type { HostError, HostRequest } from '../../../../../desktop/host-api.ts'
 import type { Host } from '@/core/host'
 import type { RawAnswer, RawRequest, Transport } from '@/core/http'
@@ -16,7 +17,7 @@ export function hostTransport(host: Host, browser: Transport): Transport {
         })
         return { ...response, body: convert(body, response, request) }
       } catch (error) {
-        return noAnswer(error as HostError)
+        return noAnswer(error)
       }
     },
     sendSync(request) {
@@ -24,7 +25,7 @@ export function hostTransport(host: Host, browser: Transport): Transport {
       try {
         return host.callSync('http', describe(request), request.body)
       } catch (error) {
-        return noAnswer(error as HostError)
+        return noAnswer(error)
       }
     },
   }
@@ -34,8 +35,9 @@ function isSameOrigin(url: string): boolean {
   return URL.canParse(url, location.href) && new URL(url, location.href).origin === location.origin
 }
 
-function describe({ method, url, headers, timeout, isIdempotent }: RawRequest): HostRequest {
-  return { method, url, headers, timeout, isIdempotent }
+function describe(request: RawRequest): HostRequest {
+  const { method, url, headers, timeout, maxBytes, isIdempotent } = request
+  return { method, url, headers, timeout, maxBytes, isIdempotent }
 }
 
 function convert(
@@ -56,6 +58,7 @@ function decode(body: ArrayBuffer, charset = 'utf-8'): string {
   }
 }
 
-function noAnswer({ message }: HostError): RawAnswer {
-  return { status: 0, statusText: message, headers: {}, body: '' }
+function noAnswer(failure: unknown): RawAnswer {
+  logFailure('The main process brought no response', failure)
+  return { status: 0, statusText: (failure as HostError).message, headers: {}, body: '' }
 }
