@@ -52,7 +52,7 @@ test.each([
   [{ error: 'Too late', warnings: [] }, {}, { answer: { error: 'Too late', warnings: [] } }],
   [{ error: false }, {}, { answer: { error: false } }],
   [{ debuginfo: 'x', message: 'Bad value' }, {}, { failure: 'Error. Bad value' }],
-  [{ exception: 'com.x.E', message: 'GENERAL' }, {}, { failureKey: 'qx.core.serverconnection' }],
+  [{ exception: 'com.x.E', message: 'GENERAL' }, {}, { failure: 'GENERAL' }],
 ] as const)('the answer %j with %j comes to %j', (body, options, verdict) => {
   expect(judgeAnswer(body, options, {})).toEqual(verdict)
 })

@@ -130,8 +130,8 @@ function isRecord(value: unknown): value is Record<string, unknown> {
 function explainException(answer: ErrorAnswer, params: CallParams): Failure {
   const { exception, errorcode = '', message = '' } = answer
   if (exception === undefined) return { failure: `Error. ${message}` }
-  // The site names an error code; a gateway does not.
-  if (!errorcode) return noConnection
+  // The site names an error code for what it refuses. A gateway, or a fault in the site, has none.
+  if (!errorcode) return message ? { failure: message } : noConnection
   if (errorcode === 'dmlwriteexception' && hasUnicodeData(params)) {
     return { failure: qxCoreUnicodeNotSupported }
   }
