@@ -64,6 +64,10 @@ test.each([-86_400, -30, 0, 86_400])(
       expect.stringContaining('The submission grade was modified'),
     ])
     expect((await onSite()).grade).toBe(80)
+
+    await giveOffline(85)
+    await sync().sync(item)
+    expect((await onSite()).grade).toBe(85)
   },
 )
 

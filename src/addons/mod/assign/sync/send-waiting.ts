@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
@@ -111,9 +112,10 @@ export class WaitingSender {
     // Comments are compared.
     const site = await readNewGrade(qx, assign, given, { siteId, filter: false })
     const reconciled = reconcile(given, site)
-    return reconciled
-      ? { site, reconciled }
-      : this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
+    if (reconciled) return { site, reconciled }
+    // The next form may be opened without a connection.
+    await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
+    return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
   }
 
   async sendGrade(waiting: WaitingGrade, saveProgress: SaveProgress<WaitingGrade>): Promise<void> {

@@ -284,10 +284,13 @@ test.each([
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })
 
-test('with a connection, an edit gives way to one that somebody else has made meanwhile', async () => {
+test.each([
+  ['edit', () => edit(tadpole, 'Eel', notes('Thin'))],
+  ['deletion', () => deleteEntry(app.qx, target(tadpole))],
+])('with a connection, the %s gives way to what somebody else has edited', async (_, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
   await writeElsewhere('Look again')
-  await expect(edit(tadpole, 'Eel', notes('Thin'))).rejects.toContain('modified on the site')
+  await expect(change()).rejects.toContain('modified on the site')
   const [entry] = await entriesOnSite('Toad tadpole')
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })

@@ -41,10 +41,10 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
   const seen = target.seen ?? (await digestSeenEntry(qx, target))
-  const send = async () =>
-    (await hasChangedOnSite(qx, target, seen, form.values))
-      ? refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
-      : sendEdit(qx, target, form.values)
+  async function send() {
+    await refuseIfChanged(qx, target, seen, form.values)
+    return sendEdit(qx, target, form.values)
+  }
   return saveValues(qx, target, form, send, { action: 'edit' })
 }
 
@@ -55,11 +55,15 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
     // mean to remove only the duplicate.
     if (!(await takeBack(qx, target))) return rejectStaleId(qx)
   } else {
+    const seen = target.seen ?? (await digestSeenEntry(qx, target))
     const save = {
       store: qx.$qxaModDataOffline.actions,
       replaces: { dataid, entryid },
       follows: followedBy(qx, target),
-      send: () => qx.$qxaModData.deleteEntryOnline(entryid, siteId),
+      async send() {
+        await refuseIfChanged(qx, target, seen)
+        await qx.$qxaModData.deleteEntryOnline(entryid, siteId)
+      },
       keep: () => makeRecord(qx, target, { action: 'delete' }),
     }
     await saveInOrder(qx, target, save)
@@ -165,6 +169,11 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
   const basedOn = edit ? edit.basedOn : (target.seen ?? (await digestSeenEntry(qx, target)))
   const timemodified = Date.now()
   return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
+}
+
+async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
+  if (!(await hasChangedOnSite(qx, target, seen, values))) return
+  await refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
 }
 
 async function digestSeenEntry(qx: Services, { dataid, entryid, siteId }: Target) {
