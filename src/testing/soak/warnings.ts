@@ -27,7 +27,8 @@ export async function takeWarnings(qx: Services, device: Device, account: Accoun
     for (const piece of pieces) {
       if (piece.warnsAt.component !== component || piece.warnsAt.id !== id) continue
       const causes = warnings.flatMap((each) => findCause(qx, device, piece, each) ?? [])
-      if (!piece.warning?.causes.length) piece.warning = { text, causes }
+      // While the piece waits, each of them can be about other work.
+      piece.warning = { text, causes: [...(piece.warning?.causes ?? []), ...causes] }
     }
   }
   for (const piece of gone) piece.hasLeft = true

@@ -10,7 +10,7 @@ import type { DatabaseRecord, EntryRecord, Field } from './wire'
 /** An entry as the screens show it: with what waits on the device, and its contents by field id. */
 export interface Entry extends Omit<EntryRecord, 'contents'> {
   contents: Contents
-  /** The `digestOf` the site's version, without what waits. */
+  /** The `digestOf` the site's version from which the contents come, also those of a waiting edit. */
   seen?: string
   /** Its deletion waits. */
   deleted?: boolean
@@ -49,6 +49,7 @@ export async function applyOfflineActions(
   for (const waiting of actions.filter(({ entryid }) => entryid === record.id)) {
     if (waiting.fields) {
       entry.contents = applyValues(qx, entry.contents, fields, await restoreValues(qx, waiting))
+      entry.seen = waiting.basedOn ?? entry.seen
     } else if (waiting.action === 'delete') entry.deleted = true
     else entry.approved = waiting.action === 'approve'
   }

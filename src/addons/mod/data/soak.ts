@@ -29,11 +29,12 @@ interface Change {
 /** Two entries may read alike, so an entry is known by a mark that all versions of its notes keep. */
 const nameOf = ({ id, contents }: Named) =>
   contents[fieldIds.notes]?.content?.match(/title="(\w+) /)?.[1] ?? `entry${id}`
-const targetOf = ({ siteId }: User<Change>, entryid: number) => ({
+const targetOf = ({ siteId }: User<Change>, entryid: number, seen?: string) => ({
   dataid,
   entryid,
   courseid,
   siteId,
+  seen,
 })
 
 async function open(qx: Services) {
@@ -73,7 +74,7 @@ async function write(user: User<Change>, entryid?: number) {
     { fieldid: fieldIds.notes, value: notes },
     { fieldid: fieldIds.sheet, subfield: 'file', files },
   ]
-  const target = targetOf(user, entryid ?? -Date.now())
+  const target = targetOf(user, entryid ?? -Date.now(), edited?.seen)
   await user.save(
     { mark, files, data: { entry: name, action: 'write' }, slot: name, warnsAt },
     () =>
@@ -87,9 +88,10 @@ async function remove(user: User<Change>, entry: Entry) {
   const name = nameOf(entry)
   // A list may be minutes old. With a connection the entry would be gone at once, whatever it says now.
   const { database, fields } = await open(user.qx)
-  await readEntry(user.qx, database, fields, entry.id, { isEditing: true })
+  const shown = await readEntry(user.qx, database, fields, entry.id, { isEditing: true })
+  const target = targetOf(user, entry.id, shown.entry.seen)
   let deleting: Promise<void> | undefined
-  const run = () => (deleting ??= deleteEntry(user.qx, targetOf(user, entry.id)))
+  const run = () => (deleting ??= deleteEntry(user.qx, target))
   const data: Change = { entry: name, action: 'delete', entryid: entry.id }
   await Promise.all([
     entry.id > 0 &&
@@ -114,7 +116,7 @@ async function toggleApproval(user: User<Change>, entry: Entry) {
       scope: name,
       warnsAt,
     },
-    () => approveEntry(user.qx, targetOf(user, entry.id), !entry.approved),
+    () => approveEntry(user.qx, targetOf(user, entry.id, entry.seen), !entry.approved),
   )
 }
 

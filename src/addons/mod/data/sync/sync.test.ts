@@ -4,6 +4,7 @@ import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { qxaModDataEventAutomSynced } from '../constants'
+import { readEntry } from '../entries'
 import type { EditValue } from '../fields/types'
 import { readFields, readPage } from '../screens/read'
 import {
@@ -293,6 +294,17 @@ test.each([
   await expect(change()).rejects.toContain('modified on the site')
   const [entry] = await entriesOnSite('Toad tadpole')
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
+})
+
+test('a deletion gives way also when the edit that the screen shows has just been given up', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await offline(() => edit(tadpole, 'Eel', notes('Thin')))
+  await writeElsewhere('Look again')
+  const database = await app.qx.$qxaModData.getDatabase(2, modules.species)
+  const shown = await readEntry(app.qx, database, [], tadpole, { isEditing: true })
+  await sync()
+  const deletion = deleteEntry(app.qx, { ...target(tadpole), seen: shown.entry.seen })
+  await expect(deletion).rejects.toContain('modified on the site')
 })
 
 test('a picture that somebody else adds is not taken for part of an earlier edit', async () => {
