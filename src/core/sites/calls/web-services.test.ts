@@ -38,10 +38,12 @@ test('fails at once without an address, a token or a connection', async () => {
 test('after a 429 the calls are sent later, one after the other', async () => {
   const groupsOf = 'core_group_get_course_user_groups'
   await practiceSite.fault({ on: groupsOf, status: 429, retryAfter: 1, times: 1 })
+  const warned = vi.spyOn(console, 'warn')
+  onTestFinished(() => warned.mockRestore())
   const started = performance.now()
   const call = (courseid: number) => qx.$qxWS.call(groupsOf, { courseid }, { siteurl, wstoken })
   const first = call(2)
-  await vi.waitFor(async () => expect(await practiceSite.requests(groupsOf)).toHaveLength(1))
+  await vi.waitFor(() => expect(warned).toHaveBeenCalledWith(expect.stringContaining('locked')))
   const answers = await Promise.all([first, call(3), call(4)])
 
   expect(answers).toEqual(Array(3).fill(expect.objectContaining({ groups: expect.any(Array) })))
