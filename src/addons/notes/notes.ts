@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { failWrite, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
@@ -94,7 +95,6 @@ export class Notes {
       notes?.filter(({ usermodified = userId }) => usermodified === userId)
     try {
       // Display filters change words, and would hide a note that has arrived.
-      const unfiltered = { filter: false, rewriteurls: false, saveToCache: false }
       const lists = await this.#readLists(site, courseid, true, unfiltered)
       const { sitenotes, coursenotes, personalnotes } = lists
       return {

@@ -108,9 +108,10 @@ export class HandlerRegistry<H extends Handler> {
     const deciding = Promise.all(
       [...this.#registrations].map(([key, { priority }]) => this.#decide(key, priority, isCurrent)),
     )
-    if (!this.isLoaded && !(await within(patience, deciding)) && isCurrent()) this.#showEnabled()
+    const show = () => siteId && isCurrent() && this.#showEnabled()
+    if (!this.isLoaded && !(await within(patience, deciding))) show()
     await deciding
-    if (siteId && isCurrent()) this.#showEnabled()
+    show()
   }
 
   #showEnabled() {

@@ -59,6 +59,9 @@ const markerTexts: Record<ErrorMarker, string> = {
   [qxCoreUnicodeNotSupported]: 'qx.core.unicodenotsupported',
 }
 
+/** For texts as they were written, without the site's display filters and file addresses. */
+export const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCache: false }
+
 /** Calls a site's functions, through its response cache and with the cache as a fallback. */
 export class SiteRequests {
   readonly cache: ResponseCache

@@ -40,7 +40,7 @@ export function addEntry(qx: Services, target: Target, form: FilledForm, groupid
 export async function editEntry(qx: Services, target: Target, form: FilledForm) {
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
-  const seen = target.seen ?? (await digestSeenEntry(qx, target))
+  const seen = await digestSeenEntry(qx, target)
   async function send() {
     await refuseIfChanged(qx, target, seen, form.values)
     return sendEdit(qx, target, form.values)
@@ -55,7 +55,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
     // mean to remove only the duplicate.
     if (!(await takeBack(qx, target))) return rejectStaleId(qx)
   } else {
-    const seen = target.seen ?? (await digestSeenEntry(qx, target))
+    const seen = await digestSeenEntry(qx, target)
     const save = {
       store: qx.$qxaModDataOffline.actions,
       replaces: { dataid, entryid },
@@ -166,7 +166,7 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
   const { dataid, entryid, courseid, siteId } = target
   const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
   const edit = actions.find(({ fields }) => fields)
-  const basedOn = edit ? edit.basedOn : (target.seen ?? (await digestSeenEntry(qx, target)))
+  const basedOn = edit ? edit.basedOn : await digestSeenEntry(qx, target)
   const timemodified = Date.now()
   return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
 }
@@ -176,12 +176,12 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   await refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
 }
 
-async function digestSeenEntry(qx: Services, { dataid, entryid, siteId }: Target) {
-  if (entryid < 0) return undefined
-  const seen = await qx.$qxaModData
+async function digestSeenEntry(qx: Services, { dataid, entryid, siteId, seen }: Target) {
+  if (seen || entryid < 0) return seen
+  const known = await qx.$qxaModData
     .getKnownEntry(dataid, entryid, siteId)
     .catch(ignore('read the entry that was changed'))
-  return seen && digestOf(seen)
+  return known && digestOf(known)
 }
 
 /** An entry on the site may be one whose addition still waits, because its answer was lost. */

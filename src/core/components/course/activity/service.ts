@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { ModuleService } from '@/core/components/contentlinks/helper'
+import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { CallParams, PreSets } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
@@ -27,8 +28,6 @@ const cachePreSets = {
   fallback: { getFromCache: false },
   never: { getFromCache: false, emergencyCache: false },
 } satisfies Record<string, PreSets>
-
-const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCache: false }
 
 /** The base of the service that talks to the site for one type of activity, whose record is `T`. */
 export abstract class ActivityService<T extends object> implements ModuleService {
