@@ -80,6 +80,9 @@ export class History {
     await this.#start()
     this.#note(`npm run soak -- --count 1 --seed ${this.outcome.seed} --kinds ${this.#kindNames()}`)
     this.#note(`     the device's clock is ${this.#plan.clockError / 60_000} minutes ahead`)
+    const { settings } = this.#plan
+    this.#note(`     the site's settings: ${JSON.stringify(settings)}`)
+    merge(this.site.state, { settings })
     for (const kind of this.#kindNames()) {
       merge(this.site.state, await app('arrange', kind, this.site.state, this.#nextSeed()))
     }
@@ -106,6 +109,10 @@ export class History {
       'work during a synchronisation': () => Promise.all([synchronise(), work()]),
       'change the connection': () => this.#setOnline(!this.#isOnline),
       'change the account': () => this.#switch(),
+      'change the window': async () => {
+        await device('changeWindow')
+        await app('switchTo', this.#account)
+      },
       restart: () => device('kill'),
     }
     const killsAtWrite = trouble?.effect === 'restart before a write to the storage'

@@ -1,4 +1,5 @@
 import type { Account, KindSummary } from '../../src/testing/soak/protocol.ts'
+import type { Settings } from '../../practice-site/state.ts'
 import type { Random } from '../../src/testing/soak/random.ts'
 
 const actionWeights = {
@@ -8,6 +9,7 @@ const actionWeights = {
   synchronise: 5,
   'change the connection': 4,
   'change the account': 2,
+  'change the window': 1,
   restart: 1,
 }
 
@@ -51,6 +53,8 @@ export interface Plan {
   kinds: KindSummary[]
   /** Milliseconds by which the device's clock is ahead of the site's. */
   clockError: number
+  /** What the site refuses or lacks throughout. */
+  settings: Pick<Settings, 'refusesEmoji' | 'functionsOff'>
   steps: Step[]
 }
 
@@ -62,10 +66,16 @@ const [minute, day] = [60_000, 86_400_000]
 export const maxKinds = 3
 
 /** The seed gives the same history again when it is offered only the kinds that it chose. */
-export function makePlan(random: Random, kinds: KindSummary[]): Plan {
-  const choice = random.fork()
+export function makePlan(random: Random, offered: KindSummary[]): Plan {
+  const [choice, oddities] = [random.fork(), random.fork()]
+  const kinds = offered.length <= maxKinds ? offered : choice.some(offered, choice.int(1, maxKinds))
+  const isMissing = () => oddities.chance(0.3)
   return {
-    kinds: kinds.length <= maxKinds ? kinds : choice.some(kinds, choice.int(1, maxKinds)),
+    kinds,
+    settings: {
+      refusesEmoji: oddities.chance(0.3),
+      functionsOff: kinds.flatMap(({ optional }) => optional).filter(isMissing),
+    },
     clockError: random.pick([0, random.int(-20, 20) * minute, -day, day]),
     steps: Array.from({ length: random.int(20, 32) }, () => makeStep(random)),
   }

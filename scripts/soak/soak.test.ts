@@ -29,6 +29,7 @@ test.concurrent.for(seeds)('history %i loses and doubles nothing', async (seed) 
 const broken: [Sabotage, kind: string, problem: RegExp][] = [
   ['delete-first', 'discussion', /^(lost|wrong files): /],
   ['never-look', 'reply', /^doubled: /],
+  ['ignore-claims', 'twin', /^lost: /],
   ['false-conflicts', 'grade', /^given up needlessly: /],
 ]
 

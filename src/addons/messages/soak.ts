@@ -9,8 +9,6 @@ const messages: SoakKind<{ to: number; text: string }> = {
   writes: ['core_message_send_instant_messages'],
   stores: [qxaMessagesOfflineMessagesStore],
 
-  arrange: (_state, random) => ({ settings: { refusesEmoji: random.chance(0.5) } }),
-
   async act({ qx, random, mark: newMark, save, discard, pieces }) {
     const { $qxaMessages: messages, $qxaMessagesOffline: offline } = qx
     const to = random.pick(recipients)

@@ -11,6 +11,7 @@ const notes: SoakKind<{ about: number; publishState: PublishState; text: string 
   name: 'note',
   accounts: ['teacher'],
   writes: ['core_notes_create_notes'],
+  optional: ['core_notes_get_course_notes'],
   stores: [qxaNotesOfflineNotesStore],
 
   async act({ qx, random, mark: newMark, save }) {

@@ -6,7 +6,7 @@ import { textOfFailure } from '@/core/util/failures'
 import type { Device } from './device'
 import { makeWriter } from './elsewhere'
 import { judge } from './judge'
-import type { SiteState } from './kind'
+import type { Piece, SiteState } from './kind'
 import { kindOf, kinds } from './kinds'
 import type { Account, Commands, HandledCall } from './protocol'
 import { Random } from './random'
@@ -28,12 +28,15 @@ export class SoakCommands implements Commands {
   ) {}
 
   kinds() {
-    return kinds.map(({ name, writes, accounts = ['student', 'teacher'], elsewhere }) => ({
-      name,
-      writes,
-      accounts,
-      isShared: !!elsewhere,
-    }))
+    return kinds.map(
+      ({ name, writes, accounts = ['student', 'teacher'], elsewhere, optional = [] }) => ({
+        name,
+        writes,
+        accounts,
+        isShared: !!elsewhere,
+        optional,
+      }),
+    )
   }
 
   arrange(kind: string, state: unknown, seed: number): object {
@@ -144,7 +147,10 @@ export class SoakCommands implements Commands {
     const { pieces, answered, cutShort } = this.device
     const isHidden = ({ id, isLate }: HandledCall) =>
       isLate || !answered.has(id) || cutShort.has(id)
-    const wasBlind = (text: string) => {
+    const { functionsOff } = (state as SiteState).settings
+    const wasBlind = ({ kind }: Piece, text: string) => {
+      if (kindOf(kind).optional?.some((name) => functionsOff.includes(name))) return true
+      // The site refused a read between two calls with the text.
       const hasText = ({ parameters }: HandledCall) => parameters.includes(text)
       const between = calls.slice(calls.findIndex(hasText), calls.findLastIndex(hasText))
       return between.some(({ isRefusedRead }) => isRefusedRead)

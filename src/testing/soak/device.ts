@@ -1,7 +1,17 @@
 import type { Piece } from './kind'
 import type { Account, Commands, DeviceControls, Line, StartOptions } from './protocol'
 
-/** The page around the application's frame. It keeps all that must outlast a restart. */
+/** A window of the application. */
+interface AppWindow {
+  frame: HTMLIFrameElement
+  commands: Commands
+  end: PromiseWithResolvers<void>
+}
+
+/** What concerns every window. The rest is done in the one that is in use. */
+const sharedCommands: (keyof Commands)[] = ['renewToken', 'setOnline', 'settle']
+
+/** The page around the application's frames. It keeps all that must outlast a restart. */
 export class Device implements DeviceControls {
   readonly pieces: Piece[] = []
   readonly siteIds = new Map<Account, string>()
@@ -30,7 +40,8 @@ export class Device implements DeviceControls {
   #calls = 0
   #writesLeft = 0
   #stepsSinceRefusal = Infinity
-  #running?: { frame: HTMLIFrameElement; commands: Commands; end: PromiseWithResolvers<void> }
+  /** The one in use comes first. */
+  #windows: AppWindow[] = []
 
   note(text: string) {
     this.#lines.push({ time: Date.now(), text: `     device: ${text}` })
@@ -72,21 +83,31 @@ export class Device implements DeviceControls {
 
   async start(options: StartOptions) {
     this.options = options
+    await this.#openWindow()
+  }
+
+  async changeWindow() {
+    if (this.#windows.length === 1) await this.#openWindow()
+    else this.#windows.reverse()
+  }
+
+  async #openWindow() {
     const frame = document.createElement('iframe')
     frame.srcdoc = '<script type="module" src="/frame.js"></script>'
     const commands = await new Promise<Commands>((resolve) => {
       this.onStarted = resolve
       document.body.append(frame)
     })
-    this.#running = { frame, commands, end: Promise.withResolvers() }
+    this.#windows.unshift({ frame, commands, end: Promise.withResolvers() })
   }
 
   /** Removing the frame ends its scripts, requests, locks and transactions, without any clean-up. */
   kill() {
     for (const call of this.#answeredInStep) this.cutShort.add(call)
-    this.#running?.frame.remove()
-    this.#running?.end.resolve()
-    this.#running = undefined
+    for (const { frame, end } of this.#windows.splice(0)) {
+      frame.remove()
+      end.resolve()
+    }
     this.#writesLeft = 0
   }
 
@@ -102,16 +123,21 @@ export class Device implements DeviceControls {
   }
 
   isRunning(): boolean {
-    return !!this.#running
+    return this.#windows.length > 0
   }
 
   async command(name: keyof Commands, args: unknown[]): Promise<unknown> {
-    if (!this.#running) return undefined
-    const { commands, end } = this.#running
-    return new Promise((resolve, reject) => {
-      void end.promise.then(resolve)
-      Promise.resolve(Reflect.apply(commands[name], commands, args)).then(resolve, reject)
-    })
+    const [inUse, ...others] = this.#windows.map(
+      ({ commands, end }) =>
+        () =>
+          new Promise((resolve, reject) => {
+            void end.promise.then(resolve)
+            Promise.resolve(Reflect.apply(commands[name], commands, args)).then(resolve, reject)
+          }),
+    )
+    const result = await inUse?.()
+    if (sharedCommands.includes(name)) for (const run of others) await run()
+    return result
   }
 
   endStep() {

@@ -4,6 +4,7 @@ import { Clock } from '@/core/background/clock'
 import { CronDelegate } from '@/core/background/schedule'
 import { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
+import { AttemptNotes } from '@/core/components/course/activity/sync/attempt-notes'
 import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
 import { refuseWrite } from '@/core/util/failures'
@@ -144,6 +145,11 @@ function neverLook() {
   }
 }
 
+/** Takes work in the same words for each other's. */
+function ignoreClaims() {
+  AttemptNotes.prototype.listClaimedByOthers = async () => []
+}
+
 /** Gives waiting work up as if somebody else had changed what it is about. */
 function reportFalseConflicts({ $qxLang: language }: Services) {
   const { send } = SyncRun.prototype
@@ -166,6 +172,7 @@ async function start() {
   const { sabotage } = device.options
   if (sabotage === 'delete-first') deleteBeforeSending()
   if (sabotage === 'never-look') neverLook()
+  if (sabotage === 'ignore-claims') ignoreClaims()
   const qx = bootForTest({ services: { $qxClock: new HistoryClock() } })
   const underWay = followCalls(qx)
   qx.$qxNavigation.go = async () => true

@@ -12,8 +12,8 @@ export interface Evidence {
    */
   hidden: string[]
   rulesOf(kind: string): Pick<SoakKind, 'isFinal' | 'isOnceOnly'>
-  /** Whether the site refused a read between two calls that contained this text. */
-  wasBlind?(text: string): boolean
+  /** Whether the site would not tell if it has the piece, which is sent as `text`. */
+  wasBlind?(piece: Piece, text: string): boolean
 }
 
 /** The content of a picked file. */
@@ -49,7 +49,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
     }
     const copies = new Set(work.flatMap(find).map(({ id }) => id)).size
     const excuses = work.filter(isHidden).filter((piece) => {
-      if (wasBlind?.(sentTextOf(piece))) return true
+      if (wasBlind?.(piece, sentTextOf(piece))) return true
       // No search finds what somebody else has changed since.
       if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return true
       // The user can replace a version without knowing that it has arrived. Nobody can take it back.

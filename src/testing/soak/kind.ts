@@ -20,6 +20,8 @@ export interface SoakKind<Data = unknown> {
   accounts?: Account[]
   /** The site's functions that take the work. Faults aim at them. */
   writes: string[]
+  /** Functions of the site that the work can do without. Some histories are played on a site without them. */
+  optional?: string[]
   /** The stores that must be empty once everything is synchronised. */
   stores: string[]
   /**

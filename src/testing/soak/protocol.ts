@@ -8,13 +8,15 @@ export interface KindSummary {
   writes: string[]
   /** Whether somebody else can change the same items. */
   isShared: boolean
+  /** Functions that a site may lack, and the work still goes. */
+  optional: string[]
 }
 
 /** Marks the requests of those who work elsewhere, in their URL. No fault strikes them. */
 export const elsewhereMark = 'elsewhere'
 
 /** Ways to break the application on purpose, to show that the test can fail. */
-export const sabotages = ['delete-first', 'never-look', 'false-conflicts'] as const
+export const sabotages = ['delete-first', 'never-look', 'ignore-claims', 'false-conflicts'] as const
 
 export type Sabotage = (typeof sabotages)[number]
 
@@ -80,6 +82,8 @@ export interface StartOptions {
 /** The page that holds the application's frame, and outlives it. */
 export interface DeviceControls {
   start(options: StartOptions): Promise<void>
+  /** Goes on in the other window, which is opened if there is only one. */
+  changeWindow(): Promise<void>
   kill(): void
   /** Kills the application when it begins that many more writes to its storage; 0 for never. */
   killAtWrite(count: number): void

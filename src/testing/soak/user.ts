@@ -111,7 +111,7 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
 
   function words() {
     return random.chance(0.4)
-      ? random.pick(['My photo', 'A walk :-)'])
+      ? random.pick(['My photo', 'A walk :-)', 'See you 👍'])
       : `About ${device.nextMark()}`
   }
 

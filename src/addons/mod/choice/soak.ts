@@ -8,6 +8,7 @@ const moduleIds = [125, 126]
 const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
   name: 'choice',
   writes: ['mod_choice_submit_choice_response', 'mod_choice_delete_choice_responses'],
+  optional: ['mod_choice_get_choice_results'],
   stores: ['qxa_mod_choice_offline_responses'],
 
   async prepare({ qx }) {

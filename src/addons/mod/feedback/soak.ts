@@ -19,6 +19,7 @@ const pages: SoakKind<Data> = {
   name: 'feedback',
   accounts: ['student'],
   writes: ['mod_feedback_process_page'],
+  optional: ['mod_feedback_get_last_completed', 'mod_feedback_get_current_completed_tmp'],
   stores: [qxaModFeedbackResponsesStore],
   conflicts: ['qxa.mod_feedback.this_feedback_is_already_submitted'],
   isOnceOnly: true,

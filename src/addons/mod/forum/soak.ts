@@ -13,6 +13,8 @@ import { itemOf } from './sync/sync'
 const forum = { forumid: 2, courseid: 2, name: 'Field notes' }
 const moduleId = 131
 
+const twinText = 'Same question here'
+
 /** `parent` is 0 for a discussion. */
 type Data = { parent: number }
 
@@ -74,6 +76,33 @@ const replies: SoakKind<Data> = {
   find: findPosts,
 }
 
+/** Topics in the same words, which nothing but their ids on the site tells apart. */
+const twins: SoakKind = {
+  name: 'twin',
+  writes: ['mod_forum_add_discussion'],
+  stores: [qxaModForumOfflineDiscussionsStore],
+  isFinal: true,
+  prepare: discussions.prepare,
+
+  async act({ qx, userid, random, mark, save }) {
+    const { $qxaModForumSync: sync } = qx
+    const [{ id: groupid }] = await qx.$qxGroups.getActivityAllowedGroups(moduleId)
+    for (let count = random.int(1, 2); count > 0; count--) {
+      const post = { ...emptyPost(userid), groupid, subject: twinText, message: twinText }
+      const warnsAt = { component: sync.component, id: sync.warningsIdOf(itemOf(post)) }
+      const same = { isUnmarked: true, words: twinText, sentText: twinText }
+      const work = { mark: mark(), data: undefined, warnsAt, ...same }
+      await save(work, () => sync.addNewDiscussion(post, []))
+    }
+  },
+
+  find: ({ userid }, state) =>
+    state.discussions
+      .map(({ posts: [first] }) => first)
+      .filter((post) => post.userid === userid && post.subject === twinText)
+      .map(({ id }) => ({ id })),
+}
+
 function emptyPost(userid: number) {
   return { ...forum, userid, subject: '', message: '', options: {}, timecreated: Date.now() }
 }
@@ -126,4 +155,4 @@ function findPosts({ mark, userid, data }: Piece<Data>, state: SiteState) {
     .map(({ id }) => ({ id, files: filesAt(state, `mod_forum/attachment/${id}`) }))
 }
 
-export default [discussions, replies]
+export default [discussions, replies, twins]

@@ -35,6 +35,7 @@ async function write(user: User, edited?: WaitingEntry) {
 const entries: SoakKind = {
   name: 'glossary',
   writes: ['mod_glossary_add_entry'],
+  optional: ['mod_glossary_get_entries_by_date'],
   stores: [qxaModGlossaryAddEntryStore],
   isFinal: true,
 
