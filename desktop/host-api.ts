@@ -62,7 +62,8 @@ export interface HostOperations {
   http(request: HostRequest): HostAnswer & { body: ArrayBuffer }
   /**
    * Streams a response to a file. A status outside 2xx fails with "HTTP", and a captive portal's
-   * page with "CONNECTION"; both leave the file as it was. Progress counts bytes.
+   * page with "CONNECTION"; both leave the file as it was. Progress counts bytes. Like an upload, it ends
+   * with "CONNECTION" when no byte has moved for a while.
    */
   download(input: { url: string; path: string; headers?: Record<string, string> }): HostAnswer & {
     entry: HostEntry
@@ -147,7 +148,7 @@ export interface HostRequest {
   method: string
   url: string
   headers?: Record<string, string>
-  /** Milliseconds. */
+  /** Milliseconds for the whole request. */
   timeout?: number
   /** A longer response fails. */
   maxBytes?: number

@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Call } from '../server/calls.ts'
 import { readAll } from './exchange.ts'
 import { Files } from '../files/files.ts'
@@ -62,6 +62,39 @@ test('a download ends when the page no longer waits', async () => {
   const download = transfers.download({ url, path: 'file.txt' }, call)
   await expect(download).rejects.toMatchObject({ record: { code: 'ABORT' } })
   expect(existsSync(`${root}file.txt`)).toBe(false)
+})
+
+test('a transfer ends when no byte has moved for a while, however long the whole takes', async () => {
+  const site = vi.fn<RequestListener>()
+  const { root, url, transfers } = await setUp(site)
+  writeFileSync(`${root}essay.txt`, 'essay')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+
+  const answer = transfers.http({ method: 'GET', url }, makeCall())
+  await vi.waitFor(() => expect(site).toHaveBeenCalledOnce())
+  const [, response] = site.mock.calls[0]
+  response.flushHeaders()
+  const chunks = (await answer).body[Symbol.asyncIterator]()
+  for (const byte of 'slow') {
+    const received = chunks.next()
+    await vi.advanceTimersByTimeAsync(20_000)
+    response.write(byte)
+    expect((await received).done).toBe(false)
+  }
+
+  const failures = [
+    chunks.next(),
+    transfers.download({ url, path: 'file.txt' }, makeCall()),
+    transfers.upload({ url, path: 'essay.txt' }, makeCall()),
+  ].map((transfer) => transfer.catch(({ record }) => record.code))
+  await vi.waitFor(() => expect(site).toHaveBeenCalledTimes(3))
+  const [upload] = site.mock.calls
+    .map(([request]) => request)
+    .filter(({ method }) => method === 'POST')
+  await text(upload)
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(await Promise.all(failures)).toEqual(['CONNECTION', 'CONNECTION', 'CONNECTION'])
 })
 
 test('an upload is a form that any site can read', async () => {

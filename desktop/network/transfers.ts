@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { IdleTimeout } from '../../src/core/util/idle-timeout.ts'
 import { isPortalPage } from '../../src/core/util/redirects.ts'
 import type { Call } from '../server/calls.ts'
 import {
@@ -32,23 +33,25 @@ export class Transfers {
 
   async http(request: HostRequest, call: Call) {
     const { method, url, headers, timeout, maxBytes, isIdempotent } = request
-    const options = {
-      method,
-      headers: joinHeaders(call.headers, headers),
-      signal: timeout ? withTimeout(call.signal, timeout) : call.signal,
-    }
     const body = ['GET', 'HEAD'].includes(method) ? undefined : await readAll(call.content)
-    const response = await (body
-      ? sendWithinSite(url, call, { ...options, isIdempotent, body: () => body })
-      : send(url, call, options))
-    return { ...describe(response), body: withLimit(receive(response, call), maxBytes) }
+    const idle = new IdleTimeout(timeout ? withTimeout(call.signal, timeout) : call.signal)
+    const options = { method, headers: joinHeaders(call.headers, headers), signal: idle.signal }
+    const response = await (
+      body
+        ? sendWithinSite(url, call, { ...options, isIdempotent, body: () => body })
+        : send(url, call, options)
+    ).finally(() => idle.stop())
+    const content = idle.watch(receive(response, call))
+    return { ...describe(response), body: withLimit(content, maxBytes) }
   }
 
   async download(input: { url: string; path: string; headers?: OwnHeaders }, call: Call) {
+    const idle = new IdleTimeout(call.signal)
     const response = await send(input.url, call, {
       // With compression, Content-Length would not be the total for progress.
       headers: joinHeaders({ ...call.headers, 'accept-encoding': 'identity' }, input.headers),
-    })
+      signal: idle.signal,
+    }).finally(() => idle.stop())
     if (!response.ok) {
       await response.body?.cancel()
       const { status, statusText } = response
@@ -60,7 +63,7 @@ export class Transfers {
     }
     const isCompressed = response.headers.has('content-encoding')
     const total = isCompressed ? 0 : Number(response.headers.get('content-length'))
-    const content = withProgress(receive(response, call), total, call)
+    const content = withProgress(idle.watch(receive(response, call)), total, call)
     return {
       ...describe(response),
       entry: await this.files.writeFile(input, content, { flush: false }),
@@ -72,7 +75,15 @@ export class Transfers {
     const path = await this.folder.locate(input.path)
     const { size } = await stat(path)
     const { name = basename(path), type = mimeType(path) } = input
-    const read = () => withProgress(createReadStream(path), size, call)
+    const idle = new IdleTimeout(call.signal)
+    async function* read() {
+      // A chunk is read when the one before it has been written.
+      for await (const chunk of withProgress(createReadStream(path), size, call)) {
+        idle.restart()
+        yield chunk
+      }
+      idle.awaitAnswer(size)
+    }
     const form = makeFileForm(params, { field, name, type, size, read })
     const response = await sendWithinSite(url, call, {
       method,
@@ -84,8 +95,9 @@ export class Transfers {
       }),
       body: form.read,
       duplex: 'half',
-    })
-    const text = (await readAll(receive(response, call))).toString()
+      signal: idle.signal,
+    }).finally(() => idle.stop())
+    const text = (await readAll(idle.watch(receive(response, call)))).toString()
     return { ...describe(response), text, bytesSent: size }
   }
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { boot } from '@/kernel/module'
 import { Http, parseAnswer, type RawAnswer, type RawRequest } from './http'
 
@@ -41,4 +41,23 @@ test('an error status rejects with the parsed body', async () => {
     status: 503,
     data: { error: 'busy' },
   })
+})
+
+test('of many requests a browser gets a few at a time', async () => {
+  let pending = 0
+  let most = 0
+  const send = vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(function (
+    this: XMLHttpRequest,
+  ) {
+    most = Math.max(most, ++pending)
+    setTimeout(() => {
+      pending--
+      this.onloadend?.(new ProgressEvent('loadend'))
+    })
+  })
+  onTestFinished(() => send.mockRestore())
+  const requests = Array.from({ length: 1500 }, () => new Http().get('http://site.test/'))
+  await Promise.allSettled(requests)
+  expect(send).toHaveBeenCalledTimes(1500)
+  expect(most).toBeLessThan(100)
 })

@@ -1,6 +1,8 @@
 import { ignore, logFailure } from '@/kernel/log'
 import { createSiteBoundRequest } from './site-bound-request'
 import { param } from './util/form'
+import { IdleTimeout } from './util/idle-timeout'
+import { limitTo } from './util/promises'
 
 export interface HttpRequest {
   method?: 'GET' | 'POST' | 'HEAD'
@@ -8,7 +10,7 @@ export interface HttpRequest {
   /** An object is form-encoded; a string or a Blob is sent as it is. */
   data?: object | string
   headers?: Record<string, string>
-  /** Milliseconds; by default the browser's own timeout. */
+  /** Milliseconds for the whole request. Without it, only one that comes to a standstill ends. */
   timeout?: number
   /** A longer response is given up. */
   maxBytes?: number
@@ -116,16 +118,24 @@ function looksLikeJson(text: string, contentType: string): boolean {
   return !contentType.includes('text/rtf') && /^(\[[^]*\]|\{(?!\{)[^]*\})$/.test(text)
 }
 
+/**
+ * Requests to one origin at a time. Chromium fails them when a thousand are pending, and lets a few go at a
+ * time, while the timeouts of all are running.
+ */
+const maxConcurrent = 30
+
+/** By origin. The latest goes first, so that the user does not wait for a large download. */
+const limits = new Map<string, ReturnType<typeof limitTo>>()
+
+function limitOf(url: string) {
+  const origin = URL.parse(url, document.baseURI)?.origin ?? ''
+  const limit = limits.get(origin) ?? limitTo(maxConcurrent, 'latest')
+  limits.set(origin, limit)
+  return limit
+}
+
 const browserTransport: Transport = {
-  send: (request) =>
-    new Promise((resolve) => {
-      const call = open(request, true)
-      call.timeout = request.timeout ?? 0
-      call.responseType = request.responseType ?? 'text'
-      call.onprogress = ({ loaded }) => loaded > (request.maxBytes ?? Infinity) && call.abort()
-      call.onloadend = () => resolve(read(call))
-      call.send(request.body)
-    }),
+  send: (request) => limitOf(request.url)(() => sendInBrowser(request)),
   sendSync: (request) => {
     const call = open(request, false)
     try {
@@ -136,6 +146,25 @@ const browserTransport: Transport = {
     }
     return read(call)
   },
+}
+
+function sendInBrowser(request: RawRequest): Promise<RawAnswer> {
+  return new Promise((resolve) => {
+    const call = open(request, true)
+    const idle = new IdleTimeout()
+    idle.signal.addEventListener('abort', () => call.abort())
+    call.timeout = request.timeout ?? 0
+    call.responseType = request.responseType ?? 'text'
+    call.onprogress = ({ loaded }) => {
+      idle.restart()
+      if (loaded > (request.maxBytes ?? Infinity)) call.abort()
+    }
+    call.onloadend = () => {
+      idle.stop()
+      resolve(read(call))
+    }
+    call.send(request.body)
+  })
 }
 
 function open({ method, url, headers }: RawRequest, isAsync: boolean): XMLHttpRequest {

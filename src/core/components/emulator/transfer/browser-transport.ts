@@ -1,6 +1,7 @@
 import type { FileSystem } from '@/core/files'
 import { TransferError } from '@/core/files/errors'
 import { createSiteBoundRequest } from '@/core/site-bound-request'
+import { IdleTimeout } from '@/core/util/idle-timeout'
 import { isPortalPage } from '@/core/util/redirects'
 import {
   refusedAnswer,
@@ -16,13 +17,20 @@ export class BrowserTransport implements Transport {
   constructor(private readonly files: FileSystem) {}
 
   async receive({ url, headers, path }: FileRequest, { report, signal }: Listener): Promise<void> {
-    // The HTTP cache could be stale, and would store the URL with the token on disk.
-    const request = fetch(url, { headers, signal, cache: 'no-store' })
-    const response = await request.catch(() => fail(signal))
-    if (!response.ok) throw refusedAnswer(response.status, response.statusText)
-    if (isPortalPage(url, response)) throw new TransferError(TransferError.NO_ANSWER)
-    const content = await readWithProgress(response, report).catch(() => fail(signal))
-    await this.files.writeFile(path, content)
+    const idle = new IdleTimeout(signal)
+    const read = async () => {
+      // The HTTP cache could be stale, and would store the URL with the token on disk.
+      const request = fetch(url, { headers, signal: idle.signal, cache: 'no-store' })
+      const response = await request.catch(() => fail(signal))
+      if (!response.ok) throw refusedAnswer(response.status, response.statusText)
+      if (isPortalPage(url, response)) throw new TransferError(TransferError.NO_ANSWER)
+      const onProgress: Listener['report'] = (progress) => {
+        idle.restart()
+        report(progress)
+      }
+      return readWithProgress(response, onProgress).catch(() => fail(signal))
+    }
+    await this.files.writeFile(path, await read().finally(() => idle.stop()))
   }
 
   async send(request: FormRequest, listener: Listener): Promise<UploadAnswer> {
@@ -35,8 +43,16 @@ export class BrowserTransport implements Transport {
     const call = createSiteBoundRequest(request.url)
     call.open(request.method, request.url)
     for (const [name, value] of Object.entries(request.headers)) call.setRequestHeader(name, value)
-    call.upload.onprogress = listener.report
-    await finish(call, form, listener.signal)
+    const idle = new IdleTimeout(listener.signal)
+    call.upload.onprogress = (progress) => {
+      idle.restart()
+      listener.report(progress)
+    }
+    call.upload.onload = () => idle.awaitAnswer(content.size)
+    call.onprogress = () => idle.restart()
+    await finish(call, form, idle.signal)
+      .catch(() => fail(listener.signal))
+      .finally(() => idle.stop())
     return { bytesSent: content.size, responseCode: call.status, response: call.responseText }
   }
 }
@@ -63,10 +79,9 @@ function fail(signal: AbortSignal): never {
 function finish(call: XMLHttpRequest, form: FormData, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     call.onload = () => resolve()
-    call.onerror = () => reject(new TransferError(TransferError.NO_ANSWER))
-    call.onabort = () => reject(new TransferError(TransferError.ABORT_ERR))
+    call.onerror = call.onabort = () => reject()
     signal.addEventListener('abort', () => call.abort())
-    if (signal.aborted) reject(new TransferError(TransferError.ABORT_ERR))
+    if (signal.aborted) reject()
     else call.send(form)
   })
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
@@ -42,6 +42,26 @@ test('a download that is called off ends with the code 4', async () => {
   const job = qx.$qxEmulatorFileTransfer.download(picture, target)
   job.onProgress(() => job.abort())
   await expect(job).rejects.toMatchObject({ code: 4 })
+})
+
+test('a download and an upload end when the site stays silent', async () => {
+  await qx.$qxFS.writeFile('sites/transfers/copy.txt', 'my essay')
+  const upload = `${practiceSite.url}/webservice/upload.php`
+  for (const on of ['leaf.jpg', 'upload.php']) await practiceSite.fault({ on, hold: true })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(async () => {
+    vi.useRealTimers()
+    await practiceSite.clearFaults()
+  })
+  const { $qxEmulatorFileTransfer: transfers } = qx
+  const failures = [
+    transfers.download(picture, target),
+    transfers.upload('sites/transfers/copy.txt', upload),
+  ].map((transfer) => transfer.catch((failure) => failure))
+  for (const on of ['leaf.jpg', 'upload.php'])
+    await vi.waitFor(async () => expect(await practiceSite.requests(on)).toHaveLength(1))
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(await Promise.all(failures)).toMatchObject([{ code: -1 }, { code: -1 }])
 })
 
 test('uploads a file under any name, after the fields of the form', async () => {
