@@ -29,7 +29,10 @@ export interface AnswerOptions {
    * answer a bare list should say so, since a gateway answers a record in their place.
    */
   typeExpected?: 'object' | 'array' | 'number' | 'boolean'
-  /** Members of which every answer of the function has at least one, unlike a gateway's record. */
+  /**
+   * Members of which every answer of the function has at least one, unlike a gateway's record. `warnings`
+   * stands for none of the others being needed: then an answer without any member will do as well.
+   */
   membersExpected?: readonly string[]
   /** `false` for functions that may answer nothing; they then answer an empty record. */
   responseExpected?: boolean
@@ -37,6 +40,11 @@ export interface AnswerOptions {
 
 /** Options of `read` and `write`. The cache options are for `read` alone. */
 export interface PreSets extends AnswerOptions {
+  /**
+   * Send a text that is nothing but emoji as an empty one to a site that refuses them. For answers that
+   * cannot be changed any more, and that must not keep back those beside them.
+   */
+  mayEmptyTexts?: boolean
   /** The parameters hold a password, which a plain hash as cache id would expose to guessing. */
   hasPassword?: boolean
   /** The key for invalidation: the component, a kind of data and ids, joined by ":". */
@@ -67,6 +75,7 @@ export interface CallOptions extends AnswerOptions {
   wstoken: string
   /** Strip the characters that the site's database cannot store, such as emoji. */
   cleanUnicode?: boolean
+  mayEmptyTexts?: boolean
   /** `false` sends every call; otherwise identical calls in flight share one request. */
   shared?: boolean
 }

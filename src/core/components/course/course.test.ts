@@ -64,6 +64,21 @@ test('what the cache knows of a module is not used once the site only warns abou
   await expect(qx.$qxCourse.getModuleBasicInfo(mapsId)).rejects.toBeUndefined()
 })
 
+test('offline, a module that the site was never asked for is found in the contents of its course', async () => {
+  await signInForCourses(qx)
+  await qx.$qxCourses.getUserCourses()
+  await qx.$qxCourse.getSections(historyId)
+  const { instance } = await qx.$qxCourse.getModule(mapsId, historyId)
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  const found = { id: mapsId, course: historyId, section: sourcesId }
+  expect(await qx.$qxCourse.getModuleBasicInfo(mapsId)).toMatchObject(found)
+  const byInstance = qx.$qxCourse.getModuleBasicInfoByInstance(Number(instance), 'page')
+  expect(await byInstance).toMatchObject(found)
+  await expect(qx.$qxCourse.getModuleBasicInfo(999)).rejects.toEqual(expect.any(String))
+  // The contents do not tell whether it is graded.
+  await expect(qx.$qxCourse.getModuleBasicGradeInfo(mapsId)).rejects.toEqual(expect.any(String))
+})
+
 test('only graded modules have grade information', async () => {
   await signInForCourses(qx)
   expect(await qx.$qxCourse.getModuleBasicGradeInfo(mapsId)).toBe(false)

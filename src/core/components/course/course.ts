@@ -142,11 +142,11 @@ export class Course {
     }
   }
 
+  /** Without a connection it may come from a course's contents, which say nothing about grades. */
   async getModuleBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
-    const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.module(moduleId), membersExpected: infoMembers }
-    return basicInfoOf(
-      await site.read('core_course_get_course_module', { cmid: moduleId }, preSets),
+    const isWanted = ({ id }: CourseModule) => id === Number(moduleId)
+    return this.#readBasicInfo(moduleId, siteId).catch((failure) =>
+      this.#findInContents(isWanted, failure, siteId),
     )
   }
 
@@ -156,17 +156,21 @@ export class Course {
     siteId?: string,
   ): Promise<ModuleBasicInfo> {
     const site = await this.#site(siteId)
-    const answer = await site.read(
-      'core_course_get_course_module_by_instance',
-      { instance: instanceId, module: moduleType },
-      { cacheKey: cacheKeys.instance(instanceId, moduleType), membersExpected: infoMembers },
-    )
-    return basicInfoOf(answer)
+    const isWanted = ({ instance, modname }: CourseModule) =>
+      instance === Number(instanceId) && modname === moduleType
+    return site
+      .read(
+        'core_course_get_course_module_by_instance',
+        { instance: instanceId, module: moduleType },
+        { cacheKey: cacheKeys.instance(instanceId, moduleType), membersExpected: infoMembers },
+      )
+      .then(basicInfoOf)
+      .catch((failure) => this.#findInContents(isWanted, failure, siteId))
   }
 
   /** False for a module that is not graded. */
   async getModuleBasicGradeInfo(moduleId: number, siteId?: string): Promise<GradeInfo | false> {
-    const module = await this.getModuleBasicInfo(moduleId, siteId)
+    const module = await this.#readBasicInfo(moduleId, siteId)
     const info: GradeInfo = {
       advancedgrading: module.advancedgrading || false,
       grade: module.grade || false,
@@ -252,6 +256,40 @@ export class Course {
     const key = `qx.core.mod_${type}`
     const name = this.qx.$qxLang.instant(key)
     return name === key ? type : name
+  }
+
+  async #readBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
+    const site = await this.#site(siteId)
+    const preSets = { cacheKey: cacheKeys.module(moduleId), membersExpected: infoMembers }
+    return basicInfoOf(
+      await site.read('core_course_get_course_module', { cmid: moduleId }, preSets),
+    )
+  }
+
+  /**
+   * Offline, looks for a module in the cached contents of the user's courses, so that links between
+   * downloaded activities open. Otherwise rejects with the given failure.
+   */
+  async #findInContents(
+    isWanted: (module: CourseModule) => boolean,
+    failure: unknown,
+    siteId?: string,
+  ): Promise<ModuleBasicInfo> {
+    const site = await this.#site(siteId)
+    if (this.qx.$qxApp.isOnline(site.getURL())) return Promise.reject(failure)
+    const courses = await this.qx.$qxCourses
+      .getUserCourses(true, site.getId())
+      .catch(ignore("list the user's courses", () => []))
+    for (const course of [...courses.map(({ id }) => id), site.getSiteHomeId()]) {
+      const sections = await this.getSections(course, false, false, {}, site.getId()).catch(
+        ignore('read the contents of a course', () => []),
+      )
+      for (const { id: section, modules = [] } of sections) {
+        const module = modules.find(isWanted)
+        if (module) return { ...module, course, section }
+      }
+    }
+    return Promise.reject(failure)
   }
 
   #site(siteId?: string): Promise<Site> {

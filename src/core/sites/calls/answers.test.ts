@@ -6,7 +6,7 @@ import {
   judgeUpload,
   availabilityOf,
 } from './answers'
-import { EmptyTextError, toTexts } from './parameters'
+import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 
 const refusal = (errorcode: string, message = '') => ({ exception: 'e', errorcode, message })
 
@@ -28,6 +28,13 @@ test.each([
   [
     { request: { id: 'a1' }, page: null },
     { membersExpected: ['page', 'next'] },
+    { failureKey: 'qx.core.errorinvalidresponse' },
+  ],
+  [{}, { membersExpected: ['notes', 'warnings'] }, { answer: {} }],
+  [{}, { membersExpected: ['notes'] }, { failureKey: 'qx.core.errorinvalidresponse' }],
+  [
+    { request_id: 'a1' },
+    { membersExpected: ['notes', 'warnings'] },
     { failureKey: 'qx.core.errorinvalidresponse' },
   ],
   [refusal('nopermissions', 'No'), { membersExpected: ['page'] }, { refusal: 'No' }],
@@ -112,7 +119,8 @@ test('sends every value as a text and nothing for what is absent', () => {
 })
 
 test('cleans texts, but does not send what would be left of an emoji alone', () => {
-  expect(toTexts({ text: 'Hi 👋!' }, true)).toEqual({ text: 'Hi !' })
-  expect(toTexts({ text: ' ' }, true)).toEqual({ text: ' ' })
-  expect(() => toTexts({ posts: [{ text: ' 👋 ' }] }, true)).toThrow(EmptyTextError)
+  expect(toCleanTexts({ text: 'Hi 👋!' })).toEqual({ text: 'Hi !' })
+  expect(toCleanTexts({ text: ' ' })).toEqual({ text: ' ' })
+  expect(() => toCleanTexts({ posts: [{ text: ' 👋 ' }] })).toThrow(EmptyTextError)
+  expect(toCleanTexts({ posts: [{ text: '👋' }] }, true)).toEqual({ posts: [{ text: '' }] })
 })

@@ -94,7 +94,8 @@ export function isExpected(
   const fits = typeExpected === 'array' ? Array.isArray(answer) : typeof answer === typeExpected
   const fields = answer as Record<string, unknown>
   const hasMember = (name: string) => fields[name] !== undefined && fields[name] !== null
-  return fits && (!membersExpected || membersExpected.some(hasMember))
+  if (!fits || !membersExpected || membersExpected.some(hasMember)) return fits
+  return membersExpected.includes('warnings') && !Object.keys(fields).length
 }
 
 /**

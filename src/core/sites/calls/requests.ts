@@ -19,6 +19,7 @@ import {
 import { isRefusal } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { isExpected, isFlatRecord } from './answers'
+import { RefusedCharacters } from './refused-characters'
 import { getCacheId, ResponseCache, type Lookup } from './response-cache'
 import { Secrets } from '../accounts/secrets'
 import type { Site } from '../site'
@@ -65,9 +66,8 @@ export const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCa
 /** Calls a site's functions, through its response cache and with the cache as a fallback. */
 export class SiteRequests {
   readonly cache: ResponseCache
+  readonly refusedCharacters: RefusedCharacters
   readonly #secrets: Secrets
-  /** Set once the site has refused characters that its database cannot store. */
-  #cleanUnicode = false
   /** Set while the site accepts calls without answering them: how long a read waits for it. */
   #patience: number | undefined
 
@@ -76,6 +76,7 @@ export class SiteRequests {
     private readonly site: Site,
   ) {
     this.cache = new ResponseCache(() => (site.hasDb() ? site.getDb() : undefined))
+    this.refusedCharacters = new RefusedCharacters(site, this.cache)
     this.#secrets = new Secrets(qx)
   }
 
@@ -128,8 +129,8 @@ export class SiteRequests {
     for (;;) {
       const inTime = await within(this.#patience ?? patience, settled)
       if (inTime) return inTime
-      // The site may also fall silent later, while the work goes on.
-      if (!this.#patience) continue
+      // The site may also fall silent, or limit calls, later, while the work goes on.
+      if (!this.#patience && !this.qx.$qxWS.isThrottled(this.site.getURL())) continue
       this.#patience = laterPatience
       return undefined
     }
@@ -173,7 +174,8 @@ export class SiteRequests {
    * in common with it.
    */
   async #isForeign(answer: unknown, id: string, preSets: PreSets): Promise<boolean> {
-    if (!isFlatRecord(answer)) return false
+    const isEmpty = !!preSets.membersExpected && !Object.keys(answer as object).length
+    if (isEmpty || !isFlatRecord(answer)) return false
     const { data } = (await this.#findUsable(id, preSets, { anyAge: true })) ?? {}
     const isSimilar = (earlier: object) => Object.keys(answer).some((name) => name in earlier)
     return typeof data === 'object' && !!data && !isFlatRecord(data) && !isSimilar(data)
@@ -184,12 +186,13 @@ export class SiteRequests {
   }
 
   async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {
-    const { typeExpected, membersExpected, responseExpected } = preSets
+    const { typeExpected, membersExpected, responseExpected, mayEmptyTexts } = preSets
     const wstoken = this.site.getToken()
     const options: CallOptions = {
       siteurl: this.site.getURL(),
       wstoken,
-      cleanUnicode: this.#cleanUnicode,
+      cleanUnicode: await this.refusedCharacters.isRefusing(),
+      mayEmptyTexts,
       typeExpected,
       membersExpected,
       responseExpected,
@@ -239,7 +242,7 @@ export class SiteRequests {
   /** Triggers the marker's event and rejects with its text. */
   #raiseAccountEvent(marker: ErrorMarker, params: CallParams): Promise<never> {
     const siteid = this.site.getId()
-    if (marker === qxCoreUnicodeNotSupported) this.#cleanUnicode = true
+    if (marker === qxCoreUnicodeNotSupported) void this.refusedCharacters.note()
     // No id yet means a sign-in is under way, and that shows the failure itself.
     else if (siteid) this.#announce(marker, siteid, params)
     return this.qx.$qxLang.translateAndReject(markerTexts[marker])

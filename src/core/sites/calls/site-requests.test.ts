@@ -9,7 +9,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, toWriteFailure } from '@/core/util/failures'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
@@ -272,10 +272,34 @@ test('sends texts without emoji once the site has refused them', async () => {
     ({ parameters }) => (parameters as { text: string }).text,
   )
   expect(texts).toEqual(['Well done 👍', 'Well done '])
+  expect(await site.asSent({ texts: ['Well done 👍'] })).toEqual({ texts: ['Well done '] })
   const failure = await send('👍')
-  expect(isRefusal(failure)).toBe(true)
+  // The work is only to be changed.
+  expect(toWriteFailure(failure)).toMatchObject({ wserror: true, advice: expect.any(String) })
   expect(failure).toBe(qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror'))
   expect(await requestCount()).toBe(2)
+
+  const data = { courseid: 2, text: '👍' }
+  await site.write(groupsOf, data, { mayEmptyTexts: true }).catch(() => {})
+  expect((await practice.requests(groupsOf)).at(-1)?.parameters).toMatchObject({ text: '' })
+})
+
+test('still knows after a restart that the site refuses emoji, but asks it again some day', async () => {
+  await practice.fault({ on: groupsOf, refuse: { errorcode: 'dmlwriteexception' }, times: 1 })
+  await site.write(groupsOf, { courseid: 2, text: '👍' }).catch(() => {})
+  const restart = () => qx.$qxSitesFactory.makeSite(site.getId(), site.getURL())
+  await vi.waitFor(async () => expect(await restart().asSent('Hi 👍')).toBe('Hi '))
+  const later = Date.now() + 30 * 86_400_000
+  vi.spyOn(Date, 'now').mockReturnValue(later)
+  expect(await restart().asSent('Hi 👍')).toBe('Hi 👍')
+})
+
+test('shows what is cached while the site limits calls', async () => {
+  const answer = await readGroups()
+  letTimePass()
+  await practice.fault({ on: groupsOf, status: 429, retryAfter: 20, times: 1 })
+  expect(await readGroups()).toEqual(answer)
+  expect(qx.$qxWS.isThrottled(site.getURL())).toBe(true)
 })
 
 test('calls a function under the name that the site offers, and none that it lacks', async () => {

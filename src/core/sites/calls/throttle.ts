@@ -1,38 +1,58 @@
 /** Milliseconds between two calls that were held back. */
 const gap = 200
 
+/** The longest delay of a timer, in milliseconds. */
+const maxDelay = 2 ** 31 - 1
+
+interface HeldCall {
+  deadline: number
+  release(mayGo: boolean): void
+}
+
 /**
- * Queues calls while a site answers 429 (too many requests), and then releases them one at a time,
- * first in, first out.
+ * Queues the calls to one site while it answers 429 (too many requests), and then releases them one at a
+ * time, first in, first out.
  */
 export class Throttle {
-  readonly #held: (() => void)[] = []
-  #isPaused = false
+  #held: HeldCall[] = []
+  /** By `performance.now()`; only while the site wants no calls. */
+  #resumesAt: number | undefined
 
   get isHolding(): boolean {
-    return this.#held.length > 0
+    return this.#resumesAt !== undefined || this.#held.length > 0
   }
 
-  /** Resolves when the call may go. */
-  enter(): Promise<void> {
-    return new Promise((resolve) => this.#held.push(resolve))
+  /**
+   * Resolves with true when the call may go, and at once with false if the site wants no calls until after
+   * its `deadline`, by `performance.now()`.
+   */
+  enter(deadline: number): Promise<boolean> {
+    if (this.#isTooLate({ deadline })) return Promise.resolve(false)
+    return new Promise((release) => this.#held.push({ deadline, release }))
   }
 
   /** Starts a wait, unless one is running. */
   pause(seconds: number) {
-    if (this.#isPaused) return
-    this.#isPaused = true
+    if (this.#resumesAt !== undefined) return
+    const delay = Math.min(seconds * 1000, maxDelay)
+    this.#resumesAt = performance.now() + delay
+    for (const call of this.#held.filter((held) => this.#isTooLate(held))) call.release(false)
+    this.#held = this.#held.filter((held) => !this.#isTooLate(held))
     setTimeout(() => {
-      this.#isPaused = false
+      this.#resumesAt = undefined
       this.#release()
-    }, seconds * 1000)
+    }, delay)
+  }
+
+  #isTooLate({ deadline }: Pick<HeldCall, 'deadline'>): boolean {
+    return (this.#resumesAt ?? 0) > deadline
   }
 
   #release() {
-    const next = this.#isPaused ? undefined : this.#held.shift()
+    const next = this.#resumesAt === undefined ? this.#held.shift() : undefined
     if (!next) return
     setTimeout(() => {
-      next()
+      next.release(true)
       this.#release()
     }, gap)
   }

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { core } from '@/core'
 import { emulator } from '@/core/components/emulator'
 import { bootForTest } from '@/testing/boot'
-import { practiceSite } from '@/testing/practice-site'
+import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import type { TransferProgress } from '../types'
 
 const info = 'core_site_get_info'
@@ -52,6 +52,17 @@ test('after a 429 the calls are sent later, one after the other', async () => {
   )
   expect(courses).toEqual(['2', '2', '3', '4'])
   expect(performance.now() - started).toBeGreaterThan(1000 + 3 * 200)
+})
+
+test('a site that wants no calls for long gets none, and fails them at once', async () => {
+  const limiting = await openPracticeSite()
+  const account = { siteurl: limiting.url, wstoken: (await limiting.signIn()).token }
+  await limiting.fault({ on: info, status: 429, retryAfter: 900, times: 1 })
+  const serverConnection = await text('qx.core.serverconnection')
+  for (let i = 0; i < 2; i++)
+    await expect(qx.$qxWS.call(info, {}, account)).rejects.toBe(serverConnection)
+  expect(await limiting.requests(info)).toHaveLength(1)
+  expect(await qx.$qxWS.call(info, {}, { siteurl, wstoken })).toMatchObject({ username: 'student' })
 })
 
 test('a synchronous call returns the answer', async () => {

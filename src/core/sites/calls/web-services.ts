@@ -14,7 +14,7 @@ import {
   rejectWith,
   availabilityOf,
 } from './answers'
-import { EmptyTextError, toTexts } from './parameters'
+import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 import { SharedRequests } from './shared-requests'
 import { Throttle } from './throttle'
 import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
@@ -56,7 +56,8 @@ export class WebServices {
   readonly #calls = new SharedRequests(qxWSTimeout)
   readonly #sizes = new SharedRequests(qxWSTimeout)
   readonly #types = new SharedRequests(qxWSTimeout)
-  readonly #throttle = new Throttle()
+  /** By site URL. */
+  readonly #throttles = new Map<string, Throttle>()
   readonly #knownTypes = new Map<string, string>()
   readonly #clockLeads = new Map<string, number>()
 
@@ -71,12 +72,14 @@ export class WebServices {
     if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#reject('qx.core.networkerrormsg')
     let params: CallParams
     try {
-      params = toTexts(data, options.cleanUnicode)
+      params = options.cleanUnicode ? toCleanTexts(data, options.mayEmptyTexts) : toTexts(data)
     } catch (error) {
       if (!(error instanceof EmptyTextError)) throw error
-      // The site has refused these characters before, and would do so again.
+      // The site would refuse the characters again, but has not seen the rest of the work.
       const reason = this.#reject('qx.core.unicodenotsupportedcleanerror')
-      return reason.catch((text: string) => Promise.reject(siteVerdict(text)))
+      return reason.catch((text: string) =>
+        Promise.reject(siteVerdict(text, 'qx.core.warningemojirefused')),
+      )
     }
     const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
     const request = () => this.#post<T>(form, params, options)
@@ -183,21 +186,56 @@ export class WebServices {
     return headers
   }
 
-  async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
-    if (this.#throttle.isHolding) await this.#throttle.enter()
-    return this.#send(form, params, options)
+  /** Whether a site has answered 429, so that calls to it have to wait. */
+  isThrottled(siteurl: string): boolean {
+    return !!this.#throttles.get(siteurl)?.isHolding
   }
 
-  async #send<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
+  /**
+   * A call that a site holds back waits no longer than for an answer. It then fails like one without a
+   * connection: its caller has cached data to show, or work to keep.
+   */
+  async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
+    const deadline = performance.now() + qxWSTimeout
+    const isHeld = this.isThrottled(options.siteurl)
+    return isHeld
+      ? this.#sendLater(form, params, options, deadline)
+      : this.#send(form, params, options, deadline)
+  }
+
+  async #sendLater<T>(
+    form: string,
+    params: CallParams,
+    options: CallOptions,
+    deadline: number,
+  ): Promise<T> {
+    const mayGo = await this.#throttleOf(options.siteurl).enter(deadline)
+    return mayGo
+      ? this.#send(form, params, options, deadline)
+      : this.#reject('qx.core.serverconnection')
+  }
+
+  #throttleOf(siteurl: string): Throttle {
+    const throttle = this.#throttles.get(siteurl) ?? new Throttle()
+    this.#throttles.set(siteurl, throttle)
+    return throttle
+  }
+
+  async #send<T>(
+    form: string,
+    params: CallParams,
+    options: CallOptions,
+    deadline: number,
+  ): Promise<T> {
     const url = endpoint(options.siteurl)
     const answer = await this.qx.$qxHttp
       .post(url, form, { timeout: qxWSTimeout, isIdempotent: options.shared })
       .catch((failure: HttpAnswer) => failure)
     if (answer.status === tooManyRequests) {
       this.#log.warn('Calls locked, trying later...')
-      this.#throttle.pause(parseInt(answer.headers['retry-after'] ?? '', 10) || defaultRetryAfter)
-      await this.#throttle.enter()
-      return this.#send(form, params, options)
+      const seconds = parseInt(answer.headers['retry-after'] ?? '', 10) || defaultRetryAfter
+      this.#throttleOf(options.siteurl).pause(seconds)
+      return this.#sendLater(form, params, options, deadline)
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
     const siteTime = Date.parse(answer.headers.date ?? '') / 1000
