@@ -19,23 +19,27 @@ export function sendOnce(qx: Services, siteId: string): Sender<QueuedMessage>['s
     const { touserid, smallmessage: text, mark } = message
     const sent = await readSent(qx, touserid, siteId, mark?.since)
     if (sent && mark && hasArrived(sent, text, mark)) return
-    if (sent) await saveProgress({ mark: makeMark(sent, text) })
+    const site = await qx.$qxSitesManager.getSite(siteId)
+    if (sent) await saveProgress({ mark: makeMark(sent, await site.asSent(text)) })
     const isDeleted = !(await qx.$qxaMessagesOffline.store.reread(message, siteId))
     if (!isDeleted) await qx.$qxaMessages.sendMessageOnline(touserid, text, siteId)
   }
 }
 
 function countCopies(sent: Sent[], text: string, since: number): number {
-  const copies = sent.filter((one) => one.smallmessage === text && one.timecreated >= since)
+  const isCopy = ({ smallmessage, timecreated }: Sent) =>
+    smallmessage.trim() === text.trim() && timecreated >= since
+  const copies = sent.filter(isCopy)
   return new Set(copies.map(({ id }) => id)).size
 }
 
 function makeMark(sent: Sent[], text: string): DeliveryMark {
   const since = Math.max(0, ...sent.map(({ timecreated }) => timecreated))
-  return { since, copies: countCopies(sent, text, since) }
+  return { since, copies: countCopies(sent, text, since), text }
 }
 
-function hasArrived(sent: Sent[], text: string, { since, copies }: DeliveryMark): boolean {
+function hasArrived(sent: Sent[], typed: string, mark: DeliveryMark): boolean {
+  const { since, copies, text = typed } = mark
   return countCopies(sent, text, since) > copies
 }
 

@@ -143,6 +143,25 @@ describe('the queue', () => {
     expect(await queued()).toEqual([])
   })
 
+  test('on a site without emoji, one alone holds up nothing, and a lost answer doubles nothing', async () => {
+    const { $qxaMessages: messages, $qxaMessagesSync: sync } = app.qx
+    await messages.sendMessage(amara, 'ok')
+    await practiceSite.change({ settings: { refusesEmoji: true } })
+    expect(await messages.sendMessage(amara, 'ok 👍')).toMatchObject({ sent: false })
+    await practiceSite.fault({ on: sendFunction, lose: true, times: 1 })
+    await expect(sync.syncDiscussion(amara)).rejects.toBeTruthy()
+    await queue(amara, '😀', 'bye')
+    reconnect()
+    expect(await sync.syncDiscussion(amara)).toHaveLength(1)
+    expect((await textsOnSite()).map((text) => text.trim())).toEqual(['ok', 'ok', 'bye'])
+    expect(await queued()).toMatchObject([{ smallmessage: '😀' }])
+    await sync.takeSyncWarnings(amara)
+    expect(await sync.syncDiscussion(amara)).toEqual([])
+
+    await expect(messages.sendMessage(amara, '🎉')).rejects.toEqual(expect.any(String))
+    expect(await queued()).toHaveLength(1)
+  })
+
   test('keeps neither a message nor a warning after a direct refusal', async () => {
     await expect(app.qx.$qxaMessages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
     expect(await queued()).toEqual([])

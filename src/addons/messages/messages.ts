@@ -49,7 +49,8 @@ export class Messages {
   async getContacts(): Promise<ContactGroups> {
     const preSets = {
       cacheKey: cacheKeys.contacts,
-      membersExpected: ['online', 'offline', 'strangers'],
+      // A site may leave out the groups that are empty.
+      membersExpected: ['online', 'offline', 'strangers', 'warnings'],
     }
     const groups = await this.qx.$qxSite.read('core_message_get_contacts', {}, preSets)
     return Object.fromEntries(

@@ -14,6 +14,8 @@ export interface DeliveryMark {
   since: number
   /** How many messages from that time on had the same text. */
   copies: number
+  /** That text, as the site got it. Absent in records of earlier versions. */
+  text?: string
 }
 
 /** A message that waits on the device. */

@@ -39,6 +39,17 @@ const messages: SoakKind<{ to: number; text: string }> = {
     return Promise.all(sendings)
   },
 
+  /** On a site without emoji the user is told that these messages wait in vain, and deletes them. */
+  async finish({ qx, pieces, discard }) {
+    const { $qxaMessagesOffline: offline, $qxSite: site } = qx
+    for (const { touserid, smallmessage, timecreated } of await offline.getAllMessages()) {
+      if (await site.asSent(smallmessage)) continue
+      const remove = () => offline.deleteMessage(touserid, smallmessage, timecreated)
+      const alike = pieces.filter(({ data }) => data.to === touserid && data.text === smallmessage)
+      for (const { mark } of alike) await discard(mark, remove)
+    }
+  },
+
   find: ({ userid, data }, state) =>
     state.messages.filter(
       ({ useridfrom, useridto, text }) =>

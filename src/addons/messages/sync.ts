@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { SyncRun, type Sender } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
+import { toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendOnce } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
@@ -11,6 +12,11 @@ const pause = 1000
 /** Sends the queued messages; an item is a recipient. */
 export class MessagesSync extends Synchroniser {
   override readonly component = qxaMessagesComponent
+  /**
+   * Queued messages that the site cannot take as they are. An open conversation retries its queue every few
+   * seconds, but should tell the user only once.
+   */
+  readonly #unsendable = new Set<string>()
 
   /**
    * Sends the queues of one site or of all. `onlyDeviceOffline` picks the recipients with a message
@@ -43,15 +49,23 @@ export class MessagesSync extends Synchroniser {
    * has left the queue; a refusal rejects with the site's text and stores no warning.
    */
   async sendIfFirst(message: QueuedMessage, siteId: string): Promise<boolean> {
-    const { $qxApp: app, $qxaMessagesOffline: offline } = this.qx
-    if (!app.isOnline()) return false
+    if (!this.qx.$qxApp.isOnline()) return false
     let refusal: string | undefined
     const run = new SyncRun(this.qx, siteId, async (error) => void (refusal = error))
+    const deliver = sendOnce(this.qx, siteId)
+    const sender: Sender<QueuedMessage> = {
+      warning: (_message, error) => error,
+      // What is refused goes back into the form, also when it only has to be changed.
+      send: (...message) =>
+        deliver(...message).catch((failure) =>
+          Promise.reject({ ...toWriteFailure(failure), advice: undefined }),
+        ),
+    }
     const send = async () => {
-      const queued = sortMessages(await offline.getMessages(message.touserid, siteId))
+      const queued = await this.#listSendable(message.touserid, siteId)
       const position = queued.findIndex(({ timecreated }) => timecreated === message.timecreated)
       // A synchronisation that held the lock before may have sent the message.
-      if (position === 0) await this.#sendInOrder([message], run, (_message, error) => error)
+      if (position === 0) await this.#sendInOrder([message], run, sender)
       return position <= 0
     }
     const isGone = await this.inTurn(message.touserid, siteId, send).catch(ignore('send a message'))
@@ -65,29 +79,38 @@ export class MessagesSync extends Synchroniser {
   }
 
   async #sendQueue(userId: number, run: SyncRun): Promise<void> {
-    const { $qxaMessagesOffline: offline, $qxLang: language, $qxUser: users } = this.qx
-    const queued = sortMessages(await offline.getMessages(userId, run.siteId))
+    const { $qxLang: language, $qxUser: users } = this.qx
+    const queued = await this.#listSendable(userId, run.siteId)
     if (!queued.length) return
     const recipient = await users
       .getProfile(userId, undefined, true, run.siteId)
       .catch(ignore('look up the recipient'))
     const user = recipient?.fullname || userId
-    await this.#sendInOrder(queued, run, (_message, error) =>
-      language.instant('qxa.messages.warningmessagenotsent', { user, error }),
-    )
+    await this.#sendInOrder(queued, run, {
+      warning: (_message, error) =>
+        language.instant('qxa.messages.warningmessagenotsent', { user, error }),
+      send: sendOnce(this.qx, run.siteId),
+    })
+  }
+
+  async #listSendable(userId: number, siteId: string): Promise<QueuedMessage[]> {
+    const queued = await this.qx.$qxaMessagesOffline.getMessages(userId, siteId)
+    return sortMessages(queued.filter((message) => !this.#unsendable.has(keyOf(message, siteId))))
   }
 
   async #sendInOrder(
     queued: QueuedMessage[],
     run: SyncRun,
-    warning: Sender<QueuedMessage>['warning'],
+    sender: Sender<QueuedMessage>,
   ): Promise<void> {
     const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
-    const sender = { warning, send: sendOnce(this.qx, run.siteId) }
     try {
       for (const [index, message] of queued.entries()) {
         if (index) await new Promise<void>((resume) => clock.after(pause, resume))
-        await run.send(offline.store, [message], sender)
+        await run.send(offline.store, [message], sender).catch((failure) => {
+          if (!toWriteFailure(failure).advice) throw failure
+          this.#unsendable.add(keyOf(message, run.siteId))
+        })
       }
     } catch (failure) {
       await offline
@@ -97,6 +120,9 @@ export class MessagesSync extends Synchroniser {
     }
   }
 }
+
+const keyOf = ({ touserid, timecreated }: QueuedMessage, siteId: string) =>
+  `${siteId}#${touserid}#${timecreated}`
 
 declare module '@/kernel/services' {
   interface Services {

@@ -2,13 +2,13 @@ import { wordsOf } from '@/core/text/markup'
 import type { OfflineNote } from './offline'
 import type { NoteLists, SiteNote } from './wire'
 
-type NoteText = Pick<OfflineNote, 'userid' | 'publishstate' | 'content'>
+type NoteText = Pick<OfflineNote, 'userid' | 'publishstate' | 'content' | 'sent'>
 
 /** The ids of the site's notes that read like this one. */
 export function findLookAlikes(note: NoteText, onSite: NoteLists<SiteNote>): number[] {
-  const { userid, publishstate, content } = note
+  const { userid, publishstate, content, sent = content } = note
   return (onSite[`${publishstate}notes`] ?? [])
-    .filter((each) => each.userid === userid && wordsOf(each.content) === wordsOf(content))
+    .filter((each) => each.userid === userid && wordsOf(each.content) === wordsOf(sent))
     .map(({ id }) => id)
 }
 

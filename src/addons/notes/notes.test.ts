@@ -138,6 +138,18 @@ describe('the services', () => {
     expect(await waiting()).toEqual(['Kept'])
   })
 
+  test('on a site without emoji a note of one waits, and the others arrive once', async () => {
+    await practiceSite.change({ settings: { refusesEmoji: true } })
+    await Promise.all([keep(maya, '👍'), keep(oliver, 'Late 😀'), keep(priya, 'Late')])
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    await practiceSite.fault({ on: create, lose: true, times: 1 })
+    for (let i = 0; i < 2; i++)
+      await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
+    expect((await onSite()).slice(-2).map((text) => text.trim())).toEqual(['Late', 'Late'])
+    expect(await waiting()).toEqual(['👍'])
+    expect(await qx.$qxaNotesSync.getSyncWarnings(biology)).toHaveLength(1)
+  })
+
   test('a refusal of the whole call gives all notes up with one warning', async () => {
     await Promise.all([keep(maya, 'One'), keep(oliver, 'Two')])
     await practiceSite.fault({ on: create, refuse: { errorcode: 'nopermissions', message: 'No.' } })

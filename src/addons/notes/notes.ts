@@ -36,11 +36,12 @@ export class Notes {
   ): Promise<boolean> {
     const { $qxApp: app, $qxaNotesOffline: offline } = this.qx
     const note = { userid: userId, publishstate: publishState, content: noteText }
-    let lookAlikes: number[] | undefined
+    let tried: { lookAlikes: number[]; sent: string } | undefined
     if (app.isOnline()) {
       const send = async () => {
         const onSite = await this.readOwn(courseId, siteId)
-        lookAlikes = onSite && findLookAlikes(note, onSite)
+        const sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(noteText)
+        tried = onSite && { lookAlikes: findLookAlikes({ ...note, sent }, onSite), sent }
         await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
       }
       try {
@@ -51,7 +52,7 @@ export class Notes {
         if (wserror) return Promise.reject(error)
       }
     }
-    await offline.saveNote(userId, courseId, publishState, noteText, siteId, lookAlikes)
+    await offline.saveNote(userId, courseId, publishState, noteText, siteId, tried)
     return false
   }
 

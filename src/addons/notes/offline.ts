@@ -28,6 +28,8 @@ export interface OfflineNote {
    * one is this note, whose answer was lost.
    */
   lookAlikes?: number[]
+  /** The text of that try: some sites get it without emoji. Absent in records of earlier versions. */
+  sent?: string
 }
 
 /** The notes that wait on the device. */
@@ -44,12 +46,11 @@ export class NotesOffline {
     publishstate: PublishState,
     content: string,
     siteId?: string,
-    lookAlikes?: number[],
+    tried?: Pick<OfflineNote, 'lookAlikes' | 'sent'>,
   ): Promise<void> {
     const created = timestamp()
     const note = { userid, courseid, publishstate, content, format: htmlFormat }
-    const record = { ...note, created, lastmodified: created }
-    await this.store.put(lookAlikes ? { ...record, lookAlikes } : record, siteId)
+    await this.store.put({ ...note, created, lastmodified: created, ...tried }, siteId)
   }
 
   /** Notes that have just been created on the site are none of those that still wait. */

@@ -1,7 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
-import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { isBlank } from '@/core/text/markup'
+import { failWrite, isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { findArrived, findLookAlikes } from './arrived'
 import { qxaNotesAutomSyncedEvent, qxaNotesComponent, refusedNoteId } from './constants'
@@ -71,10 +72,17 @@ export class NotesSync extends Synchroniser {
       await offline.store.remove(note, run.siteId)
     }
     for (const note of arrived) await forget(note)
+    const site = await this.qx.$qxSitesManager.getSite(run.siteId)
     const due: OfflineNote[] = []
+    const emptied: OfflineNote[] = []
     for (const note of waiting.filter((each) => !arrived.includes(each))) {
+      const tried = { ...note, sent: await site.asSent(note.content) }
+      if (isBlank(tried.sent)) {
+        emptied.push(note)
+        continue
+      }
       // Noted before the call, so that it outlasts a lost answer and a crash alike.
-      const noted = { ...note, lookAlikes: onSite && findLookAlikes(note, onSite) }
+      const noted = { ...tried, lookAlikes: onSite && findLookAlikes(tried, onSite) }
       // The user may have deleted it meanwhile.
       if (await offline.store.replaceUnchanged(note, noted, run.siteId)) due.push(noted)
     }
@@ -91,6 +99,11 @@ export class NotesSync extends Synchroniser {
       outcomes.map(({ noteid }) => noteid),
       run.siteId,
     )
+    // Alone: in one call with the others, these would keep them back.
+    await run.send(offline.store, emptied, {
+      send: (note) => notes.addNotesOnline([toNoteToSend(note)], run.siteId).catch(failWrite),
+      warning: (_note, error) => error,
+    })
   }
 
   /** A refusal of the whole call counts as a refusal of each note. */
@@ -98,7 +111,8 @@ export class NotesSync extends Synchroniser {
     try {
       return await this.qx.$qxaNotes.addNotesOnline(notes.map(toNoteToSend), siteId)
     } catch (failure) {
-      if (!isRefusal(failure)) throw failure
+      // With an advice, one of the notes has to be changed.
+      if (!isRefusal(failure) || toWriteFailure(failure).advice) throw failure
       return notes.map(() => ({ noteid: refusedNoteId, errormessage: textOfFailure(failure) }))
     }
   }

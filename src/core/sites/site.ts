@@ -181,6 +181,14 @@ export class Site {
     return this.#requests.unlessSilent(work)
   }
 
+  /**
+   * What the site gets of plain data: the transport leaves emoji out for a site that has refused them. Note
+   * this, and not what was typed, when the device later has to recognise its own work.
+   */
+  asSent<T>(data: T): Promise<T> {
+    return this.#requests.refusedCharacters.asSent(data)
+  }
+
   invalidateWsCache(): Promise<void> {
     return this.#requests.cache.expireAll()
   }

@@ -17,3 +17,12 @@ export function hasUnicodeData(data: unknown): boolean {
 export function stripUnicode(text: string): string {
   return text.replace(surrogates, '')
 }
+
+/** A copy of plain data, with every string in it stripped. */
+export function stripUnicodeData<T>(data: T): T {
+  if (typeof data === 'string') return stripUnicode(data) as T
+  if (Array.isArray(data)) return data.map(stripUnicodeData) as T
+  if (typeof data !== 'object' || data === null) return data
+  const strip = ([key, value]: [string, unknown]) => [key, stripUnicodeData(value)]
+  return Object.fromEntries(Object.entries(data).map(strip)) as T
+}

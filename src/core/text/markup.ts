@@ -98,6 +98,12 @@ export function wordsOf(html: string): string {
   return toPlainText(html).replace(/\s/g, '')
 }
 
+/** Whether a text, possibly with markup, shows neither characters nor media. */
+export function isBlank(html: string): boolean {
+  const media = 'audio|embed|iframe|img|input|math|object|svg|video'
+  return !html.replace(new RegExp(`<(?!(${media})\\b)[^>]*>|&nbsp;|\\s`, 'gi'), '')
+}
+
 export function countWords(text: string): number {
   const withoutTags = text
     .replace(/<script[^>]*>[^]*?<\/script>/gi, '')

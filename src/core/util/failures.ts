@@ -18,14 +18,18 @@ const maxVerdicts = 1000
 /**
  * The site's verdicts, least recently seen first. Failures are plain strings, which cannot carry
  * their origin, so whoever produced a text last decides it. A forgotten verdict only keeps the work.
+ * Some come with the `advice` of their `WriteFailure`.
  */
-const verdicts = new Set<string>()
+const verdicts = new Map<string, string | undefined>()
 
-/** Marks a warning or error text from a site's answer as the site's verdict, and returns it. */
-export function siteVerdict(text: string): string {
+/**
+ * Marks a warning or error text from a site's answer as the site's verdict, and returns it. `advice` is
+ * explained in `WriteFailure`.
+ */
+export function siteVerdict(text: string, advice?: string): string {
   verdicts.delete(text)
-  verdicts.add(text)
-  const [oldest] = verdicts
+  verdicts.set(text, advice)
+  const [oldest] = verdicts.keys()
   if (verdicts.size > maxVerdicts) verdicts.delete(oldest)
   return text
 }
@@ -52,7 +56,8 @@ export function isRefusal(failure: unknown): boolean {
 export function toWriteFailure(failure: unknown): WriteFailure {
   if (isWriteFailure(failure)) return failure
   logFailure('A write failed', failure)
-  return { error: failure, wserror: isRefusal(failure) }
+  const advice = typeof failure === 'string' ? verdicts.get(failure) : undefined
+  return { error: failure, wserror: isRefusal(failure), ...(advice && { advice }) }
 }
 
 /** The rejection handler of a write: `site.write(…).catch(failWrite)`. */
@@ -62,7 +67,8 @@ export function failWrite(failure: unknown): Promise<never> {
 
 /** Fails a write whose answer says no, such as by a warning. `advice` is explained in `WriteFailure`. */
 export function refuseWrite(message?: string, advice?: string): Promise<never> {
-  const failure: WriteFailure = { error: message && siteVerdict(message), wserror: true, advice }
+  const error = message && siteVerdict(message, advice)
+  const failure: WriteFailure = { error, wserror: true, advice }
   return Promise.reject(failure)
 }
 

@@ -6,9 +6,6 @@ import type { Piece, Warning } from './kind'
 import { kindOf } from './kinds'
 import type { Account } from './protocol'
 
-/** Once a site has refused an emoji, the application does not ask it again. */
-const emojiRefused = 'qx.core.unicodenotsupportedcleanerror'
-
 type StoredWarnings = Piece['warnsAt'] & { warnings: string[] }
 
 /** Takes the stored warnings, as a screen would, and notes them on the work that they can be about. */
@@ -42,8 +39,7 @@ function findCause(
 ): Warning['causes'][number] | undefined {
   const { conflicts = [] } = kindOf(piece.kind)
   if (conflicts.some((key) => text.includes(qx.$qxLang.instant(key)))) return 'conflict'
-  const isKnownRefusal = text.includes(qx.$qxLang.instant(emojiRefused))
-  return device.wasJustRefused || isKnownRefusal ? 'refusal' : undefined
+  return device.wasJustRefused ? 'refusal' : undefined
 }
 
 /** The pieces that no waiting record holds. Any record of its kind may hold an unmarked one. */

@@ -261,7 +261,8 @@ export class Lesson extends ActivityService<LessonRecord> {
 
   /** Unlike `write` it fails with the plain error, which the screens show as it is. */
   async #post<Name extends string>(method: Name, data: CallParams, how: LessonCall) {
-    return (await this.site(how.siteId)).write(method, withPassword(data, how.password))
+    const site = await this.site(how.siteId)
+    return site.write(method, withPassword(data, how.password), { mayEmptyTexts: true })
   }
 
   /** An answer without the function's own members, such as a gateway's, is no receipt. */

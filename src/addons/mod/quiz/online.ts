@@ -68,7 +68,7 @@ export class QuizOnline {
   /** A warning in the answer is a refusal. */
   async #write<Name extends Action>(method: Name, params: CallParams, siteId?: string) {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const answer: Answer<Name> = await site.write(method, params)
+    const answer: Answer<Name> = await site.write(method, params, { mayEmptyTexts: true })
     const [warning] = (answer as Warned).warnings ?? []
     return warning ? Promise.reject(siteVerdict(warning.message)) : answer
   }

@@ -118,7 +118,9 @@ export class ScormService extends ActivityService<Scorm> {
       attempt,
       tracks: tracks.map(({ element, value }) => ({ element, value })),
     }
-    const answer = await (await this.site(siteId)).write('mod_scorm_insert_scorm_tracks', data)
+    const site = await this.site(siteId)
+    const preSets = { mayEmptyTexts: true }
+    const answer = await site.write('mod_scorm_insert_scorm_tracks', data, preSets)
     if (!answer?.trackids) return Promise.reject()
   }
 

@@ -35,8 +35,9 @@ export class Survey extends ActivityService<SurveyRecord> {
   }
 
   async submitAnswersOnline(surveyid: number, answers: SurveyAnswer[], siteId?: string) {
-    const answer = await this.write('mod_survey_submit_answers', { surveyid, answers }, siteId)
-    await confirmStatus(answer)
+    const data = { surveyid, answers }
+    const preSets = { mayEmptyTexts: true }
+    await confirmStatus(await this.write('mod_survey_submit_answers', data, siteId, preSets))
   }
 
   async logView(surveyid: number): Promise<void> {

@@ -45,7 +45,7 @@ export interface WaitingSubmission extends Key {
   onlinetimemodified: number
   /** Fingerprints of saves whose answer was lost. If the site has one of them, that is no conflict. */
   unconfirmed?: string[]
-  /** The site has refused a file, so the user may edit this although it is submitted. */
+  /** The site has refused a file or a text, so the user may edit this although it is submitted. */
   isRefused?: boolean
   /**
    * The site has accepted `plugindata`, but the new status could not be read, so the cached one is stale.

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
-import { isRefusal, refuseWrite } from '@/core/util/failures'
+import { isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
 import { isGradedSince, isOnSite, reconcile, toSentGrade, withNewerGradebook } from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
@@ -81,12 +81,16 @@ export class WaitingSender {
           if (isRefusal(failure) && !waiting.isRefused) await saveProgress({ isRefused: true })
           throw failure
         })
-      const fingerprint = plugins.getFingerprint(current, waiting.plugindata)
+      const site = await this.qx.$qxSitesManager.getSite(siteId)
+      const fingerprint = plugins.getFingerprint(current, await site.asSent(waiting.plugindata))
       await saveProgress({
         unconfirmed: uniqueArray([...unconfirmed, fingerprint]),
         isRefused: false,
       })
-      await assigns.saveSubmissionOnline(assign.id, data, siteId)
+      await assigns.saveSubmissionOnline(assign.id, data, siteId).catch(async (failure) => {
+        if (toWriteFailure(failure).advice) await saveProgress({ isRefused: true })
+        throw failure
+      })
       await saveProgress({ isSaved: true })
       if (submits) {
         const { submission } = await this.#readSubmission(waiting.userid)
@@ -126,7 +130,8 @@ export class WaitingSender {
         qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId),
       ])
       const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
-      const sent = toSentGrade(values, (await qx.$qxSitesManager.getSite(siteId)).getUserId())
+      const account = await qx.$qxSitesManager.getSite(siteId)
+      const sent = await account.asSent(toSentGrade(values, account.getUserId()))
       // The site's grade can read like this one and still be an earlier one.
       const mayHaveArrived = waiting.isUnconfirmed && isGradedSince(waiting, site.feedback)
       if (!mayHaveArrived || !isOnSite(sent, site.feedback)) {

@@ -112,6 +112,17 @@ test('an edit after a lost answer is no conflict with the own earlier save', asy
   await expectSubmitted('<p>Better :-)</p>')
 })
 
+test('nor on a site that gets the texts without emoji', async () => {
+  await practiceSite.change({ settings: { refusesEmoji: true } })
+  const work = await open()
+  expect(await write(work, '<p>Borders 🧭</p>', ['first.txt'])).toBe(false)
+  await practiceSite.fault({ on: saveFunction, lose: true, times: 1 })
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  await write(work, '<p>Better 🧭</p>')
+  await sync().submitForGrading(work, true)
+  await expectSubmitted('<p>Better </p>')
+})
+
 const status = 'mod_assign_get_submission_status'
 
 test("a gateway's answer in place of the submission does not forbid to edit it", async () => {

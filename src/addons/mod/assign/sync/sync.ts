@@ -82,7 +82,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
         await new WaitingSender(this.qx, assign, siteId).checkSubmission(edited)
         const data = await prepare(false)
         if (!Object.keys(data).length) return
-        const fingerprint = plugins.getFingerprint(submission, await prepare(listFiles))
+        const sent = await this.qx.$qxSite.asSent(await prepare(listFiles))
+        const fingerprint = plugins.getFingerprint(submission, sent)
         unconfirmed = uniqueArray([...(earlier?.unconfirmed ?? []), fingerprint])
         await whileStored(store, { ...(earlier ?? blank), unconfirmed }, siteId, async () => {
           await assigns.saveSubmissionOnline(assign.id, data, siteId)
@@ -196,7 +197,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           await new WaitingSender(this.qx, assign, siteId).checkGrade(record)
-          record.unconfirmed?.push(toSentGrade(values, site.getUserId() ?? 0))
+          record.unconfirmed?.push(await site.asSent(toSentGrade(values, site.getUserId() ?? 0)))
           record.isUnconfirmed = true
           await whileStored(store, record, siteId, async () => {
             await assigns.submitGradingFormOnline(values, siteId)

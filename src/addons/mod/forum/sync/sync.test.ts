@@ -285,3 +285,23 @@ test('the forum tells of a reply that was given up because its discussion is gon
   await app.openActivity(modules.fieldNotes)
   await expect.element(shownText(/^Offline data of Forum 'Field notes' has been/)).toBeVisible()
 })
+
+test('a site without emoji gets a post once, also when its answer is lost before a restart', async () => {
+  await practiceSite.change({ settings: { refusesEmoji: true } })
+  const typed = { ...reply, subject: 'Re 🦎', message: '<p>Its tail 🦎 is gone</p>' }
+  expect(await sync().replyPost(typed, [])).toBe(false)
+  await practiceSite.fault({ on: 'mod_forum_add_discussion_post', lose: true, times: 1 })
+  await expect(sync().syncAll(undefined, { ignoreInterval: true })).rejects.toBeDefined()
+  await app.restart()
+  await sync().syncAll(undefined, { ignoreInterval: true })
+  expect(await postsOnSite('<p>Its tail  is gone</p>')).toHaveLength(1)
+  expect(await waiting()).toEqual([])
+})
+
+test('a post of which nothing would be left without emoji waits to be changed', async () => {
+  await practiceSite.change({ settings: { refusesEmoji: true } })
+  expect(await sync().replyPost({ ...reply, message: '<p>🦎</p>' }, [])).toBe(false)
+  await expect(sync().syncAll(undefined, { ignoreInterval: true })).rejects.toBeDefined()
+  expect(await waiting()).toHaveLength(1)
+  expect(await sync().getSyncWarnings(sync().warningsIdOf((await waiting())[0]))).toHaveLength(1)
+})

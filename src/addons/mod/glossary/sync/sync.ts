@@ -4,7 +4,7 @@ import { identifyFiles } from '@/core/components/course/activity/sync/file-ident
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
-import { isRefusal, refuseWrite, textOfFailure } from '@/core/util/failures'
+import { isRefusal, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import {
   qxaModGlossaryAutomSyncedEvent,
   qxaModGlossaryComponent,
@@ -130,7 +130,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       // The site has no function that edits an entry, and may refuse a second one of the concept.
       amend: (_earlier: number, draftId?: number) =>
         send(draftId).catch((failure) => {
-          if (!isRefusal(failure)) throw failure
+          if (!isRefusal(failure) || toWriteFailure(failure).advice) throw failure
           const error = textOfFailure(failure)
           return refuseWrite(qx.$qxLang.instant('qxa.mod_glossary.errorsentearlier', { error }))
         }),

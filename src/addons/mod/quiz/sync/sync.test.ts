@@ -122,6 +122,17 @@ test('without a review, an attempt that the site finished when its time ran out 
   expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
 })
 
+test('a site without emoji gets the finished attempt, and its lost reply counts as one', async () => {
+  await answerOffline(true, { ...given, 'q1:1_answer': '😀', 'q1:3_answer': 'Vienna 👍' })
+  await practiceSite.change({ settings: { refusesEmoji: true } })
+  await expect(sync()).rejects.toBeDefined()
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+  const { responses, state } = await attemptOnSite()
+  expect([state, responses[2]?.answer?.trim()]).toEqual(['finished', 'Vienna'])
+})
+
 test('an attempt that was only submitted offline is finished on the site', async () => {
   await answerOffline(true, {})
   expect(await sync()).toMatchObject({ attemptFinished: true })

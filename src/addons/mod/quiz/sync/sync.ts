@@ -132,7 +132,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const isWhole = kept.size === groups.size
     const finish = waiting.finished && isWhole
     const answers = extractAnswersFromQuestions(kept)
-    await this.#offline.noteUnconfirmed(attempt.id, answers, finish, siteId)
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    await this.#offline.noteUnconfirmed(attempt.id, await site.asSent(answers), finish, siteId)
     const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
 
     if (!isWhole) {
@@ -177,10 +178,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     // Without a review the answers cannot be compared. The finish then counts as ours, unless the site may
     // have closed the attempt itself when its time ran out.
     if (!review) return !hasRunOut(quiz, attempt)
-    return showsSubmission(
-      review.questions,
-      await this.#offline.getAttemptAnswers(attempt.id, siteId),
-    )
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const answers = await this.#offline.getAttemptAnswers(attempt.id, siteId)
+    return showsSubmission(review.questions, await site.asSent(answers))
   }
 
   #warn(run: SyncRun, key: string): Promise<void> {

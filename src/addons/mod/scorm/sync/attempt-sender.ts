@@ -71,7 +71,9 @@ export class AttemptSender {
     if (isPartlySent && !tracks.some(isUnsent)) return 'sent'
     if (!isPartlySent && !snapshot && !unconfirmed) return 'created'
     const onSite = await this.#readFresh(attempt)
-    return snapshotEquals(snapshot ?? {}, onSite, unconfirmed) ? 'same' : 'diverged'
+    const site = await this.qx.$qxSitesManager.getSite(this.run.siteId)
+    const known = await site.asSent({ snapshot, unconfirmed })
+    return snapshotEquals(known.snapshot ?? {}, onSite, known.unconfirmed) ? 'same' : 'diverged'
   }
 
   /** Makes the moves in order. If one fails, it undoes those before it. */

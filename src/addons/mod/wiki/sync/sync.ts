@@ -158,7 +158,9 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const { $qxaModWiki: wikis } = this.qx
     const how = { siteId, cache: 'never' } as const
     const listed = await wikis.getSubwikiPages(page, how)
-    const pageid = listed.find(({ title }) => title === page.title)?.id
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const titles = [page.title, await site.asSent(page.title)].map((title) => title.trim())
+    const pageid = listed.find(({ title }) => titles.includes(title.trim()))?.id
     if (!pageid || !(await wikis.getPageContents(pageid, how)).caneditpage) return []
     // Since the user may edit the page, a refusal means that somebody else has locked it: try again later.
     const source = await wikis

@@ -120,9 +120,10 @@ export abstract class ActivityService<T extends object> implements ModuleService
     method: Name,
     data: CallParams,
     siteId?: string,
+    preSets?: PreSets,
   ): Promise<Answer<Name>> {
     return this.site(siteId)
-      .then((site) => site.write(method, data))
+      .then((site) => site.write(method, data, preSets))
       .catch(failWrite)
   }
 

@@ -5,6 +5,8 @@ export type Origin = 'form' | 'record'
 
 export interface Attempt<A, V> {
   version: V
+  /** The version as the site got it, if that differs: some refuse emoji, and get texts without them. */
+  sent?: V
   /** "form" until the waiting record is written again, because only then is that the newer one. */
   origin: Origin
   /** The site's answer, once one is known. */

@@ -81,7 +81,10 @@ export class OnceOnlySender {
     }
     const prepared = (await write.prepare?.()) as P
     const others = attempts.filter((attempt) => !isSameJson(attempt.version, version))
-    const note = { time, mark, attempts: [...others, { version, origin }] }
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const sent = await site.asSent(version)
+    const attempt = { version, origin, ...(!isSameJson(sent, version) && { sent }) }
+    const note = { time, mark, attempts: [...others, attempt] }
     await notes.save(key, note)
 
     const send = async () => {
@@ -141,7 +144,7 @@ export class OnceOnlySender {
         // Only a refused write may give the work up, not a refused search.
         found:
           attempt.answer === undefined
-            ? await write.findSent(attempt.version, note.mark).catch(ignoreRefusal)
+            ? await write.findSent(attempt.sent ?? attempt.version, note.mark).catch(ignoreRefusal)
             : [attempt.answer],
       })
       const searches = await Promise.all(note.attempts.map(search))

@@ -1,5 +1,5 @@
-import type { DBHandle } from '@/core/database'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
+import type { Site } from '@/core/sites/site'
 import { isSameJson } from '@/core/util/records'
 import { removeNotes } from './attempt-notes'
 
@@ -24,25 +24,26 @@ interface Note<V> {
  */
 export class SentVersions {
   constructor(
-    private readonly database: DBHandle,
+    private readonly site: Site,
     private readonly component: string,
   ) {}
 
   async list<V>(key: string): Promise<V[]> {
-    const note = await this.database.find<Note<V>>(store, [this.component, prefix + key])
+    const note = await this.site.getDb().find<Note<V>>(store, [this.component, prefix + key])
     return note?.versions ?? []
   }
 
   /** Call it before the write: that may arrive although its answer does not. */
-  add<V>(key: string, version: V): Promise<void> {
-    return this.replace(key, version, version)
+  async add<V>(key: string, version: V): Promise<void> {
+    const sent = await this.site.asSent(version)
+    return this.replace(key, sent, sent)
   }
 
   /** For what the site has made of a version, if that is known. */
   async replace<V>(key: string, version: V, made: V): Promise<void> {
     const { component } = this
     const id = prefix + key
-    await this.database.modify<Note<V>>(store, [component, id], (note) => {
+    await this.site.getDb().modify<Note<V>>(store, [component, id], (note) => {
       const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))
       const versions = [...others, made].slice(-maxVersions)
       return { component, id, time: Date.now(), versions }
@@ -50,6 +51,6 @@ export class SentVersions {
   }
 
   removeOlderThan(time: number): Promise<void> {
-    return removeNotes(this.database, this.component, prefix, time)
+    return removeNotes(this.site.getDb(), this.component, prefix, time)
   }
 }

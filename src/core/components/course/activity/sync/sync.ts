@@ -157,7 +157,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
 
   /** What this device has sent of things that others can change too. */
   async sentVersions(siteId = this.#currentSiteId): Promise<SentVersions> {
-    return new SentVersions(await this.qx.$qxSitesManager.getSiteDb(siteId), this.component)
+    return new SentVersions(await this.qx.$qxSitesManager.getSite(siteId), this.component)
   }
 
   async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {

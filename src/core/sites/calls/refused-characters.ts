@@ -1,0 +1,44 @@
+import { stripUnicodeData } from '@/core/text/characters'
+import type { Site } from '../site'
+import type { ResponseCache } from './response-cache'
+
+const cacheId = 'refused-characters'
+
+/** Milliseconds. Then emoji are tried again, because the site's database may have been upgraded. */
+const lifetime = 7 * 86_400_000
+
+/**
+ * Remembers that a site's database cannot store emoji, which are then left out of what is sent. Without a
+ * record in the database, the first attempt after every start would fail, and work that waits might never
+ * get a second one.
+ */
+export class RefusedCharacters {
+  #isRefusing: Promise<boolean> | undefined
+
+  constructor(
+    private readonly site: Pick<Site, 'hasDb'>,
+    private readonly cache: ResponseCache,
+  ) {}
+
+  /** Whether the site has refused them lately. Never rejects. */
+  async isRefusing(): Promise<boolean> {
+    // During a sign-in the account's database is not known yet.
+    if (!this.#isRefusing && !this.site.hasDb()) return false
+    return (this.#isRefusing ??= this.#read())
+  }
+
+  async note(): Promise<void> {
+    this.#isRefusing = Promise.resolve(true)
+    await this.cache.save({ id: cacheId, data: Date.now(), expirationtime: 0 }, false)
+  }
+
+  /** What the site gets of plain data. */
+  async asSent<T>(data: T): Promise<T> {
+    return (await this.isRefusing()) ? stripUnicodeData(data) : data
+  }
+
+  async #read(): Promise<boolean> {
+    const { data: time } = (await this.cache.find(cacheId, { anyAge: true })) ?? {}
+    return typeof time === 'number' && Math.abs(Date.now() - time) < lifetime
+  }
+}
