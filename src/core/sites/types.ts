@@ -63,6 +63,11 @@ export interface PreSets extends AnswerOptions {
   getEmergencyCacheUsingCacheKey?: Switch
   /** Keep only the newest answer under `cacheKey`. */
   uniqueCacheKey?: Switch
+  /**
+   * For a download: accept no answer from before this moment of the logical clock, unless any age will do,
+   * and fail when an answer cannot be cached.
+   */
+  since?: number
   /** `false` asks for texts as their authors wrote them, as an editor needs them. */
   filter?: boolean
   /** `false` leaves file URLs in texts as the site stores them. */
@@ -78,6 +83,8 @@ export interface CallOptions extends AnswerOptions {
   mayEmptyTexts?: boolean
   /** `false` sends every call; otherwise identical calls in flight share one request. */
   shared?: boolean
+  /** Share no request that began before this moment of the logical clock. */
+  since?: number
 }
 
 /** How a call without a token fails. */

@@ -20,6 +20,7 @@ import { isRefusal } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { isExpected, isFlatRecord } from './answers'
 import { RefusedCharacters } from './refused-characters'
+import { tick } from './logical-clock'
 import { getCacheId, ResponseCache, type Lookup } from './response-cache'
 import { Secrets } from '../accounts/secrets'
 import type { Site } from '../site'
@@ -90,6 +91,7 @@ export class SiteRequests {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
         anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL()),
         lifetime: this.#cacheLifetime,
+        since: preSets.omitExpires ? undefined : preSets.since,
       })
       if (cached) return cached.data as T
     }
@@ -99,12 +101,18 @@ export class SiteRequests {
 
   /** Asks the site and caches its answer, or falls back on an old one. */
   async #ask<T>(name: string, data: CallParams, preSets: PreSets, id: string): Promise<T> {
+    const asked = tick()
     try {
       const answer = await this.#send<T>(name, data, preSets, true)
       if (await this.#isForeign(answer, id, preSets)) {
         return await this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
       }
-      if (preSets.saveToCache ?? true) await this.#save(id, answer, preSets)
+      if (!(preSets.saveToCache ?? true)) return answer
+      if (this.cache.isOvertaken(id, asked)) {
+        const newer = await this.#findUsable(id, preSets, { anyAge: true, since: asked })
+        if (newer) return newer.data as T
+      }
+      await this.#save(id, answer, preSets, asked)
       return answer
     } catch (failure) {
       if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
@@ -197,6 +205,7 @@ export class SiteRequests {
       membersExpected,
       responseExpected,
       shared,
+      since: Math.max(this.cache.invalidatedAt(preSets.cacheKey), preSets.since ?? 0),
     }
     const start = performance.now()
     try {
@@ -216,10 +225,20 @@ export class SiteRequests {
     }
   }
 
-  #save(id: string, data: unknown, { cacheKey, uniqueCacheKey }: PreSets): Promise<void> {
+  /** Fails only for a download, which would be incomplete without the answer. */
+  #save(
+    id: string,
+    data: unknown,
+    { cacheKey, uniqueCacheKey, since }: PreSets,
+    asked: number,
+  ): Promise<void> {
     const expirationtime = Date.now() + this.#cacheLifetime
     const entry = { id, data, expirationtime, ...(cacheKey && { key: cacheKey }) }
-    return this.cache.save(entry, !!uniqueCacheKey)
+    const saving = this.cache.save(entry, { asked, isUnique: !!uniqueCacheKey })
+    return saving.catch((failure) => {
+      logFailure('Could not cache an answer', failure)
+      if (since) return this.qx.$qxLang.translateAndReject('qx.core.errordownloading')
+    })
   }
 
   get #cacheLifetime(): number {

@@ -2,6 +2,7 @@ import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Condition, DBHandle } from '@/core/database'
 import type { CallParams } from '../types'
+import { tick } from './logical-clock'
 
 export const qxCoreWSCacheStore = 'wscache'
 
@@ -21,6 +22,15 @@ export interface Lookup {
   anyAge: boolean
   /** The cache lifetime in milliseconds, for a lookup by age. */
   lifetime?: number
+  /** Accept only answers to requests that began at this moment of the logical clock, or later. */
+  since?: number
+}
+
+interface Saving {
+  /** When the request began, by the logical clock. */
+  asked: number
+  /** Remove the other entries under the cache key. */
+  isUnique: boolean
 }
 
 /** Identifies a call; the same parameters in another order are another call. */
@@ -33,39 +43,70 @@ export function getCacheId(method: string, data: CallParams): string {
  * offline.
  */
 export class ResponseCache {
+  readonly #invalidations = new Invalidations()
+  /** When the requests of the answers that were stored in this run began, by their ids. */
+  readonly #asked = new Map<string, number>()
+
   constructor(private readonly getDb: () => DBHandle | undefined) {}
 
   /** Resolves with `undefined` when there is no usable entry. Never rejects. */
   async find(
     id: string,
-    { key, anyAge, lifetime = Infinity }: Lookup,
+    { key, anyAge, lifetime = Infinity, since = 0 }: Lookup,
   ): Promise<{ data: unknown } | undefined> {
     const entry = await this.#lookUp(id, key).catch(ignore('read the response cache'))
-    if (entry?.data === undefined) return undefined
+    if (entry?.data === undefined || this.#askedAt(entry.id) < since) return undefined
     const left = entry.expirationtime - Date.now()
     // More than a lifetime is left when the clock has been set back since.
     return anyAge || (left >= 0 && left <= lifetime) ? entry : undefined
   }
 
-  /** With `isUnique` the other entries under the cache key are removed. Never rejects. */
-  async save(entry: CacheEntry, isUnique: boolean): Promise<void> {
+  /**
+   * Stores an answer, as expired if its key was invalidated after the request began. A late answer never
+   * replaces one whose request began after its own.
+   */
+  async save(entry: CacheEntry, { asked, isUnique }: Saving): Promise<void> {
     const db = this.getDb()
-    if (!db) return
+    if (!db || this.isOvertaken(entry.id, asked)) return
+    this.#asked.set(entry.id, asked)
     if (isUnique && entry.key !== undefined)
       await this.#removeAll(db, entry.key).catch(ignore('clear a cache key'))
-    await db.insert(qxCoreWSCacheStore, entry).catch(ignore('cache an answer'))
+    if (this.isOvertaken(entry.id, asked)) return
+    const isOutdated = this.invalidatedAt(entry.key) > asked
+    try {
+      await db.insert(qxCoreWSCacheStore, isOutdated ? { ...entry, expirationtime: 0 } : entry)
+    } catch (failure) {
+      this.#asked.delete(entry.id)
+      throw failure
+    }
+  }
+
+  /** Whether an answer to a request that began after `asked` has been stored already. */
+  isOvertaken(id: string, asked: number): boolean {
+    return this.#askedAt(id) > asked
+  }
+
+  /** When a cache key was last invalidated, by the logical clock; 0 for never. */
+  invalidatedAt(key: string | undefined): number {
+    return this.#invalidations.latest(key)
   }
 
   expireAll(): Promise<void> {
-    return this.#expire([])
+    return this.expireStartingWith('')
   }
 
   expire(key: string): Promise<void> {
+    this.#invalidations.add(key)
     return this.#expire(['key', '=', key])
   }
 
   expireStartingWith(prefix: string): Promise<void> {
-    return this.#expire(['key', '>=', prefix, '<', `${prefix}\uffff`])
+    this.#invalidations.addPrefix(prefix)
+    return this.#expire(prefix ? ['key', '>=', prefix, '<', `${prefix}\uffff`] : [])
+  }
+
+  #askedAt(id: string): number {
+    return this.#asked.get(id) ?? 0
   }
 
   async #lookUp(id: string, key: string | undefined): Promise<CacheEntry | undefined> {
@@ -87,5 +128,27 @@ export class ResponseCache {
     await this.getDb()?.changeAll<CacheEntry>(qxCoreWSCacheStore, condition, (entry) =>
       entry.expirationtime > 0 ? { ...entry, expirationtime: 0 } : entry,
     )
+  }
+}
+
+/** When cache keys were last invalidated, one by one or by their beginnings. */
+class Invalidations {
+  readonly #keys = new Map<string, number>()
+  readonly #prefixes = new Map<string, number>()
+
+  add(key: string) {
+    this.#keys.set(key, tick())
+  }
+
+  addPrefix(prefix: string) {
+    this.#prefixes.set(prefix, tick())
+  }
+
+  latest(key = ''): number {
+    let latest = this.#keys.get(key) ?? 0
+    for (const [prefix, moment] of this.#prefixes) {
+      if (moment > latest && key.startsWith(prefix)) latest = moment
+    }
+    return latest
   }
 }

@@ -1,5 +1,9 @@
+import { tick } from './logical-clock'
+
 interface Ongoing {
   answer: Promise<unknown>
+  /** A moment of the logical clock. */
+  began: number
   callers: number
 }
 
@@ -10,15 +14,17 @@ export class SharedRequests {
   /** One that never settles is shared for `timeout` milliseconds only. */
   constructor(private readonly timeout: number) {}
 
-  async share<T>(key: string, request: () => Promise<T>): Promise<T> {
-    const ongoing = this.#ongoing.get(key) ?? this.#start(key, request)
+  /** A request that began before `since` is not joined: its answer may be out of date. */
+  async share<T>(key: string, request: () => Promise<T>, since = 0): Promise<T> {
+    const running = this.#ongoing.get(key)
+    const ongoing = running && running.began >= since ? running : this.#start(key, request)
     ongoing.callers++
     const answer = (await ongoing.answer) as T
     return ongoing.callers > 1 ? structuredClone(answer) : answer
   }
 
   #start(key: string, request: () => Promise<unknown>): Ongoing {
-    const ongoing = { answer: request(), callers: 0 }
+    const ongoing = { began: tick(), answer: request(), callers: 0 }
     this.#ongoing.set(key, ongoing)
     const forget = () => {
       clearTimeout(timer)

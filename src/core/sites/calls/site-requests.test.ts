@@ -45,6 +45,22 @@ function letTimePass() {
 
 const readGroups = (courseid = 2, preSets?: PreSets) => site.read(groupsOf, { courseid }, preSets)
 
+/** The site works the next answer out at once, and it arrives when the test says so. */
+function delayAnswer(): () => void {
+  const { transport } = qx.$qxHttp
+  const arrival = Promise.withResolvers<void>()
+  const send: typeof transport.send = async (request) => {
+    qx.$qxHttp.transport = transport
+    const answer = await transport.send(request)
+    await arrival.promise
+    return answer
+  }
+  qx.$qxHttp.transport = { ...transport, send }
+  return arrival.resolve
+}
+
+const renameGroup = (name: string) => practice.change({ groups: { 1: { name } } })
+
 async function uploadEssay(onProgress?: () => void) {
   await qx.$qxFS.writeFile('sites/uploads/essay.txt', 'My essay')
   const options = { fileKey: 'file', fileName: 'essay.txt' }
@@ -170,6 +186,37 @@ test('expires answers by their key or the beginning of it, and still has them of
   await site.invalidateWsCache()
   goOffline()
   expect(await asked()).toEqual({ count: 0, answers })
+})
+
+test.each([
+  ['its key', () => site.invalidateWsCacheForKey('groups:2')],
+  ['the beginning of its key', () => site.invalidateWsCacheForKeyStartingWith('groups:')],
+  ['everything', () => site.invalidateWsCache()],
+])('an answer on its way counts as old once %s is invalidated', async (_, invalidate) => {
+  const read = () => readGroups(2, { cacheKey: 'groups:2' })
+  const deliver = delayAnswer()
+  const early = read()
+  await expect.poll(requestCount).toBe(1)
+  await renameGroup('Renamed')
+  await invalidate()
+  deliver()
+  expect(JSON.stringify(await early)).not.toContain('Renamed')
+  expect(JSON.stringify(await read())).toContain('Renamed')
+})
+
+test('after an invalidation no older request is joined, and its late answer replaces nothing', async () => {
+  const read = () => readGroups(2, { cacheKey: 'groups:2' })
+  const deliver = delayAnswer()
+  const early = read()
+  await expect.poll(requestCount).toBe(1)
+  await renameGroup('Renamed')
+  await site.invalidateWsCacheForKey('groups:2')
+  const current = await read()
+  expect(JSON.stringify(current)).toContain('Renamed')
+  deliver()
+  expect(await early).toEqual(current)
+  expect(await read()).toEqual(current)
+  expect(await requestCount()).toBe(2)
 })
 
 test('finds an answer by its key when the parameters have changed', async () => {

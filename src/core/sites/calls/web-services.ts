@@ -84,7 +84,7 @@ export class WebServices {
     const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
     const request = () => this.#post<T>(form, params, options)
     if (options.shared === false) return request()
-    return this.#calls.share(`${options.siteurl}###${form}`, request)
+    return this.#calls.share(`${options.siteurl}###${form}`, request, options.since)
   }
 
   /**
@@ -93,6 +93,11 @@ export class WebServices {
    */
   getClockLead(siteurl: string): number | undefined {
     return this.#clockLeads.get(siteurl)
+  }
+
+  /** The time at a site in seconds, by the device's clock as long as no answer has told it. */
+  getSiteTime(siteurl: string): number {
+    return timestamp() - (this.getClockLead(siteurl) ?? 0)
   }
 
   /** A synchronous XMLHttpRequest: blocks the page until the site has answered. Never throws. */
