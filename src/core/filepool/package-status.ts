@@ -9,7 +9,6 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
-import { timestamp } from '@/core/util/times'
 import { fixComponentId, getPackageId } from './ids'
 import { qxFilepoolPackagesStore } from './records'
 import type { ComponentId, PackageRecord } from './types'
@@ -54,7 +53,10 @@ export class PackageStatuses {
       timemodified: timemodified ?? stored?.timemodified ?? 0,
       updated: Date.now(),
       ...(status === qxCoreDownloading
-        ? { downloadtime: timestamp(), previousdownloadtime: stored?.downloadtime }
+        ? {
+            downloadtime: await this.#siteTime(siteId),
+            previousdownloadtime: stored?.downloadtime,
+          }
         : {
             downloadtime: stored?.downloadtime,
             previousdownloadtime: stored?.previousdownloadtime,
@@ -160,9 +162,10 @@ export class PackageStatuses {
   ): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const id = getPackageId(component, componentId)
+    const downloadtime = await this.#siteTime(siteId)
     await db.change<PackageRecord>(qxFilepoolPackagesStore, id, (record) => ({
       ...record,
-      downloadtime: timestamp(),
+      downloadtime,
     }))
   }
 
@@ -182,6 +185,12 @@ export class PackageStatuses {
       statusesByWeight.indexOf(status),
     )
     return statusesByWeight[Math.max(...weights)]
+  }
+
+  /** The update check compares download times with the site's own, and the device's clock may be wrong. */
+  async #siteTime(siteId: string): Promise<number> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    return this.qx.$qxWS.getSiteTime(site.getURL())
   }
 
   /** Fails when the site is not there. */

@@ -130,7 +130,7 @@ export interface PackageRecord {
   timemodified: number
   /** When the record was changed last, in milliseconds. */
   updated: number
-  /** When the last download began, in seconds. */
+  /** When the last download began, in the site's time and in seconds. */
   downloadtime?: number
   /** The previous `downloadtime`, restored when a download fails. */
   previousdownloadtime?: number

@@ -231,7 +231,10 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     const key = `${site.getId()}:${courseId}#${modules.map(({ id }) => id)}`
     return this.#checks.join(key, async () => {
       const { toCheck, unchecked } = await listToCheck(this.#packagesOf(modules, courseId, site))
-      return { ...unchecked, ...(toCheck.length && (await checkUpdates(site, courseId, toCheck))) }
+      return {
+        ...unchecked,
+        ...(toCheck.length && (await checkUpdates(this.qx, site, courseId, toCheck))),
+      }
     })
   }
 

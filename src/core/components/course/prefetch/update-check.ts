@@ -1,8 +1,8 @@
 import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
-import { timestamp } from '@/core/util/times'
 import type { ModuleUpdates, UpdatesAnswer } from '../wire'
 
 const method = 'core_course_check_updates'
@@ -14,7 +14,7 @@ export const checkTimesStore: StoreSchema = {
   keyPath: 'courseid',
 }
 
-/** When the site last answered a course's check, in seconds. */
+/** When the site last answered a course's check, in its own time and in seconds. */
 interface CheckTime {
   courseid: number
   time: number
@@ -45,6 +45,7 @@ export function invalidateUpdateCheck(site: Site, courseId: number): Promise<voi
 
 /** Asks the site which modules have changed. When it does not answer, its last answer serves. */
 export async function checkUpdates(
+  qx: Services,
   site: Site,
   courseid: number,
   tocheck: ToCheck[],
@@ -61,7 +62,7 @@ export async function checkUpdates(
   }
   const ask = async () => {
     const updates = await read()
-    const checked: CheckTime = { courseid, time: timestamp() }
+    const checked: CheckTime = { courseid, time: qx.$qxWS.getSiteTime(site.getURL()) }
     db.insert(qxCoreCheckUpdatesTimesStore, checked).catch(ignore('store the time of the check'))
     return updates
   }
