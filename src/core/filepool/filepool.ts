@@ -9,6 +9,8 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import type { DBHandle } from '@/core/database'
+import { ignoreLost } from '@/core/files/errors'
+import { noteFailure } from '@/core/sites/fresh-view'
 import type { TransferProgress } from '@/core/sites/types'
 import { allPromises } from '@/core/util/promises'
 import { ComponentFiles, isFileUpdateUnknown } from './component-files'
@@ -255,7 +257,8 @@ export class Filepool {
   ): Job<void, TransferProgress> {
     return new Job(async (report) => {
       const wanted = await this.#records.want(siteId, url, timemodified, filePath, options)
-      await this.#queue.add(wanted, toUse(component, componentId), priority, report)
+      const queued = this.#queue.add(wanted, toUse(component, componentId), priority, report)
+      await queued.catch(() => Promise.reject())
     })
   }
 
@@ -268,7 +271,10 @@ export class Filepool {
     return this.downloadOrPrefetchFiles(siteId, files, true, false, component, componentId)
   }
 
-  /** Queues files or downloads them now. Settles when all have; rejects when any failed. */
+  /**
+   * Queues files or downloads them now. Settles when all have; rejects when any failed. Left out are those
+   * that the site does not have any more, and what cannot be had from elsewhere: texts name any address.
+   */
   downloadOrPrefetchFiles(
     siteId: string,
     files: ContentFile[],
@@ -278,9 +284,17 @@ export class Filepool {
     componentId?: ComponentId,
   ): Promise<void> {
     const request = { siteId, component, componentId, prefetch, ignoreStale }
-    const arrived = allPromises(files.map((file) => this.#getContentFile(file, request)))
-    // Avoids an unhandled rejection for callers that do not await the result.
-    arrived.catch(ignore('download some files'))
+    const arrived = allPromises(
+      files.map((file) =>
+        this.#getContentFile(file, request).catch(async (failure) =>
+          (await this.#records.isOwn(siteId, ids.addressOf(file)))
+            ? ignoreLost(failure)
+            : ignore('download a file from elsewhere')(failure),
+        ),
+      ),
+    )
+    // Also avoids an unhandled rejection for callers that do not await the result.
+    arrived.catch((failure) => noteFailure(siteId, failure))
     return arrived
   }
 
@@ -393,9 +407,11 @@ export class Filepool {
     const { siteId, component, componentId, path, prefetch, ignoreStale } = request
     const url = ids.addressOf(file)
     const use = [component, componentId, file.timemodified, path] as const
-    return prefetch
-      ? this.addToQueueByUrl(siteId, url, ...use, 0, file)
-      : this.downloadUrl(siteId, url, ignoreStale, ...use, file)
+    if (!prefetch) return this.downloadUrl(siteId, url, ignoreStale, ...use, file)
+    return new Job(async (report) => {
+      const wanted = await this.#records.want(siteId, url, file.timemodified, path, file)
+      await this.#queue.add(wanted, toUse(component, componentId), 0, report)
+    })
   }
 }
 

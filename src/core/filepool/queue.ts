@@ -18,12 +18,17 @@ import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
 
 const httpForbidden = 403
 
+interface Failure {
+  reason: unknown
+}
+
 /** The job shared by all callers that wait for one file. */
 interface Waiter {
   item: QueueItem
   outcome: Job<void, TransferProgress>
   report(progress: TransferProgress): void
-  settle(success: boolean): void
+  resolve(): void
+  reject(reason: unknown): void
 }
 
 /**
@@ -150,11 +155,11 @@ export class DownloadQueue {
           return true
         }
       }
-      if (code !== TransferError.ABORT_ERR) return this.#finish(item, false)
-      this.#announce(item, false)
+      if (code !== TransferError.ABORT_ERR) return this.#finish(item, { reason: error })
+      this.#announce(item, { reason: error })
       return false
     }
-    return this.#finish(item, true)
+    return this.#finish(item)
   }
 
   #pauseUntilLogin(siteId: string) {
@@ -181,22 +186,24 @@ export class DownloadQueue {
    * Dequeues an item, unless a different request was merged into it meanwhile. Resolves to false
    * when removal fails, so that the queue stops rather than repeat the item forever.
    */
-  #finish(item: QueueItem, success: boolean): Promise<boolean> {
+  #finish(item: QueueItem, failure?: Failure): Promise<boolean> {
     return this.#serially(async () => {
       const latest = (await this.#items.find(item)) ?? item
       if (!isSameDownload(latest, item)) return true
-      if (success)
+      if (!failure)
         await this.records.link(item, latest.links).catch(ignore('link the file to its components'))
       const isRemoved = await this.#items.remove(item)
-      this.#announce(item, success)
+      this.#announce(item, failure)
       return isRemoved
     }, true)
   }
 
-  #announce(item: QueueItem, success: boolean) {
-    this.#waiters.get(keyOf(item))?.settle(success)
+  #announce(item: QueueItem, failure?: Failure) {
+    const waiter = this.#waiters.get(keyOf(item))
+    if (failure) waiter?.reject(failure.reason)
+    else waiter?.resolve()
     this.#waiters.delete(keyOf(item))
-    this.records.emit(item, { action: 'download', success })
+    this.records.emit(item, { action: 'download', success: !failure })
   }
 
   #wait(item: QueueItem): Waiter {
@@ -214,7 +221,7 @@ function makeWaiter(item: QueueItem): Waiter {
     report = reportProgress
     return promise
   })
-  return { item, outcome, report, settle: (success) => (success ? resolve() : reject()) }
+  return { item, outcome, report, resolve, reject }
 }
 
 function keyOf({ siteId, fileId }: PoolFile): string {

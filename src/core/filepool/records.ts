@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
+import { accountIdOf } from '@/core/sites/fresh-view'
 import { hasCredentials } from '@/core/util/urls'
 import { getFileEventName, getFileId, getRevisionFromUrl, withoutToken } from './ids'
 import { qxFilepoolWifiDownloadThreshold } from './limits'
@@ -45,6 +46,11 @@ export class PoolRecords {
     return (await this.#locate(siteId, url)).file
   }
 
+  /** Whether a URL is a file of the site itself. */
+  async isOwn(siteId: string, url: string): Promise<boolean> {
+    return (await this.#locate(siteId, url)).isOwn
+  }
+
   async want(
     siteId: string,
     url: string,
@@ -74,7 +80,12 @@ export class PoolRecords {
     const isOwn = fetchable !== bare
     const address = isOwn ? withoutToken(fetchable) : asked
     const revision = getRevisionFromUrl(address)
-    const file = { siteId: site.getId(), fileId: getFileId(address), url: address, revision }
+    const file = {
+      siteId: accountIdOf(site.getId()),
+      fileId: getFileId(address),
+      url: address,
+      revision,
+    }
     return { file, isOwn }
   }
 

@@ -1,4 +1,4 @@
-import { ExpectedError } from '@/kernel/log'
+import { ExpectedError, logFailure } from '@/kernel/log'
 
 /** A failed file operation, the same in the browser and in the desktop program. */
 export class FileError extends ExpectedError {
@@ -40,4 +40,14 @@ export class TransferError {
 export function ignoreMissing(error: unknown): undefined {
   const isMissing = error instanceof FileError && error.code === FileError.NOT_FOUND_ERR
   if (!isMissing) throw error
+}
+
+/** The HTTP statuses of a file that its site does not have any more, or keeps from the user. */
+const lostStatuses = [403, 404, 410]
+
+/** A rejection handler that ignores only the loss of a file at its site, which no retry would change. */
+export function ignoreLost(error: unknown): undefined {
+  const { http_status: status = 0 } = (error ?? {}) as Partial<TransferError>
+  if (!lostStatuses.includes(status)) throw error
+  logFailure('A file is gone from its site', error)
 }

@@ -1,6 +1,7 @@
 import type { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { accountIdOf } from '@/core/sites/fresh-view'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { settleAll } from '@/core/util/promises'
 import type { FileArea, FileContent } from './area'
@@ -111,7 +112,7 @@ export class FileSystem {
   }
 
   getSiteFolder(siteId: string): string {
-    return `${qxFsSitesFolder}/${siteId}`
+    return `${qxFsSitesFolder}/${accountIdOf(siteId)}`
   }
 
   getTmpFolder(): string {

@@ -78,8 +78,10 @@ export class AssignPrefetch extends ActivityPrefetch {
     }
     await Promise.all([
       this.queueFiles(at, await this.#listFiles(at, assign, users)),
-      course.getModuleBasicInfo(assign.cmid, siteId),
-      course.getModuleBasicInfoByInstance(assign.id, 'assign', siteId),
+      course.getModuleBasicInfo(assign.cmid, siteId).catch(ignore('read the module')),
+      course
+        .getModuleBasicInfoByInstance(assign.id, 'assign', siteId)
+        .catch(ignore('read the module')),
       groups.activityHasGroups(assign.cmid, siteId),
       groups.getActivityAllowedGroups(assign.cmid, undefined, siteId),
       isGrader && this.#fetchOverview(at, assign).catch(ignore('download the participants')),

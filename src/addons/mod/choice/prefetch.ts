@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
 import { timestamp } from '@/core/util/times'
@@ -40,7 +41,8 @@ export class ChoicePrefetch extends ActivityPrefetch {
   }
 
   async #fetchResults(at: Place, choiceId: number) {
-    const results = await this.service.getResults(choiceId, { siteId: at.site.getId() })
+    const reading = this.service.getResults(choiceId, { siteId: at.site.getId() })
+    const results = await reading.catch(ignore('read the results', () => []))
     const people = results
       .flatMap(({ userresponses }) => userresponses)
       .map(({ userid, profileimageurl }) => ({ userid, picture: profileimageurl }))

@@ -57,24 +57,23 @@ export class DataPrefetch extends ActivityPrefetch {
     const showsAuthors = /##userpicture##/i.test(
       `${database.listtemplate}${database.singletemplate}`,
     )
-    const getComments = (entry: EntryRecord) =>
-      qx.$qxComments.getComments(
-        'module',
-        coursemodule,
-        'mod_data',
-        entry.id,
-        'database_entry',
-        0,
-        siteId,
-      )
+    const fetchEntry = ({ id: entryId }: EntryRecord) =>
+      Promise.all([
+        service.getEntry(id, entryId, { siteId }),
+        database.comments &&
+          qx.$qxComments
+            .getComments('module', coursemodule, 'mod_data', entryId, 'database_entry', 0, siteId)
+            .catch(ignore('read the comments')),
+      ])
     await Promise.all([
       service.getFields(id, fresh),
       this.queueFiles(at, this.#listFiles(at, database, entries)),
       ...groupIds.map((groupId) => service.getDatabaseAccessInformation(id, groupId, fresh)),
-      ...entries.map((entry) => service.getEntry(id, entry.id, { siteId })),
-      ...(database.comments ? entries.map(getComments) : []),
+      ...entries.map((entry) => fetchEntry(entry).catch(ignore('read an entry'))),
       showsAuthors && this.fetchPeople(at, entries),
-      qx.$qxCourse.getModuleBasicInfoByInstance(id, 'data', siteId),
+      qx.$qxCourse
+        .getModuleBasicInfoByInstance(id, 'data', siteId)
+        .catch(ignore('read the module for links')),
     ])
   }
 

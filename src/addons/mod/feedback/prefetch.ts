@@ -3,6 +3,7 @@ import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Reading } from '@/core/components/course/activity/service'
 import { versionOfFiles } from '@/core/components/course/prefetch/handler'
 import type { Place } from '@/core/components/course/types'
+import { accountIdOf } from '@/core/sites/fresh-view'
 import { toWriteFailure } from '@/core/util/failures'
 import { timestamp } from '@/core/util/times'
 import { qxaModFeedbackComponent } from './constants'
@@ -63,7 +64,7 @@ export class FeedbackPrefetch extends ActivityPrefetch {
   async #fetchAttempt(id: number, how: Reading) {
     if (!(await this.service.getCurrentValues(id, how)).length) {
       await this.qx.$qxaModFeedbackSync
-        .startAttempt(id, how.siteId)
+        .startAttempt(id, how.siteId && accountIdOf(how.siteId))
         .catch((failure) => Promise.reject(toWriteFailure(failure).error))
     }
     await this.service.getResumePage(id, how)

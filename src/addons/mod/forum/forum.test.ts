@@ -260,18 +260,19 @@ test('a downloaded forum is read offline with its pictures', async () => {
   }
 })
 
-test('a download may lack what a post shows, but no attachment', async () => {
+test('a download lacks what is gone from the site, but nothing that may still come', async () => {
   const missing = `${practiceSite.url.replace('127.0.0.1', 'localhost')}/pluginfile.php/x.png`
   const message = `<img src="${missing}"><img src="${practiceSite.url}/pluginfile.php/1/x.png">`
   await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message, options: {} })
   await download()
   expect(await practiceSite.requests('x.png')).not.toEqual([])
 
+  const siteId = (await app.qx.$qxSitesManager.getSite()).getId()
+  await app.qx.$qxFilepool.removeFilesByComponent(siteId, 'qxaModForum')
   await practiceSite.fault({ on: 'forum/attachment', status: 404 })
-  await app.qx.$qxFilepool.removeFilesByComponent(
-    (await app.qx.$qxSitesManager.getSite()).getId(),
-    'qxaModForum',
-  )
+  await download()
+  await practiceSite.clearFaults()
+  await practiceSite.fault({ on: 'forum/attachment', status: 502 })
   await expect(download()).rejects.toBeUndefined()
 })
 

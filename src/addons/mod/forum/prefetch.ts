@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import { offersUpdateCheck } from '@/core/components/course/prefetch/update-check'
 import type { Place } from '@/core/components/course/types'
@@ -20,7 +21,7 @@ export class ForumPrefetch extends ActivityPrefetch {
   async getFiles(at: Place) {
     const forum = await this.#getForum(at)
     const posts = await this.#getPosts(at, forum)
-    return [...this.#listFiles(at, forum, posts), ...filesOfTexts(posts)]
+    return this.#listFiles(at, forum, posts)
   }
 
   override async getRevision(at: Place): Promise<string> {
@@ -59,7 +60,6 @@ export class ForumPrefetch extends ActivityPrefetch {
     const authors = posts.map(({ userid, userpictureurl }) => ({ userid, picture: userpictureurl }))
     await Promise.all([
       this.queueFiles(at, this.#listFiles(at, forum, posts)),
-      this.queueFilesOfTexts(at, filesOfTexts(posts)),
       this.fetchPeople(at, authors),
       this.#fetchGroups(at, forum),
     ])
@@ -71,14 +71,17 @@ export class ForumPrefetch extends ActivityPrefetch {
     const listed = await this.service.getDiscussionsInPages(forum.id, downloadedPages, how)
     if (listed.error) return Promise.reject()
     const reads = listed.discussions.map(({ discussion }) =>
-      this.service.getDiscussionPosts(discussion, how),
+      this.service.getDiscussionPosts(discussion, how).catch(ignore('read a discussion', () => [])),
     )
     return (await Promise.all(reads)).flat()
   }
 
   #listFiles({ module }: Place, forum: ForumRecord, posts: Post[]) {
     const attached = posts.flatMap(({ attachments = [] }) => attachments)
-    return [...this.getIntroFilesFromInstance(module, forum), ...attached]
+    const shown = posts.flatMap(({ message }) =>
+      extractDownloadableFilesFromHtmlAsFakeFileObjects(message),
+    )
+    return [...this.getIntroFilesFromInstance(module, forum), ...attached, ...shown]
   }
 
   /** For the form when the user may start a discussion, and otherwise only for the groups' names. */
@@ -94,10 +97,6 @@ export class ForumPrefetch extends ActivityPrefetch {
   #getForum({ module, courseId, site }: Place) {
     return this.service.getForum(courseId, module.id, { siteId: site.getId() })
   }
-}
-
-function filesOfTexts(posts: Post[]) {
-  return posts.flatMap(({ message }) => extractDownloadableFilesFromHtmlAsFakeFileObjects(message))
 }
 
 declare module '@/kernel/services' {

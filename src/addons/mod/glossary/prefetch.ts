@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import { offersUpdateCheck } from '@/core/components/course/prefetch/update-check'
 import type { Place } from '@/core/components/course/types'
@@ -18,7 +19,7 @@ export class GlossaryPrefetch extends ActivityPrefetch {
   async getFiles(at: Place) {
     const glossary = await this.#getGlossary(at)
     const entries = await this.#readList(at, glossary, 'letter_all')
-    return [...this.#listFiles(at, glossary, entries), ...filesOfTexts(entries)]
+    return this.#listFiles(at, glossary, entries)
   }
 
   /** A glossary has no version of its own. */
@@ -48,16 +49,20 @@ export class GlossaryPrefetch extends ActivityPrefetch {
     const entries = await this.#readList(at, glossary, 'letter_all')
     const authors = entries.map(({ userid, userpictureurl: picture }) => ({ userid, picture }))
     await Promise.all([
-      ...entries.map(({ id }) => this.service.getEntry(id, { siteId: at.site.getId() })),
+      ...entries.map(({ id }) =>
+        this.service.getEntry(id, { siteId: at.site.getId() }).catch(ignore('read an entry')),
+      ),
       this.fetchPeople(at, authors),
       this.queueFiles(at, this.#listFiles(at, glossary, entries)),
-      this.queueFilesOfTexts(at, filesOfTexts(entries)),
     ])
   }
 
   #listFiles({ module }: Place, glossary: GlossaryRecord, entries: Entry[]) {
     const attached = entries.flatMap(({ attachments = [] }) => attachments)
-    return [...this.getIntroFilesFromInstance(module, glossary), ...attached]
+    const shown = entries.flatMap(({ definition }) =>
+      extractDownloadableFilesFromHtmlAsFakeFileObjects(definition),
+    )
+    return [...this.getIntroFilesFromInstance(module, glossary), ...attached, ...shown]
   }
 
   #readList({ site }: Place, { id }: GlossaryRecord, mode: StandardMode) {
@@ -67,12 +72,6 @@ export class GlossaryPrefetch extends ActivityPrefetch {
   #getGlossary({ module, courseId, site }: Place) {
     return this.service.getGlossary(courseId, module.id, { siteId: site.getId() })
   }
-}
-
-function filesOfTexts(entries: Entry[]) {
-  return entries.flatMap(({ definition }) =>
-    extractDownloadableFilesFromHtmlAsFakeFileObjects(definition),
-  )
 }
 
 declare module '@/kernel/services' {

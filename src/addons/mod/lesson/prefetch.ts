@@ -80,7 +80,9 @@ export class LessonPrefetch extends ActivityPrefetch {
       this.#fetchPages(at, lesson.id, how),
       this.service.getTimers(lesson.id, how).catch(ignore('read the timers')),
       this.service.getRetakeOnline(lesson.id, accessinfo.attemptscount, how),
-      this.qx.$qxCourse.getModuleBasicInfo(at.module.id, how.siteId),
+      this.qx.$qxCourse
+        .getModuleBasicInfo(at.module.id, how.siteId)
+        .catch(ignore('read the module')),
       accessinfo.canviewreports && this.#fetchReports(at, lesson.id, how),
     ])
   }
@@ -130,7 +132,9 @@ export class LessonPrefetch extends ActivityPrefetch {
     )
     const lastRetakes = everybody?.students?.map(({ id, attempts }) => {
       const last = attempts?.at(-1)
-      return last && this.service.getUserRetake(lessonId, last.try, id, how)
+      if (!last) return undefined
+      const reading = this.service.getUserRetake(lessonId, last.try, id, how)
+      return reading.catch(ignore('read a retake'))
     })
     await Promise.all(lastRetakes ?? [])
   }

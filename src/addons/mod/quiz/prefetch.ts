@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
 import { qxCoreDownloaded, qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
+import { withFreshView } from '@/core/sites/fresh-view'
 import { buildMessage } from '@/core/text/markup'
 import { findUnfinished, getPagesFromLayout, isAttemptFinished, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
@@ -69,15 +70,21 @@ export class QuizPrefetch extends ActivityPrefetch {
 
   /** Reads the quiz again after a synchronisation, and restores a download that was withdrawn. */
   async prefetchQuizAndLastAttempt(quiz: QuizRecord, wasDownloaded: boolean, siteId: string) {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const attempts = await withFreshView(site, (view) => this.#fetchLastAttempt(quiz, view.getId()))
+    if (wasDownloaded && attempts.length) await this.#correctStatus(quiz, attempts, siteId)
+  }
+
+  async #fetchLastAttempt(quiz: QuizRecord, siteId: string): Promise<Attempt[]> {
     const [{ rules, attempts }] = await Promise.all([
       this.#fetchOverview(quiz, siteId),
       this.#fetchGrades(quiz, siteId),
     ])
     const attempt = attempts.at(-1)
-    if (!attempt) return
+    if (!attempt) return []
     const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
     await this.#prefetchAttempt(quiz, attempt, preflight, siteId)
-    if (wasDownloaded) await this.#correctStatus(quiz, attempts, siteId)
+    return attempts
   }
 
   protected async fetch(at: Place, single: boolean) {

@@ -3,7 +3,8 @@ import { ignore } from '@/kernel/log'
 import { ModulePrefetchHandler } from '@/core/components/course/prefetch/handler'
 import type { Place } from '@/core/components/course/types'
 import { ignoreMissing } from '@/core/files/errors'
-import { promiseWorks, settleAll } from '@/core/util/promises'
+import { accountIdOf } from '@/core/sites/fresh-view'
+import { completeAll, promiseWorks } from '@/core/util/promises'
 import { qxaModScormComponent } from './constants'
 import { installWorker } from './frame/install-worker'
 import { getPackageUrl, getScormFileList, whyUnsupported } from './package'
@@ -75,19 +76,24 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     return this.#progress.get(`${siteId}#${moduleId}`)
   }
 
-  override downloadOrPrefetch(at: Place, prefetch: boolean): Promise<void> {
-    return this.prefetchPackage(at, async () => {
+  override downloadOrPrefetch(place: Place, prefetch: boolean): Promise<void> {
+    return this.prefetchPackage(place, async (at) => {
       const { module, site } = at
       const [scorm, siteId] = [await this.#getScorm(at), site.getId()]
       const introFiles = this.getIntroFilesFromInstance(module, scorm)
-      const [unpacked] = await settleAll([
+      await completeAll([
         this.#downloadPackage(scorm, prefetch, siteId),
-        this.downloadWSData(scorm, siteId).catch(ignore('cache the attempts')),
-        this.qx.$qxFilepool
-          .downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, this.component, module.id)
-          .catch(ignore('download the files of the description')),
+        // The player does not open without them.
+        this.downloadWSData(scorm, siteId),
+        this.qx.$qxFilepool.downloadOrPrefetchFiles(
+          siteId,
+          introFiles,
+          prefetch,
+          false,
+          this.component,
+          module.id,
+        ),
       ])
-      if (unpacked.status === 'rejected') throw unpacked.reason
       return { revision: scorm.sha1hash, timemod: 0 }
     })
   }
@@ -114,7 +120,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     const isCurrent = !(await scorms.shouldDownloadMainFile(scorm, undefined, siteId))
     if (isCurrent && (await promiseWorks(files.getDir(folder)))) return
 
-    const key = `${siteId}#${scorm.coursemodule}`
+    const key = `${accountIdOf(siteId)}#${scorm.coursemodule}`
     const report = (message: string, loaded?: number, total?: number) => {
       const percent = loaded && total ? (loaded / total) * 100 : undefined
       this.#progress.set(key, { message, percent })

@@ -56,9 +56,9 @@ export class WikiPrefetch extends ActivityPrefetch {
       this.getFiles(at).then((files) => this.queueFiles(at, files)),
       groups.getActivityGroupInfo(module.id, false, undefined, siteId),
       // Links between pages find their course and their module with these.
-      course.getModuleBasicInfoByInstance(id, 'wiki', siteId),
-      course.getModuleBasicInfo(module.id, siteId),
-      course.getModule(module.id, courseId, undefined, true, false, siteId),
+      course.getModuleBasicInfoByInstance(id, 'wiki', siteId).catch(ignore('read the module')),
+      course.getModuleBasicInfo(module.id, siteId).catch(ignore('read the module')),
+      course.getModule(module.id, courseId, undefined, false, false, siteId),
     ])
   }
 
@@ -80,7 +80,9 @@ export class WikiPrefetch extends ActivityPrefetch {
   async #fetchOwners(wikiId: number, siteId: string) {
     const subwikis = await this.service.getSubwikis(wikiId, { siteId })
     const profiles = subwikis.map(
-      ({ userid }) => userid && this.qx.$qxUser.getProfile(userid, undefined, true, siteId),
+      ({ userid }) =>
+        userid &&
+        this.qx.$qxUser.getProfile(userid, undefined, true, siteId).catch(ignore('read a profile')),
     )
     await Promise.all(profiles)
   }

@@ -95,9 +95,8 @@ export class QuestionHelper {
     const owner = component || qxQuestionComponent
     const ownerId = component ? componentId : question.id
     const urls = extractDownloadableFilesFromHtml(question.html).filter((url) => !isFlagIcon(url))
-    await Promise.all(
-      urls.map((url) => this.qx.$qxFilepool.addToQueueByUrl(site.getId(), url, owner, ownerId)),
-    )
+    const files = urls.map((fileurl) => ({ fileurl }))
+    await this.qx.$qxFilepool.addFilesToQueueByUrl(site.getId(), files, owner, ownerId)
   }
 }
 

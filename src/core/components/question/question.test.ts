@@ -150,13 +150,14 @@ test.each([
   [true, ['/pluginfile.php/1/cell.png', '/theme/image.php/tick']],
   [false, []],
 ])('where downloads are %s, a prefetch queues %j', async (canDownload, queued) => {
-  const queue = vi.spyOn(qx.$qxFilepool, 'addToQueueByUrl').mockResolvedValue()
+  const queue = vi.spyOn(qx.$qxFilepool, 'addFilesToQueueByUrl').mockResolvedValue()
   vi.spyOn(await qx.$qxSitesManager.getSite(), 'canDownloadFiles').mockReturnValue(canDownload)
   const html = ['/pluginfile.php/1/cell.png', '/theme/image.php/tick', '/theme/image.php/unflagged']
     .map((path) => `<img src="${practiceSite.url}${path}">`)
     .join('')
   await qx.$qxQuestionHelper.prefetchQuestionFiles({ slot: 1, type: 'essay', html })
-  expect(queue.mock.calls.map(([, url]) => url.replace(practiceSite.url, ''))).toEqual(queued)
+  const urls = queue.mock.calls.flatMap(([, files]) => files.map(({ fileurl }) => fileurl))
+  expect(urls.map((url) => url?.replace(practiceSite.url, ''))).toEqual(queued)
 })
 
 test('preparing answers fails with the error of a type', async () => {

@@ -88,14 +88,22 @@ export class Users {
     await site.getDb().remove(qxCoreUsersStore, id)
   }
 
-  /** Makes the profiles readable offline, and queues their pictures for download. */
+  /** Makes profiles and their pictures readable offline. Whoever has left the course is left out. */
   async prefetchProfiles(userIds: Id[], courseId?: Id, siteId?: string): Promise<void> {
     const id = (await this.#site(siteId)).getId()
     const prefetch = async (userId: string) => {
-      const { profileimageurl: picture } = await this.getProfile(userId, courseId, false, id)
-      if (picture) this.qx.$qxFilepool.addToQueueByUrl(id, picture).catch(ignore('queue a picture'))
+      const reading = this.getUserFromWS(userId, courseId, id)
+      const profile = await reading.catch(ignore('read a profile'))
+      await this.prefetchPictures([profile?.profileimageurl ?? ''], id)
     }
     await Promise.all(uniqueArray(userIds.map(String)).map(prefetch))
+  }
+
+  async prefetchPictures(urls: string[], siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    if (!site.canDownloadFiles()) return
+    const files = uniqueArray(urls.filter(Boolean)).map((fileurl) => ({ fileurl }))
+    await this.qx.$qxFilepool.addFilesToQueueByUrl(site.getId(), files)
   }
 
   formatAddress(address?: string, city?: string, country?: string): string {

@@ -13,6 +13,7 @@ import {
 import { allPromises, settleAll, within } from '@/core/util/promises'
 import { isAbsoluteURL, isSameSite, isValidURL } from '@/core/util/urls'
 import { isValidKelvraVersion } from '../sign-in/releases'
+import { resolveView } from '../fresh-view'
 import type { Site } from '../site'
 import { checkSite, type Protocol, type SiteCheck } from '../sign-in/site-check'
 import { StoredSites, findOwners } from './stored-sites'
@@ -159,11 +160,13 @@ export class SitesManager {
     if ((await this.getSitesIds()).length) return Promise.reject()
   }
 
-  /** The current site when no id is given; fails when there is none. */
+  /** The current site when no id is given; fails when there is none. Also takes the id of a fresh view. */
   async getSite(siteId?: string): Promise<Site> {
     if (!siteId || siteId === this.#current?.getId()) return this.#current ?? Promise.reject()
     const known = this.#sites.get(siteId)
     if (known) return known
+    const view = await resolveView(siteId, (accountId) => this.getSite(accountId))
+    if (view) return view
     const site = this.#stored.read(siteId)
     this.#sites.set(siteId, site)
     site.catch(() => this.#sites.delete(siteId))

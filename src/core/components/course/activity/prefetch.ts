@@ -1,8 +1,6 @@
 import { md5 } from 'js-md5'
-import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
 import { extractDownloadableFilesFromHtml } from '@/core/util/html'
-import { uniqueArray } from '@/core/util/records'
 import { ModulePrefetchHandler, versionOfFiles, type PackageVersion } from '../prefetch/handler'
 import type { Place } from '../types'
 import type { ActivityService } from './service'
@@ -26,10 +24,10 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   }
 
   override prefetch(at: Place, single = false): Promise<void> {
-    return this.prefetchPackage(at, async () => {
-      const version = await this.fetch(at, single)
+    return this.prefetchPackage(at, async (fresh) => {
+      const version = await this.fetch(fresh, single)
       if (version) return version
-      return { revision: await this.getRevision(at), timemod: await this.getTimemodified(at) }
+      return { revision: await this.getRevision(fresh), timemod: await this.getTimemodified(fresh) }
     })
   }
 
@@ -54,29 +52,22 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return `${revision}#${md5(JSON.stringify(extractDownloadableFilesFromHtml(intro).sort()))}`
   }
 
-  /** Downloads files as part of the module. */
+  /** Downloads files as part of the module, except what is gone from the site. */
   protected queueFiles({ module, site }: Place, files: ContentFile[]): Promise<void> {
     return this.qx.$qxFilepool.addFilesToQueueByUrl(site.getId(), files, this.component, module.id)
   }
 
-  /** Like `queueFiles`, for what users' texts show. These may fail, as anybody can name any address. */
-  protected queueFilesOfTexts(at: Place, files: ContentFile[]): Promise<void> {
-    return this.queueFiles(at, files).catch(ignore('download the files of some texts'))
-  }
-
-  /** Fetches the profiles of the people whom the activity shows. Their pictures may fail. */
+  /** Fetches the profiles and pictures of the people whom the activity shows, as far as the site has them. */
   protected async fetchPeople(
     { courseId, site }: Place,
     people: { userid?: number; picture?: string }[],
   ): Promise<void> {
-    const { $qxFilepool: pool, $qxUser: users } = this.qx
+    const { $qxUser: users } = this.qx
     const userIds = people.flatMap(({ userid }) => userid || [])
-    const pictures = uniqueArray(people.flatMap(({ picture }) => picture || []))
+    const pictures = people.flatMap(({ picture }) => picture || [])
     await Promise.all([
       users.prefetchProfiles(userIds, courseId, site.getId()),
-      ...pictures.map((url) =>
-        pool.addToQueueByUrl(site.getId(), url).catch(ignore('download a picture')),
-      ),
+      users.prefetchPictures(pictures, site.getId()),
     ])
   }
 }

@@ -12,6 +12,7 @@ import {
   getRevisionFromFileList,
   getTimemodifiedFromFileList,
 } from '@/core/filepool/ids'
+import { withFreshView } from '@/core/sites/fresh-view'
 import type { Handler } from '@/core/sites/handler-registry'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { InFlight } from '@/core/util/in-flight'
@@ -95,36 +96,56 @@ export class ModulePrefetchHandler implements Handler {
     return false
   }
 
+  /** Reads what the module's screen needs beside the contents. */
+  protected async readRecord(_at: Place): Promise<unknown> {
+    return undefined
+  }
+
   /** With `dirPath` the content files keep their own paths below that folder. */
-  async downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
-    const { $qxApp: app, $qxFilepool: pool, $qxLang: language } = this.qx
-    if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
-    await this.loadContents(at, true)
-    if (this.hasOwnFolder(at.module)) {
-      dirPath ??= await pool.getPackageDirPathByUrl(at.site.getId(), at.module.url ?? '')
+  downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
+    const { $qxFilepool: pool } = this.qx
+    const read = async (fresh: Place) => {
+      await Promise.all([this.loadContents(fresh, true), this.readRecord(fresh)])
+      const introFiles = await this.getIntroFiles(fresh)
+      return { introFiles, ...(await this.getRevisionAndTimemodified(fresh, introFiles)) }
     }
-    const introFiles = await this.getIntroFiles(at)
-    const { revision, timemod } = await this.getRevisionAndTimemodified(at, introFiles)
-    const [siteId, ...owner] = this.#packageOf(at)
-    const files = [...(dirPath ? [] : introFiles), ...this.getContentDownloadableFiles(at.module)]
-    const request = [siteId, files, ...owner, revision, timemod, dirPath] as const
-    await Promise.all([
-      prefetch ? pool.prefetchPackage(...request) : pool.downloadPackage(...request),
-      dirPath && pool.downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, ...owner),
-    ])
+    return this.#withStatus(at, async () => {
+      const { introFiles, revision, timemod } = await this.#readAnew(at, read)
+      if (this.hasOwnFolder(at.module)) {
+        dirPath ??= await pool.getPackageDirPathByUrl(at.site.getId(), at.module.url ?? '')
+      }
+      const [siteId, ...owner] = this.#packageOf(at)
+      // First, as the pool counts the package as downloaded once it has the contents.
+      await pool.downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, ...owner)
+      const contents = this.getContentDownloadableFiles(at.module)
+      const request = [siteId, contents, ...owner, revision, timemod, dirPath] as const
+      await (prefetch ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))
+    })
   }
 
   /**
    * Runs an activity's own download and keeps the package status around it. A download of the module
-   * that is under way is joined.
+   * that is under way is joined. `download` gets a fresh view of the site, so that no old answer passes for a
+   * new one and none is missing.
    */
-  prefetchPackage(at: Place, download: () => Awaitable<PackageVersion>): Promise<void> {
+  prefetchPackage(at: Place, download: (at: Place) => Awaitable<PackageVersion>): Promise<void> {
+    return this.#withStatus(at, async () =>
+      this.setDownloaded(at, await this.#readAnew(at, download)),
+    )
+  }
+
+  #readAnew<T>(at: Place, read: (at: Place) => T): Promise<Awaited<T>> {
+    return withFreshView(at.site, (site) => read({ ...at, site }))
+  }
+
+  /** The package counts as being downloaded from before the first read: a later change outdates it. */
+  #withStatus(at: Place, download: () => Promise<void>): Promise<void> {
     const { $qxApp: app, $qxLang: language } = this.qx
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
     return this.addOngoingDownload(at, async () => {
       try {
         await this.setDownloading(at)
-        await this.setDownloaded(at, await download())
+        await download()
       } catch (error) {
         return this.setPreviousStatusAndReject(at, error)
       }

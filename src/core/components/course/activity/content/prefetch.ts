@@ -21,14 +21,8 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.qx.$qxSite.canDownloadFiles() && this.service.isPluginEnabled()
   }
 
-  /** Also caches the record, which the screen needs for its description and settings. */
-  override async downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string) {
-    await super.downloadOrPrefetch(at, prefetch, dirPath)
-    await this.#findRecord(at)
-  }
-
   override async getIntroFiles(at: Place): Promise<ContentFile[]> {
-    const record = this.listsIntroFiles ? await this.#findRecord(at) : undefined
+    const record = this.listsIntroFiles ? await this.readRecord(at) : undefined
     return this.getIntroFilesFromInstance(at.module, record)
   }
 
@@ -40,9 +34,11 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.service.invalidateAnswers(module.id, courseId, site.getId())
   }
 
-  async #findRecord({ module, courseId, site }: Place): Promise<ContentRecord | undefined> {
+  /** The screen needs it for its description and settings. */
+  protected override async readRecord({ module, courseId, site }: Place) {
     const siteId = site.getId()
     if (!(await this.service.hasRecords(siteId))) return undefined
-    return this.service.getRecord(courseId, module.id, { siteId }).catch(ignore('read the record'))
+    const reading = this.service.getRecord(courseId, module.id, { siteId })
+    return reading.catch(ignore('read the record'))
   }
 }

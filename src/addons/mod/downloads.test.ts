@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+
+const app = setUpActivityTests()
+
+/** What the site is asked for, without what only watches the download. */
+async function listRequests() {
+  const requests = await practiceSite.requests()
+  return requests
+    .filter(({ method, called = '' }) => method !== 'HEAD' && !/site_info|_view_/.test(called))
+    .map(({ called, address, status }) => ({ about: called ?? address.split('?')[0], status }))
+}
+
+test.each([
+  ['assign', 115],
+  ['book', 111],
+  ['choice', 125],
+  ['feedback', 134],
+  ['folder', 124],
+  ['forum', 101],
+  ['glossary', 114],
+  ['imscp', 137],
+  ['lesson', 121],
+  ['page', 112],
+  ['resource', 103],
+  ['scorm', 122],
+  ['survey', 135],
+  ['wiki', 133],
+])('%s: nothing is missing behind "downloaded"', async (_, id) => {
+  const { $qxCoursePrefetchDelegate: downloads, $qxFilepool: pool, $qxSite: site } = app.qx
+  const module = await app.findModule(id)
+  const component = downloads.getPrefetchHandlerFor(module.modname)?.component ?? ''
+  const download = async () => {
+    const before = (await listRequests()).length
+    await downloads.prefetchModule(module, module.course, true).catch(() => {})
+    const status = await pool.getPackageCurrentStatus(site.getId() ?? '', component, id)
+    const asked = (await listRequests()).slice(before)
+    await downloads.removeModuleFiles(module, module.course)
+    return { status, asked }
+  }
+  const whole = await download()
+  expect(whole.status).toBe('downloaded')
+
+  const incomplete: string[] = []
+  for (const about of new Set(whole.asked.map((request) => request.about))) {
+    await practiceSite.fault({ on: about, times: 1, status: 502 })
+    const { status, asked } = await download()
+    await practiceSite.clearFaults()
+    // A file that other activities share need not come again.
+    const hasFailed = asked.some((request) => request.status === 502)
+    if (hasFailed && status === 'downloaded') incomplete.push(about)
+  }
+  expect(incomplete).toEqual([])
+})

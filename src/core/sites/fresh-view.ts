@@ -1,0 +1,75 @@
+import { isRefusal } from '@/core/util/failures'
+import { tick } from './calls/logical-clock'
+import type { Site } from './site'
+
+/** Stands between an account's id and the moment of the logical clock from which answers count. */
+const separator = '#'
+
+/** What has failed for each view in use, by its moment. */
+const failures = new Map<string, unknown[]>()
+
+/**
+ * Runs a download with the account as it must see it: reads accept only what the site has answered since,
+ * never fall back on the cache, and fail when an answer cannot be cached. Rejects with the first failure,
+ * also with one that was ignored, since something would be missing. Only what the site refuses, or has no
+ * function for, may be ignored.
+ *
+ * Services get sites by their ids, so the view has an id of its own, which the sites manager resolves to
+ * the same view. Names of files, events and locks need the account's id instead: see `accountIdOf`.
+ */
+export async function withFreshView<T>(
+  site: Site,
+  download: (view: Site) => T,
+): Promise<Awaited<T>> {
+  const since = String(tick())
+  const failed: unknown[] = []
+  failures.set(since, failed)
+  try {
+    const result = await download(viewSince(site, since))
+    return failed.length ? await Promise.reject(failed[0]) : result
+  } finally {
+    failures.delete(since)
+  }
+}
+
+/** Fails the download that a view was made for. Does nothing for the id of an account. */
+export function noteFailure(siteId: string, failure: unknown) {
+  failures.get(siteId.split(separator)[1])?.push(failure)
+}
+
+/** The id of the account behind the id of a site or of a view. */
+export function accountIdOf(siteId: string): string {
+  return siteId.split(separator)[0]
+}
+
+/** Finds the view with this id; nothing for the id of an account. */
+export async function resolveView(
+  siteId: string,
+  getSite: (accountId: string) => Promise<Site>,
+): Promise<Site | undefined> {
+  const [accountId, since] = siteId.split(separator)
+  return since ? viewSince(await getSite(accountId), since) : undefined
+}
+
+function viewSince(site: Site, since: string): Site {
+  const id = `${accountIdOf(site.getId())}${separator}${since}`
+  const own: Partial<Site> = {
+    getId: () => id,
+    read: (method, data, preSets) =>
+      site
+        .read(method, data, { ...preSets, emergencyCache: false, since: Number(since) })
+        .catch((failure) => {
+          const isOffered = site.wsAvailable(site.getCompatibleFunction(method))
+          if (isOffered && !isRefusal(failure)) noteFailure(id, failure)
+          return Promise.reject(failure)
+        }),
+  }
+  return new Proxy(site, {
+    get(_, name) {
+      if (Object.hasOwn(own, name)) return Reflect.get(own, name)
+      const member: unknown = Reflect.get(site, name)
+      // Private (#) members cannot be reached through a proxy.
+      return typeof member === 'function' ? member.bind(site) : member
+    },
+  })
+}
