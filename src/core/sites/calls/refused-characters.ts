@@ -1,5 +1,7 @@
+import { ignore } from '@/kernel/log'
 import { stripUnicodeData } from '@/core/text/characters'
 import type { Site } from '../site'
+import { tick } from './logical-clock'
 import type { ResponseCache } from './response-cache'
 
 const cacheId = 'refused-characters'
@@ -29,7 +31,9 @@ export class RefusedCharacters {
 
   async note(): Promise<void> {
     this.#isRefusing = Promise.resolve(true)
-    await this.cache.save({ id: cacheId, data: Date.now(), expirationtime: 0 }, false)
+    const entry = { id: cacheId, data: Date.now(), expirationtime: 0 }
+    const saving = this.cache.save(entry, { asked: tick(), isUnique: false })
+    await saving.catch(ignore('note that the site refuses emoji'))
   }
 
   /** What the site gets of plain data. */
