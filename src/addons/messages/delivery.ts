@@ -4,10 +4,9 @@
  * Only the site's own times are compared. In doubt the message is sent again.
  */
 
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Sender } from '@/core/background/sync-run'
-import { isRefusal } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import { MessageLists, noCache } from './message-lists'
 import type { DeliveryMark, Message, QueuedMessage } from './records'
 
@@ -45,7 +44,7 @@ function hasArrived(sent: Sent[], typed: string, mark: DeliveryMark): boolean {
 
 /**
  * The user's newest messages to somebody, at least those from the time `since` on; undefined when the
- * site refuses to list them, which must not hold up the message. Rejects when the site cannot be reached.
+ * site does not list them. Rejects when the site cannot be reached.
  */
 async function readSent(qx: Services, useridto: number, siteId: string, since?: number) {
   const site = await qx.$qxSitesManager.getSite(siteId)
@@ -53,12 +52,8 @@ async function readSent(qx: Services, useridto: number, siteId: string, since?: 
   const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0 }
   const read = (read: 0 | 1) =>
     readBackTo(since, (limitnum) => lists.getMessages({ ...query, read, limitnum }))
-  try {
-    // Unread first: one that the recipient reads between the two calls is listed twice, not missed.
-    return [...(await read(0)), ...(await read(1))]
-  } catch (failure) {
-    return isRefusal(failure) ? ignore('list the sent messages')(failure) : Promise.reject(failure)
-  }
+  // Unread first: one that the recipient reads between the two calls is listed twice, not missed.
+  return lookUp(read(0).then(async (unread) => [...unread, ...(await read(1))]))
 }
 
 /** Reads a list, newest first, until it has all of the time `since`, or of its newest message. */

@@ -69,7 +69,9 @@ export class MessagesSync extends Synchroniser {
       return position <= 0
     }
     const isGone = await this.inTurn(message.touserid, siteId, send).catch(ignore('send a message'))
-    return refusal === undefined ? !!isGone : Promise.reject(refusal)
+    if (refusal !== undefined) return Promise.reject(refusal)
+    if (!isGone) this.qx.$qxCronDelegate.catchUpSoon()
+    return !!isGone
   }
 
   /** The warnings about all recipients; see `takeSyncWarnings`. */

@@ -1,13 +1,15 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { logSave } from '@/core/background/unfinished-saves'
 import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
-import { failWrite, isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { failWrite, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
 import { htmlFormat, refusedNoteId } from './constants'
+import { toOfflineNote } from './offline'
 import type { NoteLists, NoteOutcome, NoteToSend, PublishState, SiteNote } from './wire'
 
 /** A note of the site, or one that waits on the device. */
@@ -34,26 +36,34 @@ export class Notes {
     noteText: string,
     siteId = this.qx.$qxSite.getId(),
   ): Promise<boolean> {
-    const { $qxApp: app, $qxaNotesOffline: offline } = this.qx
-    const note = { userid: userId, publishstate: publishState, content: noteText }
-    let tried: { lookAlikes: number[]; sent: string } | undefined
-    if (app.isOnline()) {
-      const send = async () => {
-        const onSite = await this.readOwn(courseId, siteId)
-        const sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(noteText)
-        tried = onSite && { lookAlikes: findLookAlikes({ ...note, sent }, onSite), sent }
-        await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
-      }
+    const { $qxApp: app, $qxaNotesOffline: offline, $qxaNotesSync: sync } = this.qx
+    const note = toOfflineNote(userId, courseId, publishState, noteText)
+    if (!app.isOnline()) {
+      await offline.store.put(note, siteId)
+      return false
+    }
+    const database = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const isSent = await logSave(database, async (log) => {
+      const keepIfEnded = () => log(offline.store.replacement(note, [])).catch(ignore('log a note'))
+      await keepIfEnded()
       try {
-        await this.qx.$qxaNotesSync.inTurn(courseId, siteId, send)
+        await sync.inTurn(courseId, siteId, async () => {
+          const onSite = await this.readOwn(courseId, siteId)
+          note.sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(noteText)
+          if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
+          await keepIfEnded()
+          await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+        })
         return true
       } catch (failure) {
         const { error, wserror } = toWriteFailure(failure)
         if (wserror) return Promise.reject(error)
+        await offline.store.put(note, siteId)
+        return false
       }
-    }
-    await offline.saveNote(userId, courseId, publishState, noteText, siteId, tried)
-    return false
+    })
+    if (!isSent) this.qx.$qxCronDelegate.catchUpSoon()
+    return isSent
   }
 
   /** Rejects with a `WriteFailure`. */
@@ -86,26 +96,23 @@ export class Notes {
   }
 
   /**
-   * The notes that the user has written in a course, as the site has them now; undefined when the user
-   * may write notes, but not read them.
+   * The notes that the user has written in a course, as the site has them now; undefined when the site
+   * does not tell.
    */
   async readOwn(courseid: number, siteId?: string): Promise<NoteLists<SiteNote> | undefined> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const userId = site.getUserId()
     const ownOf = (notes?: SiteNote[]) =>
       notes?.filter(({ usermodified = userId }) => usermodified === userId)
-    try {
-      // Display filters change words, and would hide a note that has arrived.
-      const lists = await this.#readLists(site, courseid, true, unfiltered)
-      const { sitenotes, coursenotes, personalnotes } = lists
-      return {
-        sitenotes: ownOf(sitenotes),
-        coursenotes: ownOf(coursenotes),
-        personalnotes: ownOf(personalnotes),
+    // Display filters change words, and would hide a note that has arrived.
+    const lists = await lookUp(this.#readLists(site, courseid, true, unfiltered))
+    return (
+      lists && {
+        sitenotes: ownOf(lists.sitenotes),
+        coursenotes: ownOf(lists.coursenotes),
+        personalnotes: ownOf(lists.personalnotes),
       }
-    } catch (failure) {
-      return isRefusal(failure) ? undefined : Promise.reject(failure)
-    }
+    )
   }
 
   /** A course's notes. Unless `onlyOnline`, those that wait on the device lead their lists. */

@@ -32,6 +32,17 @@ export interface OfflineNote {
   sent?: string
 }
 
+export function toOfflineNote(
+  userid: number,
+  courseid: number,
+  publishstate: PublishState,
+  content: string,
+): OfflineNote {
+  const created = timestamp()
+  const note = { userid, courseid, publishstate, content, format: htmlFormat }
+  return { ...note, created, lastmodified: created }
+}
+
 /** The notes that wait on the device. */
 export class NotesOffline {
   readonly store: WaitingStore<OfflineNote>
@@ -46,11 +57,8 @@ export class NotesOffline {
     publishstate: PublishState,
     content: string,
     siteId?: string,
-    tried?: Pick<OfflineNote, 'lookAlikes' | 'sent'>,
   ): Promise<void> {
-    const created = timestamp()
-    const note = { userid, courseid, publishstate, content, format: htmlFormat }
-    await this.store.put({ ...note, created, lastmodified: created, ...tried }, siteId)
+    await this.store.put(toOfflineNote(userid, courseid, publishstate, content), siteId)
   }
 
   /** Notes that have just been created on the site are none of those that still wait. */

@@ -23,6 +23,7 @@ import { CronDelegate, qxCoreCronStore } from './schedule'
 import { Sync } from './sync'
 import { SyncBlock } from './sync-block'
 import { qxCoreSynchronizationStore, qxCoreSynchronizationWarningsStore } from './synchroniser'
+import { qxCoreUnfinishedSavesStore } from './unfinished-saves'
 import { WebWorkers } from './workers'
 
 /** The globals that a native mobile shell shares with the page. */
@@ -54,6 +55,7 @@ export const background: Module = {
     qx.$qxSitesFactory.registerStores([
       { name: qxCoreSynchronizationStore, keyPath: ['component', 'id'] },
       { name: qxCoreSynchronizationWarningsStore, keyPath: ['component', 'id'] },
+      { name: qxCoreUnfinishedSavesStore, keyPath: 'id' },
     ])
   },
   run(qx) {

@@ -1,9 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { DBHandle, StoreSchema } from '@/core/database'
+import type { DBHandle, StoreChange, StoreSchema } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
 import { copy, isSameJson } from '@/core/util/records'
 import type { RecordPlace } from './record-version'
+import { recoverSaves } from './unfinished-saves'
 
 /**
  * One store of work that waits on the device. Writes are on disk before they resolve, and a failed
@@ -47,19 +48,26 @@ export class WaitingStore<R extends object> {
   async put(record: R, siteId = this.#currentSiteId, replaces: R[] = []): Promise<R> {
     const plain = copy(record)
     const database = await this.#database(siteId)
-    const store = this.schema.name
     const others = replaces.filter((old) => !isSameJson(this.#keyOf(old), this.#keyOf(plain)))
-    const remove = others.map((old) => this.#keyOf(old))
-    if (remove.length) await database.transact([{ store, remove, put: [plain] }])
-    else await database.insert(store, plain)
-    for (const old of others) await this.#removeFolder(old, siteId)
+    if (others.length) await database.transact([this.replacement(plain, others)])
+    else await database.insert(this.schema.name, plain)
+    for (const old of others) await this.removeUnusedFolder(old, siteId)
     return plain
+  }
+
+  /** How the database changes when a record takes the place of others. */
+  replacement(record: R, replaces: R[]): StoreChange {
+    return {
+      store: this.schema.name,
+      remove: replaces.map((old) => this.#keyOf(old)),
+      put: [record],
+    }
   }
 
   /** Removes whatever is stored under a record's key, then the record's folder. */
   async remove(record: R, siteId = this.#currentSiteId): Promise<void> {
     await (await this.#database(siteId)).remove(this.schema.name, this.#keyOf(record))
-    await this.#removeFolder(record, siteId)
+    await this.removeUnusedFolder(record, siteId)
   }
 
   async isUnchanged(record: R, siteId?: string): Promise<boolean> {
@@ -69,7 +77,7 @@ export class WaitingStore<R extends object> {
   /** Removes a record and its folder unless it has changed since it was read; tells whether it did. */
   async removeUnchanged(record: R, siteId = this.#currentSiteId): Promise<boolean> {
     const isRemoved = await this.#compareAndSet(record, undefined, siteId)
-    if (isRemoved) await this.#removeFolder(record, siteId)
+    if (isRemoved) await this.removeUnusedFolder(record, siteId)
     return isRemoved
   }
 
@@ -97,8 +105,8 @@ export class WaitingStore<R extends object> {
     return isExpected(before)
   }
 
-  /** The record is gone already, so a folder that cannot be removed only costs space. */
-  async #removeFolder(record: R, siteId: string): Promise<void> {
+  /** Removes a record's folder unless a stored record has it. A failure only costs space. */
+  async removeUnusedFolder(record: R, siteId: string): Promise<void> {
     const folder = this.folder(record, siteId)
     if (!folder || !this.qx.$qxFS.isAvailable()) return
     const removeUnlessShared = async () => {
@@ -132,6 +140,7 @@ export class WaitingStore<R extends object> {
   async #database(siteId?: string): Promise<DBHandle> {
     const database = await this.qx.$qxSitesManager.getSiteDb(siteId || this.#currentSiteId)
     database.useStrictDurability(this.schema.name)
+    await recoverSaves(database)
     return database
   }
 

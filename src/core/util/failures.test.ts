@@ -6,6 +6,8 @@ import {
   confirmWrite,
   failWrite,
   isRefusal,
+  lookUp,
+  notOffered,
   refuseWrite,
   siteVerdict,
 } from './failures'
@@ -31,6 +33,20 @@ test.each<[string, () => unknown, boolean]>([
   ['a file error that reads like one', () => ({ code: 1, message: siteVerdict('Gone') }), false],
 ])('%s: refused by the site or not', (_, failure, isRefused) => {
   expect(qx.$qxUtil.isWebServiceError(failure())).toBe(isRefused)
+})
+
+test.each<[string, () => unknown, boolean]>([
+  ['a refusal', () => siteVerdict('You cannot see this.'), true],
+  ['a function that the site lacks', () => notOffered('Not available.'), true],
+  ['a failed write for that reason', () => ({ error: notOffered('None'), wserror: false }), true],
+  ['nothing', () => undefined, true],
+  ['a lost connection', () => 'No connection.', false],
+  ['a programming error', () => new TypeError('x is undefined'), false],
+])('a look-up that ends with %s finds nothing, or fails', async (_, failure, findsNothing) => {
+  const reason = failure()
+  const looking = lookUp(Promise.reject(reason))
+  if (findsNothing) await expect(looking).resolves.toBeUndefined()
+  else await expect(looking).rejects.toBe(reason)
 })
 
 test('our own text is no verdict even if the site once said the same', async () => {

@@ -34,6 +34,15 @@ export function siteVerdict(text: string, advice?: string): string {
   return text
 }
 
+/** The texts with which a site was found not to offer a function: our own, or its own. */
+const absences = new Set<string>()
+
+/** Marks a text as saying that the site does not offer what was called, and returns it. */
+export function notOffered(text: string): string {
+  absences.add(text)
+  return text
+}
+
 /** Marks a text as no verdict, although an earlier verdict may have read the same, and returns it. */
 export function notVerdict(text: string): string {
   verdicts.delete(text)
@@ -50,6 +59,24 @@ export function isRefusal(failure: unknown): boolean {
   // Of all records, only the transport's own error records wrap a text of the site.
   if (!isRecord(failure) || !(failure.error === true || 'errorcode' in failure)) return false
   return isRefusal(textOfFailure(failure))
+}
+
+/**
+ * What a read finds that only guards or names something, such as a search for doubles. Nothing when the site
+ * refuses or does not offer the read: that must not hold up the main job. Only a site that cannot be reached
+ * fails it.
+ */
+export async function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
+  try {
+    return await read
+  } catch (failure) {
+    // Services reject with nothing when there is no such thing.
+    const isAnswered =
+      failure === undefined || isRefusal(failure) || absences.has(textOfFailure(failure))
+    if (!isAnswered) throw failure
+    logFailure('A look-up found nothing', failure)
+    return undefined
+  }
 }
 
 /** Classifies any failure. One that is a `WriteFailure` already stays as it is. */

@@ -24,6 +24,7 @@ export async function readChoice(qx: Services, choice: ChoiceRecord, userid: num
     choice,
     phase,
     options,
+    waiting,
     results: canSeeResults ? results : undefined,
     canEdit: canUpdate || (phase === 'open' && !hasAnswered),
     canDelete: canUpdate && hasAnswered && choices.isDeleteResponsesEnabled(),

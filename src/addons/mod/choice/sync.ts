@@ -1,4 +1,5 @@
 import type { SyncRun } from '@/core/background/sync-run'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxaModChoiceComponent } from './choice'
@@ -28,8 +29,13 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
   }
 
   /** Resolves to true when the answer was sent, and to false when it waits. */
-  submitResponse(item: ChoiceItem, name: string, responses: number[]): Promise<boolean> {
-    return this.#save(item, { name, responses, deleting: false })
+  submitResponse(
+    item: ChoiceItem,
+    name: string,
+    responses: number[],
+    shown?: Shown<WaitingResponse>,
+  ): Promise<boolean> {
+    return this.#save(item, { name, responses, deleting: false }, shown)
   }
 
   /** Removes all of the user's answers. Resolves like `submitResponse`. */
@@ -64,13 +70,18 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     this.qx.$qxEvents.trigger(qxaModChoiceAutomSyncedEvent, data)
   }
 
-  async #save(item: ChoiceItem, response: Response & Pick<WaitingResponse, 'name'>) {
+  async #save(
+    item: ChoiceItem,
+    response: Response & Pick<WaitingResponse, 'name'>,
+    shown?: Shown<WaitingResponse>,
+  ) {
     const siteId = this.qx.$qxSite.getId()
     const place = { choiceid: item.instance, userid: item.userid }
     const record = { ...place, ...response, courseid: item.courseid, timecreated: Date.now() }
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,
       replaces: place,
+      shown,
       key: this.idOf(item),
       send: () => this.#send(record, 'form', siteId),
       keep: () => record,

@@ -23,14 +23,25 @@ export function decodeValue({ value }: ContentItem): unknown {
   return value && typeof value === 'string' ? JSON.parse(value) : value
 }
 
-/** The values of a waiting add or edit, with its files. Rejects when their folder cannot be read. */
-export function restoreValues(qx: Services, action: WaitingAction, siteId?: string) {
+/**
+ * The values of a waiting add or edit, with its files. Rejects when their folder cannot be read and, if they
+ * are to be sent, when one of them is gone.
+ */
+export function restoreValues(
+  qx: Services,
+  action: WaitingAction,
+  siteId?: string,
+  { toSend = false } = {},
+) {
   const waiting = qx.$qxaModDataSync.files(siteId)
   async function restore(item: ContentItem): Promise<EditValue> {
     const { fieldid, subfield } = item
     const value = decodeValue(item)
     if (!isStoredFiles(value)) return { fieldid, subfield, value }
-    const files = await waiting.restore(getEntryFieldFolder(action, fieldid), value)
+    const folder = getEntryFieldFolder(action, fieldid)
+    const files = await (toSend
+      ? waiting.restoreAll(folder, value)
+      : waiting.restore(folder, value))
     return { fieldid, subfield, files }
   }
   return Promise.all((action.fields || []).map(restore))

@@ -75,7 +75,8 @@ export async function readEntry(
       : add && toLocalRecord(qx, database, add)
   if (!record) return Promise.reject()
   const entry = await applyOfflineActions(qx, record, actions, fields)
-  return { entry, hasWaiting: actions.length > 0 }
+  const waiting = actions.find(({ fields }) => fields)
+  return { entry, hasWaiting: actions.length > 0, waiting }
 }
 
 async function readRecord(

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { Answer } from '@/core/sites/wire'
-import { failWrite, hasMember, isRefusal } from '@/core/util/failures'
+import { failWrite, hasMember, lookUp } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
@@ -60,9 +60,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     const reading = this.#read(method, ['feedback', 'warnings'], id, 'completedtime:', how)
     // When no form is open, the site refuses or names none. Any other failure would make an open form
     // look submitted.
-    const answer = await reading.catch((failure) =>
-      isRefusal(failure) ? undefined : Promise.reject(failure),
-    )
+    const answer = await lookUp(reading)
     return answer?.feedback?.timemodified ?? 0
   }
 

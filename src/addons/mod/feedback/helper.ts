@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import { timestamp } from '@/core/util/times'
 import type { WaitingPage } from './sync/offline'
 import {
@@ -23,6 +24,8 @@ export interface LeftPage {
   goPrevious: boolean
   /** A required answer is missing, or a number is out of range. */
   formHasErrors: boolean
+  /** The answers to the page that waited when the form was filled. */
+  shown?: Shown<WaitingPage>
 }
 
 /** Gives the form its pages and takes their answers, with the site or without it. */
@@ -47,7 +50,7 @@ export class FeedbackHelper {
   /** Sends the page, or stores it and works out by itself what comes next. */
   async processPage(left: LeftPage): Promise<PageResult & { offline?: true }> {
     const { $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
-    const { goPrevious, formHasErrors, ...answers } = left
+    const { goPrevious, formHasErrors, shown, ...answers } = left
     const { feedbackid, page, responses } = answers
     const siteId = site.getId()
     const finished = !goPrevious && !formHasErrors
@@ -72,7 +75,7 @@ export class FeedbackHelper {
         ? stay
         : findNextPage(await this.#readKnownForm(feedbackid, siteId), page, goPrevious)
 
-    const saved = await sync.savePage(record, goPrevious, siteId)
+    const saved = await sync.savePage(record, goPrevious, siteId, shown)
     const result = saved.sent
       ? saved.answer
       : { ...(await navigateOffline()), offline: true as const }

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { lookUp } from '@/core/util/failures'
 
 /**
  * Counts the attempts and views of each page that the site has in a retake. A count that has grown since a
@@ -6,21 +7,21 @@ import type { Services } from '@/kernel/services'
  * another attempt.
  */
 export class Tally {
-  private constructor(private readonly pageIds: number[]) {}
+  /** Without page ids the site does not tell. */
+  private constructor(private readonly pageIds?: number[]) {}
 
   static async read(qx: Services, lessonId: number, retake: number, siteId?: string) {
-    const { attempts, views } = await qx.$qxaModLesson.getRetakeOnline(lessonId, retake, {
-      siteId,
-      cache: 'never',
-    })
-    return new Tally([...attempts, ...views].map(({ pageid }) => pageid))
+    const how = { siteId, cache: 'never' } as const
+    const found = await lookUp(qx.$qxaModLesson.getRetakeOnline(lessonId, retake, how))
+    return new Tally(found && [...found.attempts, ...found.views].map(({ pageid }) => pageid))
   }
 
+  /** NaN if the site does not tell, which is neither more nor less than any other count. */
   of(pageId: number): number {
-    return this.pageIds.filter((id) => id === pageId).length
+    return this.pageIds?.filter((id) => id === pageId).length ?? NaN
   }
 
   add(pageId: number) {
-    this.pageIds.push(pageId)
+    this.pageIds?.push(pageId)
   }
 }

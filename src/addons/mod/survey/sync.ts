@@ -39,6 +39,8 @@ export class SurveySync extends ActivitySync<SurveyItem> {
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,
       replaces: { surveyid, userid },
+      // No form is shown while answers wait.
+      shown: 'nothing',
       key: this.idOf(item),
       send: () => this.#send(record, 'form', siteId),
       keep: () => record,

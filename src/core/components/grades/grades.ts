@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
@@ -82,7 +82,10 @@ export class Grades {
     const fromTable = async () =>
       some(moduleItemsOf(await this.getGradesTable(courseId, userId, id, ignoreCache), moduleId))
     if (!(await this.isGradeItemsAvalaible(id))) return fromTable()
-    return fromItems().catch(ignore('read the grade items', fromTable))
+    return fromItems().catch(async (failure) => {
+      logFailure('Could not read the grade items', failure)
+      return (await this.isPluginEnabled(id)) ? fromTable() : Promise.reject(failure)
+    })
   }
 
   async invalidateGradesTableData(courseId: number, userId: number, siteId?: string) {

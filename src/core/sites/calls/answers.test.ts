@@ -44,7 +44,7 @@ test.each([
     {},
     { failure: 'qxCoreSessionExpired' },
   ],
-  [refusal('accessexception', 'No access'), {}, { failure: 'No access' }],
+  [refusal('accessexception', 'No access'), {}, { absence: 'No access' }],
   [refusal('sitemaintenance'), {}, { failureKey: 'qx.core.sitemaintenance' }],
   [refusal('constructor', 'Odd'), {}, { refusal: 'Odd' }],
   [refusal('nopermissions'), {}, { refusal: 'nopermissions' }],

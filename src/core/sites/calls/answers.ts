@@ -8,7 +8,7 @@ import {
 } from '@/core/constants'
 import type { Language } from '@/core/language'
 import { hasUnicodeData } from '@/core/text/characters'
-import { notVerdict, siteVerdict } from '@/core/util/failures'
+import { notOffered, notVerdict, siteVerdict } from '@/core/util/failures'
 import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
 
 export type Failure =
@@ -16,6 +16,8 @@ export type Failure =
   | { failureKey: string }
   /** An error marker, or a message of the site that says nothing about what was sent. */
   | { failure: string | ErrorMarker }
+  /** The site's message that it does not offer the function to this account. */
+  | { absence: string }
   /** The site's verdict on what was sent. */
   | { refusal: string }
 
@@ -45,13 +47,8 @@ const localTexts: Record<string, string> = {
   upgraderunning: 'qx.core.upgraderunning',
 }
 
-/** Troubles of the site's database or service setup: the same request may succeed later. */
-const siteTroubles = [
-  'dbconnectionfailed',
-  'dmlreadexception',
-  'dmlwriteexception',
-  'accessexception',
-]
+/** Troubles of the site's database: the same request may succeed later. */
+const siteTroubles = ['dbconnectionfailed', 'dmlreadexception', 'dmlwriteexception']
 
 /** The members in which gateways and proxies explain a failure in JSON pages of their own. */
 const explanations = ['detail', 'error', 'errorMessage', 'errors', 'fault', 'message', 'reason']
@@ -147,6 +144,7 @@ export function explainCode(errorcode: string, message: string): Failure {
   if (Object.hasOwn(localTexts, errorcode)) return { failureKey: localTexts[errorcode] }
   if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
   const text = message || errorcode
+  if (errorcode === 'accessexception') return { absence: text }
   return siteTroubles.includes(errorcode) ? { failure: text } : { refusal: text }
 }
 
@@ -210,6 +208,7 @@ export function availabilityOf(errorcode: string): AjaxError['available'] {
 /** The text of a failure, marked as the site's verdict or as none. */
 export function describeFailure(failure: Failure, language: Language): string {
   if ('failureKey' in failure) return language.instant(failure.failureKey)
+  if ('absence' in failure) return notOffered(notVerdict(failure.absence))
   return 'refusal' in failure ? siteVerdict(failure.refusal) : notVerdict(failure.failure)
 }
 

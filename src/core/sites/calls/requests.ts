@@ -16,7 +16,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, notOffered } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { isExpected, isFlatRecord } from './answers'
 import { RefusedCharacters } from './refused-characters'
@@ -190,7 +190,9 @@ export class SiteRequests {
   }
 
   #rejectUnavailable(): Promise<never> {
-    return this.qx.$qxLang.translateAndReject('qx.core.wsfunctionnotavailable')
+    return this.qx.$qxLang
+      .translateAndReject('qx.core.wsfunctionnotavailable')
+      .catch((text: string) => Promise.reject(notOffered(text)))
   }
 
   async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {

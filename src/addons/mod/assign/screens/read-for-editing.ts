@@ -17,7 +17,9 @@ export async function readForEditing(
     const action = qx.$qxLang.instant('qxa.mod_assign.editsubmission')
     return qx.$qxLang.translateAndReject('qx.core.nopermissions', { $a: action })
   }
-  return { assign, courseId, submission: submissionOf(assign, status), isCached }
+  const waiting = await qx.$qxaModAssignOffline.getSubmission(assign.id)
+  const shown = waiting ? { plugindata: waiting.plugindata } : 'nothing'
+  return { assign, courseId, submission: submissionOf(assign, status), isCached, shown }
 }
 
 /** The cached status has filtered texts, and so does only for submissions that have none to edit. */

@@ -39,6 +39,7 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
     ...openGradingForm(assign, { info, items, feedback }, canSave && editsOutcomes, waiting),
     canSave,
     isCached,
+    shown: waiting ?? ('nothing' as const),
     maxGrade: Number(info.grade),
     scale: info.scale || undefined,
     plugins: feedback?.plugins ?? getPluginsEnabled(assign, 'assignfeedback'),

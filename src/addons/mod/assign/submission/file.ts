@@ -62,8 +62,13 @@ export class FileHandler implements SubmissionHandler {
   ) {
     if (!(filesField in input)) return false
     const edited = this.#edited(input)
-    const before = await this.listFiles(assign, submission, plugin)
-    return edited.length !== before.length || edited.some(isPickedAttachment)
+    const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, submission.userid)
+    const stored = storedFilesOf(waiting?.plugindata)
+    // The form lacks those that are gone from the device. Saving it accepts that.
+    const count = stored
+      ? stored.online.length + stored.offline
+      : getSubmissionPluginAttachments(plugin).length
+    return edited.length !== count || edited.some(isPickedAttachment)
   }
 
   getSizeForEdit(
@@ -116,11 +121,10 @@ export class FileHandler implements SubmissionHandler {
   ) {
     const stored = storedFilesOf(waiting.plugindata)
     if (!stored) return
-    const options = { componentId: id, needsAll: true }
     pluginData[filesField] = await this.#files(siteId).uploadStored(
       getSubmissionPluginFolder(id, waiting.userid),
       stored,
-      options,
+      id,
     )
   }
 

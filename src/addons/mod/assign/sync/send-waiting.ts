@@ -2,9 +2,16 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
-import { isRefusal, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { isRefusal, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
-import { isGradedSince, isOnSite, reconcile, toSentGrade, withNewerGradebook } from '../grades'
+import {
+  isGradedSince,
+  isOnSite,
+  reconcile,
+  toSentGrade,
+  withNewerGradebook,
+  type SiteGrade,
+} from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
 import { withPlugins, type ShownSubmission } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
@@ -33,16 +40,15 @@ export async function readNewGrade(
 }
 
 /** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
-export function readGradeItems(
+export async function readGradeItems(
   { $qxGrades: grades }: Services,
   { cmid }: Assignment,
   { userid, courseid }: Graded,
   siteId?: string,
   ignoreCache = false,
 ): Promise<GradeItem[]> {
-  return grades
-    .getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
-    .catch((failure) => (failure && !isRefusal(failure) ? Promise.reject(failure) : []))
+  const items = grades.getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
+  return (await lookUp(items)) ?? []
 }
 
 /**
@@ -65,14 +71,15 @@ export class WaitingSender {
   ): Promise<void> {
     const { assign, siteId } = this
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    const { submission: current, hasSubmitted } = await this.#readSubmission(waiting.userid)
+    const { submission, hasSubmitted } = await this.#readSubmission(waiting.userid)
+    const current = submission ?? withPlugins(assign)
     const saves = hasPluginData(waiting) && !waiting.isSaved
     const submits = !!assign.submissiondrafts && waiting.submitted && !waiting.isSubmitted
     // The site has everything already: only its answer was lost.
     if (!saves && (!submits || hasSubmitted)) return
 
     const { unconfirmed = [] } = waiting
-    await this.#checkForConflict(waiting, current)
+    await this.#checkForConflict(waiting, submission)
 
     if (saves) {
       const data = await plugins
@@ -94,7 +101,7 @@ export class WaitingSender {
       await saveProgress({ isSaved: true })
       if (submits) {
         const { submission } = await this.#readSubmission(waiting.userid)
-        const onlinetimemodified = submission.timemodified ?? 0
+        const onlinetimemodified = submission?.timemodified ?? 0
         await saveProgress({ plugindata: {}, unconfirmed: [], onlinetimemodified })
       }
     }
@@ -114,7 +121,10 @@ export class WaitingSender {
   async checkGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     // Comments are compared.
-    const site = await readNewGrade(qx, assign, given, { siteId, filter: false })
+    const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
+    const site: Omit<SiteGrade, 'info'> & { workflowstate?: string } = (await lookUp(reading)) ?? {
+      items: [],
+    }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
     // The next form may be opened without a connection.
@@ -144,10 +154,11 @@ export class WaitingSender {
       await saveProgress({ isSaved: true })
     }
     // If this fails, the record has to stay, for the same reason as above.
-    await readNewGrade(qx, assign, waiting, { siteId })
+    await lookUp(readNewGrade(qx, assign, waiting, { siteId }))
   }
 
-  async #checkForConflict(waiting: WaitingSubmission, current: ShownSubmission) {
+  async #checkForConflict(waiting: WaitingSubmission, current?: ShownSubmission) {
+    if (!current) return
     const isModified = (current.timemodified ?? 0) !== waiting.onlinetimemodified
     if (isModified && !(await this.#isOwnVersion(waiting, current))) {
       return this.#conflict('qxa.mod_assign.warningsubmissionmodified')
@@ -162,7 +173,9 @@ export class WaitingSender {
     if (!unconfirmed?.length) return false
     const { submission } = await this.#readSubmission(userid, false)
     const { $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    return [submission, shown].some((each) => unconfirmed.includes(plugins.getFingerprint(each)))
+    return [submission ?? shown, shown].some((each) =>
+      unconfirmed.includes(plugins.getFingerprint(each)),
+    )
   }
 
   #conflict(reason: string): Promise<never> {
@@ -170,15 +183,15 @@ export class WaitingSender {
   }
 
   #readStatus(userId: number, filter?: boolean) {
-    return this.qx.$qxaModAssign.getSubmissionStatus(this.assign.id, userId, {
-      siteId: this.siteId,
-      cache: 'never',
-      filter,
-    })
+    const how = { siteId: this.siteId, cache: 'never', filter } as const
+    return lookUp(this.qx.$qxaModAssign.getSubmissionStatus(this.assign.id, userId, how))
   }
 
+  /** Resolves without a submission when the site does not tell. */
   async #readSubmission(userId: number, filter?: boolean) {
-    const { lastattempt } = await this.#readStatus(userId, filter)
+    const status = await this.#readStatus(userId, filter)
+    if (!status) return { submission: undefined, hasSubmitted: false }
+    const { lastattempt } = status
     const submission = withPlugins(
       this.assign,
       getSubmissionObjectFromAttempt(this.assign, lastattempt),

@@ -256,21 +256,20 @@ test('a change on the site is reported, also after a save that never arrived', a
   expect(await listWaiting(app.qx)).toEqual([])
 })
 
-test.each(['a file is missing', 'no plug-in takes a part'])(
-  'work keeps waiting when %s',
-  async (reason) => {
-    await writeAndSubmitOffline()
-    const { submissions } = app.qx.$qxaModAssignOffline
-    const [record] = await submissions.list()
-    if (reason === 'a file is missing') {
-      await app.qx.$qxFS.removeFile(`${submissions.folder(record)}/submission_file/a.txt`)
-    } else
-      await submissions.put({ ...record, plugindata: { ...record.plugindata, sketch: 'lines' } })
-    await expect(sync().sync(item)).rejects.toBeUndefined()
-    expect(await practiceSite.requests(saveFunction)).toEqual([])
-    expect(await listWaiting(app.qx)).toEqual([item])
-  },
-)
+test.each([
+  ['a file is missing', 'This file is no longer on the device: a.txt.'],
+  ['no plug-in takes a part', undefined],
+])('work keeps waiting when %s', async (reason, failure) => {
+  await writeAndSubmitOffline()
+  const { submissions } = app.qx.$qxaModAssignOffline
+  const [record] = await submissions.list()
+  if (reason === 'a file is missing') {
+    await app.qx.$qxFS.removeFile(`${submissions.folder(record)}/submission_file/a.txt`)
+  } else await submissions.put({ ...record, plugindata: { ...record.plugindata, sketch: 'lines' } })
+  await expect(sync().sync(item)).rejects.toBe(failure)
+  expect(await practiceSite.requests(saveFunction)).toEqual([])
+  expect(await listWaiting(app.qx)).toEqual([item])
+})
 
 test('work is sent while nobody is signed in', async () => {
   await writeAndSubmitOffline()

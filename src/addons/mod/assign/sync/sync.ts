@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
-import type { KeepFiles } from '@/core/components/course/activity/sync/save'
+import type { KeepFiles, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { isRefusal } from '@/core/util/failures'
@@ -40,6 +40,14 @@ export interface OwnWork {
   submission: ShownSubmission
   /** The site may have a newer submission, which a save must not overwrite. */
   isCached?: boolean
+  /** What waited when the form was filled. */
+  shown?: Shown<WaitingSubmission>
+}
+
+/** What a grading form was filled from. */
+export interface OpenedGrade extends GradeBase {
+  isCached: boolean
+  shown?: Shown<WaitingGrade>
 }
 
 /**
@@ -75,8 +83,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
       replaces: key,
+      shown: work.shown,
       waits: mayConflict ? 'always' : 'if-needed',
-      send: async () => {
+      send: async (_upload, keepNow) => {
         const earlier = await store.find(key, siteId)
         const edited = { ...blank, unconfirmed: earlier?.unconfirmed }
         await new WaitingSender(this.qx, assign, siteId).checkSubmission(edited)
@@ -85,11 +94,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
         const sent = await this.qx.$qxSite.asSent(await prepare(listFiles))
         const fingerprint = plugins.getFingerprint(submission, sent)
         unconfirmed = uniqueArray([...(earlier?.unconfirmed ?? []), fingerprint])
-        await whileStored(store, { ...(earlier ?? blank), unconfirmed }, siteId, async () => {
-          await assigns.saveSubmissionOnline(assign.id, data, siteId)
-          isSaved = true
-          await this.#readNewStatus(key, siteId)
-        })
+        await keepNow()
+        await assigns.saveSubmissionOnline(assign.id, data, siteId)
+        isSaved = true
+        await this.#readNewStatus(key, siteId)
       },
       async keep(keepFiles) {
         const plugindata = await prepare(keepFiles)
@@ -171,7 +179,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
   async submitGradingForm(
     values: GradingValues,
     courseid: number,
-    { isCached, onlinetimemodified, onlinegradedat }: GradeBase & { isCached: boolean },
+    { isCached, onlinetimemodified, onlinegradedat, shown }: OpenedGrade,
   ): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
@@ -192,13 +200,15 @@ export class AssignSync extends ActivitySync<AssignItem> {
       {
         store,
         replaces: { assignmentid, userid },
+        shown,
         waits: mayWait ? (isCached ? 'always' : 'if-needed') : 'never',
-        send: async () => {
+        send: async (_upload, keepNow) => {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           await new WaitingSender(this.qx, assign, siteId).checkGrade(record)
           record.unconfirmed?.push(await site.asSent(toSentGrade(values, site.getUserId() ?? 0)))
           record.isUnconfirmed = true
+          await keepNow()
           await whileStored(store, record, siteId, async () => {
             await assigns.submitGradingFormOnline(values, siteId)
             record.isSaved = true

@@ -1,5 +1,6 @@
 import { nextTick, reactive, ref, type Ref } from 'vue'
 import { useServices } from '@/kernel/vue'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreDontShowError } from '@/core/constants'
 import { useEvent } from '@/core/ui/events'
@@ -10,6 +11,7 @@ import { readEntry } from '../entries'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
 import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
+import type { WaitingAction } from '../sync/offline'
 import { Objection } from '../sync/send'
 import { addEntry, editEntry } from '../sync/writes'
 
@@ -47,7 +49,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
-    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen }
+    const shown: Shown<WaitingAction> = edited?.waiting ?? 'nothing'
+    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, shown }
   }
 
   function inputs() {
@@ -61,7 +64,9 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   async function save() {
     // What is not a number or a whole date reads as empty, and would be dropped without a word.
     if (!form.value?.reportValidity()) return
-    if (!(await hasChanged())) {
+    // What waits is saved in any case: the form may lack a file that is gone from the device.
+    const isWaiting = screen.data.value?.shown !== 'nothing'
+    if (!isWaiting && !(await hasChanged())) {
       return entryId ? editing.leave() : util.showErrorModal('qxa.mod_data.emptyaddform', true)
     }
     if (await editing.save(send, 'qxa.mod_data.errorsaving')) return editing.leave()
@@ -72,12 +77,12 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   async function send() {
     if (!screen.data.value) return Promise.reject()
-    const { database, fields, seen } = screen.data.value
+    const { database, fields, seen, shown } = screen.data.value
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -Date.now())
-    const target = { dataid: database.id, entryid, courseid, siteId, seen }
+    const target = { dataid: database.id, entryid, courseid, siteId, seen, shown }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)

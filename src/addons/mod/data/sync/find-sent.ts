@@ -7,7 +7,7 @@ import {
   markOf,
   type Mark,
 } from '@/core/components/course/activity/sync/look-alikes'
-import { isRefusal } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import { qxaModDataPerPage } from '../constants'
 import { applyValues, decodeValue, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -43,10 +43,8 @@ export function fromVersion(version: ContentItem[]): EditValue[] {
 export async function isGone(qx: Services, { dataid, entryid }: EntryKey, siteId: string) {
   const { $qxaModData: databases } = qx
   const how = { siteId, cache: 'never' } as const
-  const unlessRefused = (failure: unknown) =>
-    isRefusal(failure) ? undefined : Promise.reject(failure)
-  if (await databases.getEntry(dataid, entryid, how).catch(unlessRefused)) return false
-  const listed = await databases.fetchAllEntries(dataid, 0, how).catch(unlessRefused)
+  if (await lookUp(databases.getEntry(dataid, entryid, how))) return false
+  const listed = await lookUp(databases.fetchAllEntries(dataid, 0, how))
   return !!listed && listed.every(({ id }) => id !== entryid)
 }
 

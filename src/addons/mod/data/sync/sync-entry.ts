@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
-import { isRefusal } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -56,7 +56,7 @@ async function sendLocalEntry({ qx, run, warning }: Replay, key: EntryKey) {
   let reason = ''
   await run.send(offline.actions, await offline.actions.list({ ...key, action: 'add' }, siteId), {
     async send(add) {
-      const values = await restoreValues(qx, add, siteId)
+      const values = await restoreValues(qx, add, siteId, { toSend: true })
       newId = await sendAdd(qx, { ...key, siteId }, values, 'record', add.groupid)
     },
     warning: (_add, error) => warning((reason = error)),
@@ -90,7 +90,8 @@ async function sendChanges(replay: Replay, key: EntryKey): Promise<boolean> {
     lane: () => key.entryid,
     async send(record) {
       if (record.action === 'edit') {
-        await sendEdit(qx, { ...key, siteId }, await restoreValues(qx, record, siteId))
+        const values = await restoreValues(qx, record, siteId, { toSend: true })
+        await sendEdit(qx, { ...key, siteId }, values)
       } else if (record.action === 'delete') {
         await databases.deleteEntryOnline(key.entryid, siteId)
         isDeleted = true
@@ -120,10 +121,8 @@ export async function hasChangedOnSite(
   values: EditValue[] = [],
 ): Promise<boolean> {
   const { dataid, entryid, siteId } = target
-  const entry = await qx.$qxaModData
-    .getEntry(dataid, entryid, { siteId, cache: 'never' })
-    .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)))
-  // Any other refusal of the read is no verdict on the work: the write decides.
+  const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
+  const entry = await lookUp(reading)
   if (!entry) return isGone(qx, target, siteId)
   if (values.some((value) => keepsRemovedFile(value, entry))) return true
   return !!basedOn && digestOf(entry) !== basedOn && !(await isOwnVersion(qx, entry, siteId))

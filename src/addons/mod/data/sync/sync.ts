@@ -4,6 +4,7 @@ import {
   type Synced,
   type SyncItem,
 } from '@/core/components/course/activity/sync/sync'
+import { lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { qxaModDataComponent, qxaModDataEventAutomSynced, qxaModDataSyncTime } from '../constants'
 import { filesFolder, sendKeyOf, type WaitingAction } from './offline'
@@ -30,7 +31,8 @@ export class DataSync extends ActivitySync<SyncItem> {
     const actions = await offline.actions.list({ dataid }, siteId)
     if (!actions.length) return
     if (!app.isOnline()) return Promise.reject()
-    const { name } = await databases.getDatabaseById(actions[0].courseid, dataid, { siteId })
+    const reading = databases.getDatabaseById(actions[0].courseid, dataid, { siteId })
+    const { name = '' } = (await lookUp(reading)) ?? {}
     const { syncEntry } = await import('./sync-entry')
     const replay = { qx: this.qx, run, warning: (why: string) => this.deletedWarning(name, why) }
     const send = (waiting: WaitingAction[]) => {

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { KeepFiles, Save } from '@/core/components/course/activity/sync/save'
+import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { refuseWrite } from '@/core/util/failures'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
@@ -18,6 +18,8 @@ export interface Target extends SiteEntry {
   courseid: number
   /** The `digestOf` the entry on the screen. Without it, the latest version that was read counts. */
   seen?: string
+  /** What waited of the entry's values when the form was filled. */
+  shown?: Shown<WaitingAction>
 }
 
 type Change = Pick<WaitingAction, 'action' | 'groupid'> & Partial<Pick<WaitingAction, 'fields'>>
@@ -130,6 +132,7 @@ async function saveValues(
   const save = {
     store: qx.$qxaModDataOffline.actions,
     replaces,
+    shown: target.shown,
     follows: followedBy(qx, target),
     key: sendKeyOf(target),
     send,

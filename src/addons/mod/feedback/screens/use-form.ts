@@ -4,6 +4,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { ActivityParams } from '@/core/components/course/activity/use-activity'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreEventOnlineStatusChanged } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
@@ -23,6 +24,7 @@ import {
 } from '../item-forms'
 import { useOpenFeature } from '../open-feature'
 import { staysOn, type Responses } from '../pages'
+import type { WaitingPage } from '../sync/offline'
 import { useItemForms } from './use-item-forms'
 import type { FeedbackAccess, PageResult } from '../wire'
 
@@ -60,6 +62,7 @@ export function useForm() {
   })
   let feedbackid = 0
   let initial: Responses = {}
+  let waiting: Shown<WaitingPage> = 'nothing'
   let releaseSync: (() => void) | undefined
   /** The tab for the index screen to show; set once answers were sent or stored. */
   let tabAfterwards: Tab | undefined
@@ -115,7 +118,14 @@ export function useForm() {
     ])
   }
 
+  /** Other answers than these can come from another window. */
+  async function readWaiting(page: number) {
+    const found = await qx.$qxaModFeedbackOffline.pages.find({ feedbackid, page })
+    waiting = found ? { responses: found.responses } : 'nothing'
+  }
+
   async function loadPage(page: number) {
+    await readWaiting(page)
     const built = await readFresh((how) => helper.getPageItemsWithValues(feedbackid, page, how))
     form.page = page
     form.hasPrevPage = built.hasprevpage
@@ -131,11 +141,18 @@ export function useForm() {
   async function leavePage(goPrevious: boolean) {
     const { page, items } = form
     const answers = { responses: getPageItemsResponses(items), formHasErrors: markErrors(items) }
-    const result = await helper.processPage({ feedbackid, courseid, page, goPrevious, ...answers })
+    const result = await helper.processPage({
+      feedbackid,
+      courseid,
+      page,
+      goPrevious,
+      ...answers,
+      shown: waiting,
+    })
     const stays = staysOn(page, result)
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
-    if (stays) return
+    if (stays) return readWaiting(page)
     feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
     await loadPage(Number(result.jumpto))
   }

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { isRefusal } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import type { Responses } from '../pages'
 
 /** How far the user is on the site. Both times are the site's, in seconds; 0 for never. */
@@ -16,9 +16,7 @@ export async function readProgress(qx: Services, id: number, siteId?: string): P
   const [savedAt, submission] = await Promise.all([
     feedbacks.getCurrentCompletedTimeModified(id, how),
     // The site refuses when the user has never submitted.
-    feedbacks
-      .getLastCompleted(id, how)
-      .catch((failure) => (isRefusal(failure) ? undefined : Promise.reject(failure))),
+    lookUp(feedbacks.getLastCompleted(id, how)),
   ])
   return { savedAt, submittedAt: submission?.timemodified ?? 0 }
 }

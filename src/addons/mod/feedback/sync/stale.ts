@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { isSameText } from '@/core/components/course/activity/sync/look-alikes'
-import { isRefusal } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import { fillValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
 import { pageKey, type WaitingPage } from './offline'
@@ -15,11 +15,9 @@ export async function findStalePages(
   siteId: string,
 ): Promise<WaitingPage[]> {
   const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = qx
-  const form = await feedbacks.getItems(id, { siteId })
-  const onSite = await feedbacks
-    .getCurrentValues(id, { siteId, cache: 'never' })
-    // Only the refusal of a write may give the answers up.
-    .catch((failure) => (isRefusal(failure) ? [] : Promise.reject(failure)))
+  const form = (await lookUp(feedbacks.getItems(id, { siteId }))) ?? []
+  const values = feedbacks.getCurrentValues(id, { siteId, cache: 'never' })
+  const onSite = (await lookUp(values)) ?? []
   const versions = await sync.sentVersions(siteId)
   const stale: WaitingPage[] = []
   for (const record of pages) {

@@ -1,11 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import type { SaveResult } from '@/core/components/course/activity/sync/save'
+import type { SaveResult, Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxCoreDontShowError } from '@/core/constants'
 import { buildMessage } from '@/core/text/markup'
-import { isWriteFailure, refuseWrite } from '@/core/util/failures'
+import { isWriteFailure, lookUp, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
   qxaModFeedbackAutomSyncedEvent,
@@ -41,6 +41,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     record: WaitingPage,
     goPrevious: boolean,
     siteId?: string,
+    shown?: Shown<WaitingPage>,
   ): Promise<SaveResult<PageResult>> {
     const { feedbackid, page, finished = true } = record
     const item = { instance: feedbackid, before: page }
@@ -58,6 +59,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       {
         store: this.#store,
         replaces: { feedbackid, page },
+        shown,
         waits: (await this.hasPagesBefore(feedbackid, page, siteId)) ? 'always' : 'if-needed',
         key: pageKey(feedbackid, page),
         send: () => this.#submitOnce(record, send, 'form', siteId),
@@ -114,10 +116,12 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     )
     if (!pages.length) return
     if (!app.isOnline()) return Promise.reject()
-    const feedback = await feedbacks.getFeedbackById(pages[0].courseid, id, { siteId })
+    const feedback = await lookUp(feedbacks.getFeedbackById(pages[0].courseid, id, { siteId }))
     const isTooLate =
-      !feedback.multiple_submit && (await feedbacks.isCompleted(id, { siteId, cache: 'never' }))
-    const warning = (error: string) => this.deletedWarning(feedback.name, error)
+      !!feedback &&
+      !feedback.multiple_submit &&
+      (await feedbacks.isCompleted(id, { siteId, cache: 'never' }))
+    const warning = (error: string) => this.deletedWarning(feedback?.name ?? '', error)
     const due = isTooLate
       ? pages
       : (await this.#discardStale(id, pages, run, warning)).filter(({ page }) => page < before)

@@ -10,6 +10,7 @@ import {
   type NewDiscussionParams,
 } from '../constants'
 import { readPostingOptions } from '../groups'
+import type { WaitingDiscussion } from '../sync/offline'
 import { usePostDraft } from './use-post-draft'
 
 /** The form for a new discussion, or for one that waits. */
@@ -31,6 +32,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   let mustRestore = !!timecreated
   let refresh = false
   let release: (() => void) | undefined
+  let waiting: WaitingDiscussion | undefined
 
   const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_forum.errorgetgroups' })
 
@@ -57,7 +59,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
 
   async function restore() {
     release ??= await editing.hold(sync, item)
-    const post = await discussions.find({ forumid, userid, timecreated })
+    const post = (waiting = await discussions.find({ forumid, userid, timecreated }))
     if (post) {
       const { discussionsubscribe, discussionpinned } = post.options
       draft.reset({
@@ -90,7 +92,8 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     timecreated ??= Date.now()
     const post = { ...text, forumid, name, courseid: cid, userid, groupid, options, timecreated }
     let sentId: number | false = false
-    const send = async () => (sentId = await sync.addNewDiscussion(post, files))
+    const send = async () =>
+      (sentId = await sync.addNewDiscussion(post, files, waiting ?? 'nothing'))
     const isSaved = await editing.save(send, 'qxa.mod_forum.cannotcreatediscussion')
     if (isSaved) await returnToDiscussions(sentId)
   }
@@ -103,7 +106,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   /** In a detail pane the form stays, for another, new discussion. */
   async function returnToDiscussions(discussionid?: number | false) {
     release?.()
-    timecreated = undefined
+    timecreated = waiting = undefined
     isEditing.value = false
     draft.reset()
     const data = { forumid, cmid, ...(discussionid && { discussionid }) }

@@ -4,6 +4,7 @@ import { useEditing } from '@/core/components/course/activity/use-editing'
 import { decodeHTML } from '@/core/text/markup'
 import { keyOf, type ShownPost } from '../posts'
 import type { Thread } from './read-discussion'
+import type { WaitingReply } from '../sync/offline'
 import type { ForumItem } from '../sync/sync'
 import { usePostDraft } from './use-post-draft'
 
@@ -21,6 +22,7 @@ interface Target {
   postid: number
   /** Whether the form edits a waiting reply. */
   isEditing: boolean
+  waiting?: WaitingReply
 }
 
 export type ReplyForm = ReturnType<typeof useReplyForm>
@@ -63,13 +65,13 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
       if (!reply) return close()
       const files = await sync.restoreFiles(reply)
       draft.reset({ subject: reply.subject, text: reply.message, files })
-      target.value = { key: keyOf(post), postid: post.parent, isEditing: true }
+      target.value = { key: keyOf(post), postid: post.parent, isEditing: true, waiting: reply }
     }
     if (!(await util.perform(open, 'qx.core.errorloadingcontent'))) close()
   }
 
   async function send() {
-    const postid = target.value?.postid
+    const { postid, waiting = 'nothing' } = target.value ?? {}
     const written = await draft.read()
     if (!written || !postid) return
     const { files, ...text } = written
@@ -77,7 +79,9 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
     const { forum, courseId: courseid = 0 } = thread() ?? {}
     const place = { postid, discussionid, forumid, name: forum?.name ?? '', courseid, userid }
     const reply = { ...place, ...text, options: {}, timecreated: Date.now() }
-    if (await editing.save(() => sync.replyPost(reply, files), 'qxa.mod_forum.couldnotadd'))
+    if (
+      await editing.save(() => sync.replyPost(reply, files, waiting), 'qxa.mod_forum.couldnotadd')
+    )
       finish()
   }
 

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
@@ -51,7 +52,11 @@ export class ForumSync extends ActivitySync<ForumItem> {
   }
 
   /** Resolves with the discussion's id, or with false when it waits. A `groupid` of 0 stands for none. */
-  addNewDiscussion(post: WaitingDiscussion, files: Attachment[]): Promise<number | false> {
+  addNewDiscussion(
+    post: WaitingDiscussion,
+    files: Attachment[],
+    shown?: Shown<WaitingDiscussion>,
+  ): Promise<number | false> {
     const { forumid, userid, timecreated } = post
     const kept = { ...post, groupid: post.groupid || allParticipants }
     return this.#save(
@@ -59,14 +64,19 @@ export class ForumSync extends ActivitySync<ForumItem> {
       { forumid, userid, timecreated },
       post,
       files,
+      shown,
       kept,
     )
   }
 
   /** Resolves to whether the reply was sent. Without a `forumid` it cannot wait. */
-  async replyPost(post: WaitingReply, files: Attachment[]): Promise<boolean> {
+  async replyPost(
+    post: WaitingReply,
+    files: Attachment[],
+    shown?: Shown<WaitingReply>,
+  ): Promise<boolean> {
     const { postid, userid } = post
-    return !!(await this.#save(this.#offline.replies, { postid, userid }, post, files))
+    return !!(await this.#save(this.#offline.replies, { postid, userid }, post, files, shown))
   }
 
   /** The attachments of a waiting post. */
@@ -118,12 +128,14 @@ export class ForumSync extends ActivitySync<ForumItem> {
     replaces: Partial<P>,
     post: P,
     files: Attachment[],
+    shown?: Shown<P>,
     kept = post,
   ): Promise<number | false> {
     const siteId = this.qx.$qxSite.getId()
     const result = await this.sendOrKeep(itemOf(post), {
       store,
       replaces,
+      shown,
       key: this.#keyOf(post),
       waits: post.forumid ? 'until-uploaded' : 'never',
       send: (upload) => this.#send(post, files, () => upload(files, post.forumid), 'form', siteId),
@@ -139,7 +151,8 @@ export class ForumSync extends ActivitySync<ForumItem> {
     const { siteId } = run
     await run.send(store, await store.list(of, siteId), {
       send: async (post) => {
-        const files = await this.restoreFiles(post, siteId)
+        const stored = post.options.attachmentsid
+        const files = stored ? await this.files(siteId).restoreAll(folderOf(post), stored) : []
         const upload = () => this.files(siteId).upload(files, post.forumid)
         const id = await this.#send(post, files, upload, 'record', siteId)
         // The list of discussions, which `invalidate` reads again, lacks their posts.

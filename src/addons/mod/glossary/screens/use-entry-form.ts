@@ -21,6 +21,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   /** Fixed at the first attempt to save, so that a second one is known to be the same entry. */
   let timecreated = edited?.timecreated
   let storedCategories = ''
+  let waiting: WaitingEntry | undefined
 
   const { data: categories, isLoaded, retry } = useScreenData(read)
 
@@ -41,6 +42,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   async function restore() {
     await editing.hold(sync, { instance: glossaryid, userid })
     const entry = await qx.$qxaModGlossaryOffline.find({ glossaryid, userid, timecreated })
+    waiting = entry
     wasSynced.value = !entry
     if (!entry) return
     const files = await sync.getStoredFiles(entry)
@@ -74,7 +76,10 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     }
     const send = async () => {
       const checkDuplicates = !glossary?.allowduplicatedentries
-      const id = await sync.addEntry(entry, [...files], { checkDuplicates })
+      const id = await sync.addEntry(entry, [...files], {
+        checkDuplicates,
+        shown: waiting ?? 'nothing',
+      })
       const saved = { ...written, text, ...(id && { id }) }
       qx.$qxEvents.trigger(qxaModGlossaryAddEntryEvent, { glossaryid, cmid, entry: saved })
     }

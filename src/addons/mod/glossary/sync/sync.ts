@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
@@ -49,11 +50,15 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
   async addEntry(
     entry: WaitingEntry,
     files: Attachment[],
-    { checkDuplicates = false } = {},
+    {
+      checkDuplicates = false,
+      shown,
+    }: { checkDuplicates?: boolean; shown?: Shown<WaitingEntry> } = {},
   ): Promise<number | false> {
     const { qx } = this
     const { glossaryid, userid, timecreated } = entry
     const siteId = qx.$qxSite.getId()
+    let isTried = !qx.$qxApp.isOnline()
     const isDuplicate = async () => {
       const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
       return isConceptUsed(qx, entry, mayBeSent, siteId)
@@ -62,11 +67,19 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const result = await this.sendOrKeep(itemOf(entry), {
       store: qx.$qxaModGlossaryOffline,
       replaces: { glossaryid, userid, timecreated },
+      shown,
       key: this.#keyOf(entry),
       waits: 'until-uploaded',
-      send: (upload) => this.#send(entry, files, () => upload(files, glossaryid), 'form', siteId),
+      send: (upload) => {
+        isTried = true
+        return this.#send(entry, files, () => upload(files, glossaryid), 'form', siteId)
+      },
       async keep(keepFiles) {
-        if (checkDuplicates && (await isDuplicate().catch(ignore('look for the concept')))) {
+        if (
+          checkDuplicates &&
+          isTried &&
+          (await isDuplicate().catch(ignore('look for the concept')))
+        ) {
           return qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
         }
         const attachments = await keepFiles(getEntryFolder(entry), files)
@@ -93,7 +106,10 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const store = this.qx.$qxaModGlossaryOffline
     await run.send(store, await store.list({ glossaryid, userid }, siteId), {
       send: async (entry) => {
-        const files = await this.getStoredFiles(entry, siteId)
+        const stored = entry.attachments
+        const files = stored
+          ? await this.files(siteId).restoreAll(getEntryFolder(entry), stored)
+          : []
         const upload = () => this.files(siteId).upload(files, glossaryid)
         await this.#send(entry, files, upload, 'record', siteId)
       },

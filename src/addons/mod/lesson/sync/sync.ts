@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { isRefusal, textOfFailure } from '@/core/util/failures'
+import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { qxaModLessonAutomSyncedEvent, qxaModLessonComponent } from '../constants'
@@ -64,7 +64,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       return {}
     }
     // Before `#findTarget`, which fails once a lesson that allows only one attempt is finished.
-    if (retake.unconfirmed && (await this.#hasEnded(retake, run))) {
+    if (retake.unconfirmed && (await lookUp(this.#hasEnded(retake, run)))) {
       await run.sent(retakes, retake)
       return {}
     }
@@ -87,20 +87,24 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   }
 
   async #findTarget(
-    { lessonid, courseid }: RetakeId,
+    { lessonid, courseid, retake }: RetakeId,
     run: SyncRun,
     mayAsk: boolean,
   ): Promise<Target> {
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
     const { siteId } = run
-    const { name } = await this.qx.$qxaModLesson.getLessonById(courseid, lessonid, { siteId })
-    const { accessinfo, password } = await gatherLessonPassword(
-      this.qx,
-      { id: lessonid, name },
-      { siteId, cache: 'never' },
-      mayAsk,
-    )
-    return { run, name, currentRetake: accessinfo.attemptscount, how: { siteId, password } }
+    const { $qxaModLesson: lessons } = this.qx
+    const { name = '' } =
+      (await lookUp(lessons.getLessonById(courseid, lessonid, { siteId }))) ?? {}
+    const how = { siteId, cache: 'never' } as const
+    const entering = gatherLessonPassword(this.qx, { id: lessonid, name }, how, mayAsk)
+    const { accessinfo, password } = await entering.catch(async (failure) => {
+      // A lesson that tells nothing, as when it has been deleted, judges the work itself.
+      const isKnown = await lookUp(lessons.getAccessInformation(lessonid, how))
+      return isKnown ? Promise.reject(failure) : { accessinfo: undefined, password: undefined }
+    })
+    const currentRetake = accessinfo?.attemptscount ?? retake
+    return { run, name, currentRetake, how: { siteId, password } }
   }
 
   async #sendAttempts(attempts: WaitingAttempt[], target: Target) {

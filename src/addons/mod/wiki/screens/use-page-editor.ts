@@ -9,6 +9,7 @@ import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin
 import { pageState, type EditParams } from '../constants'
 import { wikiIdOf } from '../history'
 import { subwikiBlockId, toIds } from '../ids'
+import type { WaitingPage } from '../sync/offline'
 import { createPage, findPlace, type SavedPage } from '../sync/save-page'
 import { toItem } from '../sync/sync'
 import { useEditLock } from './use-edit-lock'
@@ -27,7 +28,7 @@ export function usePageEditor() {
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
   /** Set while the text holds their URLs in place of the site's placeholder. */
   let files: WikiFile[] | undefined
-  let editsWaiting = false
+  let waiting: WaitingPage | undefined
   let release: (() => void) | undefined
   let hasLeft = false
 
@@ -75,9 +76,8 @@ export function usePageEditor() {
   }
 
   async function loadNew(): Promise<boolean> {
-    const waiting = params.pagetitle ? await offline.getNewPage(params.pagetitle, ids) : undefined
+    waiting = params.pagetitle ? await offline.getNewPage(params.pagetitle, ids) : undefined
     if (waiting) draft.reset({ text: waiting.cachedcontent })
-    editsWaiting = !!waiting
     return !!subwikiBlockId(ids)
   }
 
@@ -108,10 +108,10 @@ export function usePageEditor() {
       await wikis.invalidatePage(pageid).catch(ignore('invalidate the page'))
       return { ...ids, pageid, pagetitle: title }
     }
-    if (!editsWaiting && (await offline.getNewPage(title, ids))) {
+    if (!waiting && (await offline.getNewPage(title, ids))) {
       return qx.$qxLang.translateAndReject('qxa.mod_wiki.pageexists')
     }
-    return createPage(qx, title, content, ids)
+    return createPage(qx, title, content, ids, waiting ?? 'nothing')
   }
 
   /** A section's edit link names no subwiki, and returns to the page that it stands in. */

@@ -1,7 +1,9 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import { qxaModWikiPageCreatedEvent, type EditParams } from '../constants'
 import { toIds, type SubwikiIds } from '../ids'
+import type { WaitingPage } from './offline'
 
 /** A page after a save. One that waits on the device has no id. */
 export interface SavedPage extends SubwikiIds {
@@ -15,10 +17,11 @@ export async function createPage(
   pagetitle: string,
   content: string,
   ids: SubwikiIds,
+  shown?: Shown<WaitingPage>,
 ): Promise<SavedPage> {
   const { $qxaModWiki: wikis } = qx
   const siteId = qx.$qxSite.getId()
-  const pageid = await qx.$qxaModWikiSync.newPage(pagetitle, content, ids)
+  const pageid = await qx.$qxaModWikiSync.newPage(pagetitle, content, ids, shown)
   if (!pageid) return { ...ids, pagetitle }
 
   // The page is on the site. A failure from here on must not be reported as a failed save.

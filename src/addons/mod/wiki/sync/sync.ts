@@ -1,8 +1,9 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { failWrite, type WriteFailure } from '@/core/util/failures'
+import { failWrite, isRefusal, type WriteFailure } from '@/core/util/failures'
 import { qxaModWikiComponent } from '../constants'
 import { subwikiBlockId, toIds, type RawIds, type SubwikiIds } from '../ids'
 import { toWaitingPage, type WaitingPage } from './offline'
@@ -49,7 +50,12 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 
   /** Resolves with the id of the created page, or with false when the page waits. */
-  async newPage(title: string, content: string, ids: SubwikiIds): Promise<number | false> {
+  async newPage(
+    title: string,
+    content: string,
+    ids: SubwikiIds,
+    shown?: Shown<WaitingPage>,
+  ): Promise<number | false> {
     const { $qxaModWiki: wikis, $qxLang: language } = this.qx
     const siteId = this.qx.$qxSite.getId()
     const page = toWaitingPage(title, content, ids)
@@ -59,6 +65,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const result = await this.sendOrKeep(toItem(ids), {
       store: this.#store,
       replaces: { ...toIds(ids), title },
+      shown,
       key: keyOf(page),
       send: () => this.#send(page, 'form', siteId),
       keep: () => (isTitleUsed ? language.translateAndReject('qxa.mod_wiki.pageexists') : page),
@@ -165,7 +172,11 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     // Since the user may edit the page, a refusal means that somebody else has locked it: try again later.
     const source = await wikis
       .getPageForEditing(pageid, { siteId })
-      .catch((error) => Promise.reject({ error, wserror: false } satisfies WriteFailure))
+      .catch((error) =>
+        Promise.reject(
+          isRefusal(error) ? ({ error, wserror: false } satisfies WriteFailure) : error,
+        ),
+      )
     return [version, ...(page.earlierContents ?? [])]
       .filter((content) => content.trim() === source.content?.trim())
       .map((content) => ({ pageid, content }))

@@ -3,7 +3,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { failWrite } from '@/core/util/failures'
 import { defineActivity } from './define'
-import type { Save } from './sync/save'
+import type { Save, Shown } from './sync/save'
 import { ActivitySync, type SyncItem } from './sync/sync'
 
 /* The smallest activity with attachments. Handing in adds the files to the user's private ones. */
@@ -24,16 +24,16 @@ export class EssaySync extends ActivitySync<SyncItem> {
   protected override readonly filesFolder = 'essays'
   readonly essays = new WaitingStore<Essay>(this.qx, schema, folderOf)
   readonly invalidated: number[] = []
-  needsAll = false
 
   idOf({ instance }: SyncItem) {
     return instance
   }
 
-  handIn(files: Attachment[], waits?: Save<Essay, unknown>['waits'], id = 1) {
+  handIn(files: Attachment[], waits?: Save<Essay, unknown>['waits'], id = 1, shown?: Shown<Essay>) {
     const save: Save<Essay, unknown> = {
       store: this.essays,
       replaces: { id },
+      shown,
       waits,
       send: async (upload) => this.#write(await upload(files)),
       keep: async (keepFiles) => ({ id, files: await keepFiles(folderOf({ id }), files) }),
@@ -52,9 +52,8 @@ export class EssaySync extends ActivitySync<SyncItem> {
   }
 
   protected async work({ instance }: SyncItem, run: SyncRun) {
-    const { needsAll } = this
     const upload = (essay: Essay) =>
-      this.files(run.siteId).uploadStored(folderOf(essay), essay.files, { needsAll })
+      this.files(run.siteId).uploadStored(folderOf(essay), essay.files)
     await run.send(this.essays, await this.essays.list({ id: instance }, run.siteId), {
       send: async (essay) => this.#write(await upload(essay), run.siteId),
       warning: (_, error) => this.deletedWarning('Essay', error),

@@ -66,6 +66,48 @@ test.each([
   expect(await app.qx.$qxFS.readFile(picked.fullPath)).toBe('new.essay')
 })
 
+test('work outlasts the end of the application during the attempt to send it', async () => {
+  await keep('old.essay')
+  await practiceSite.fault({ on: handInFunction, delay: 3000 })
+  const saving = sync()
+    .handIn(await pick('new.essay'))
+    .catch(() => {})
+  const findLock = async () => {
+    const { held = [] } = await navigator.locks.query()
+    return held.find(({ name }) => name?.startsWith('unfinished save'))?.name ?? Promise.reject()
+  }
+  const name = await vi.waitFor(findLock)
+  await vi.waitFor(async () => {
+    expect(await app.qx.$qxFS.getDirectoryContents(folder())).toHaveLength(2)
+    expect(await practiceSite.requests('upload.php')).toHaveLength(1)
+  })
+  // Neither a screen nor another window sees it while it is on its way.
+  expect(await waitingNames()).toEqual(['old.essay'])
+  // The browser releases the locks of a window that ends.
+  await navigator.locks.request(name, { steal: true }, () => {})
+  expect(await waitingNames()).toEqual(['new.essay'])
+  await saving
+})
+
+test('a save replaces only waiting work that its form has shown', async () => {
+  await keep('other.essay')
+  const shown = await sync().essays.find({ id: 1 })
+  const files = await pick('mine.essay')
+  for (const waits of ['always', 'if-needed'] as const) {
+    await expect(sync().handIn(files, waits, 1, 'nothing')).rejects.toMatch('another window')
+    expect(await waitingNames()).toEqual(['other.essay'])
+  }
+  expect(await sync().handIn(files, 'if-needed', 1, shown)).toMatchObject({ sent: true })
+  expect(await namesOnSite()).toEqual(['mine.essay'])
+})
+
+test('what a hiccup has kept is sent again soon, not with the next periodic task', async () => {
+  const catchUpSoon = vi.spyOn(app.qx.$qxCronDelegate, 'catchUpSoon')
+  await practiceSite.fault({ on: handInFunction, status: 503, times: 1 })
+  expect(await sync().handIn(await pick('a.essay'))).toEqual({ sent: false })
+  expect(catchUpSoon).toHaveBeenCalled()
+})
+
 test('an edit drops the unwanted files only once its record is written, and goes when sent', async () => {
   await keep('kept.essay', 'dropped.essay')
   const edited = [(await sync().waitingFiles())[0], ...(await pick('added.essay'))]
@@ -90,17 +132,17 @@ test('a save waits for the running synchronisation, which leaves the newer work 
   expect(await waitingNames()).toEqual(['second.essay'])
 })
 
-test('an unreadable folder keeps the record; a lost file does so only when all are needed', async () => {
+test('an unreadable folder and a lost file keep the record, and the user hears of the file', async () => {
   await keep('a.essay', 'b.essay')
   vi.spyOn(app.qx.$qxFS, 'getDirectoryContents').mockRejectedValueOnce('Busy')
   await expect(sync().sync(item)).rejects.toBe('Busy')
   await app.qx.$qxFS.removeFile(`${folder()}/a.essay`)
-  sync().needsAll = true
-  await expect(sync().sync(item)).rejects.toBeUndefined()
+  await expect(sync().sync(item)).rejects.toMatch('a.essay')
   expect(await practiceSite.requests('upload.php')).toEqual([])
-  sync().needsAll = false
-  await sync().sync(item)
+  expect(await sync().getSyncWarnings(1)).toEqual([expect.stringMatching(/waiting.*a\.essay/)])
+  await sync().handIn(await sync().waitingFiles())
   expect(await namesOnSite()).toEqual(['b.essay'])
+  expect(await sync().getSyncWarnings(1)).toEqual([])
 })
 
 test('a file refused in the background keeps the work, and the user is told', async () => {

@@ -1,10 +1,9 @@
-import type { Services } from '@/kernel/services'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { toWriteFailure } from '@/core/util/failures'
-import type { OnceOnlySender } from './send-once'
-import type { WaitingFiles } from './waiting-files'
+import { isSameJson } from '@/core/util/records'
+import { Keeper, type SaveContext } from './keeper'
 
 /** Uploads files to a new draft area and resolves with its id. */
 export type Upload = (files: Attachment[], componentId?: ComponentId) => Promise<number>
@@ -15,11 +14,20 @@ export type Upload = (files: Attachment[], componentId?: ComponentId) => Promise
  */
 export type KeepFiles = (folder: string, files: Attachment[]) => Promise<StoredFiles>
 
+export type Shown<R extends object> = Partial<R> | 'nothing'
+
 /** The two ways in which work can be saved. `R` is the waiting record, `A` the site's answer. */
 export interface Save<R extends object, A> {
   store: WaitingStore<R>
   /** Matches the waiting records that are removed once this work is sent or stored. */
   replaces?: Partial<R> | Partial<R>[]
+  /**
+   * The replaced record as the form was filled from it, or the fields that count; "nothing" for a form that
+   * was filled from none. If something else waits there by now, such as from another window, the save is
+   * refused and the form stays open. Only a step that takes no work away, such as an approval, has no need
+   * of this.
+   */
+  shown?: Shown<R>
   /**
    * Picks the waiting records that have to be sent before this work, because they may concern the same
    * thing on the site. As long as one of them is left, this work waits too.
@@ -27,8 +35,12 @@ export interface Save<R extends object, A> {
   follows?(record: R): boolean | Promise<boolean>
   /** The key under which `send` uses `sendOnce`, if it does. */
   key?: string
-  send(upload: Upload): Promise<A>
-  /** Builds the waiting record from the form. To refuse to wait it rejects, before it keeps any files. */
+  /** `keepNow` calls `keep` again, for what has to be known after a crash from here on. */
+  send(upload: Upload, keepNow: () => Promise<void>): Promise<A>
+  /**
+   * Builds the waiting record from the form: before the attempt to send, in case the application ends
+   * meanwhile, and again after a failure. To refuse to wait it rejects, before it keeps any files.
+   */
   keep(keepFiles: KeepFiles): R | Promise<R>
   /**
    * When the work waits on the device:
@@ -42,13 +54,6 @@ export interface Save<R extends object, A> {
 
 export type SaveResult<A> = { sent: true; answer: A } | { sent: false }
 
-interface SaveContext {
-  qx: Services
-  siteId: string
-  files: WaitingFiles
-  onceOnly: OnceOnlySender
-}
-
 /** The body of `ActivitySync.sendOrKeep`, which runs it under the item's lock. */
 export async function sendOrKeep<R extends object, A>(
   context: SaveContext,
@@ -56,12 +61,21 @@ export async function sendOrKeep<R extends object, A>(
 ): Promise<SaveResult<A>> {
   const { qx, siteId } = context
   const { store, waits } = save
-  const matches = [save.replaces ?? []].flat() as Partial<R>[]
-  const replaced = (await Promise.all(matches.map((each) => store.list(each, siteId)))).flat()
-  const triesSite = waits === 'never' || (waits !== 'always' && qx.$qxApp.isOnline())
-  const result: SaveResult<A> = triesSite ? await send(context, save) : { sent: false }
-  if (result.sent) for (const record of replaced) await store.remove(record, siteId)
-  else await keep(context, save, replaced)
+  const replaced = await listReplaced(context, save)
+  const keeper = new Keeper(context, save, replaced)
+  if (waits === 'always' || (waits !== 'never' && !qx.$qxApp.isOnline())) {
+    await keeper.keep()
+    return { sent: false }
+  }
+  const attempt = async (keepNow: () => Promise<void>): Promise<SaveResult<A>> => {
+    const result = await send(context, save, keepNow)
+    if (result.sent) for (const record of replaced) await store.remove(record, siteId)
+    else await keeper.keep()
+    return result
+  }
+  const result = await (waits === 'never' ? attempt(async () => {}) : keeper.logDuring(attempt))
+  // The device is online, so it was only a hiccup.
+  if (!result.sent) qx.$qxCronDelegate.catchUpSoon()
   return result
 }
 
@@ -69,6 +83,7 @@ export async function sendOrKeep<R extends object, A>(
 async function send<R extends object, A>(
   { files }: SaveContext,
   save: Save<R, A>,
+  keepNow: () => Promise<void>,
 ): Promise<SaveResult<A>> {
   let mayWait = save.waits !== 'never'
   const upload: Upload = async (attachments, componentId) => {
@@ -77,25 +92,27 @@ async function send<R extends object, A>(
     return draftId
   }
   try {
-    return { sent: true, answer: await save.send(upload) }
+    return { sent: true, answer: await save.send(upload, keepNow) }
   } catch (failure) {
     const { error, wserror } = toWriteFailure(failure)
     return mayWait && !wserror ? { sent: false } : Promise.reject(error)
   }
 }
 
-async function keep<R extends object>(
-  { siteId, files, onceOnly }: SaveContext,
-  save: Save<R, unknown>,
-  replaced: R[],
-): Promise<void> {
-  const folders = new Map<string, StoredFiles>()
-  const record = await save.keep(async (folder, attachments) => {
-    const stored = await files.store(folder, attachments)
-    folders.set(folder, stored)
-    return stored
-  })
-  if (save.key) await onceOnly.beforeKeep(save.key, replaced.length > 0, siteId)
-  await save.store.put(record, siteId, replaced)
-  for (const [folder, stored] of folders) await files.prune(folder, stored)
+/** The waiting records that a save replaces. Rejects when the form has not shown them. */
+async function listReplaced<R extends object>(
+  { qx, siteId }: SaveContext,
+  { store, replaces = [], shown }: Save<R, unknown>,
+): Promise<R[]> {
+  const matches = [replaces].flat() as Partial<R>[]
+  const replaced = (await Promise.all(matches.map((each) => store.list(each, siteId)))).flat()
+  const isShown = (record: R) => !shown || (shown !== 'nothing' && hasFields(record, shown))
+  if (replaced.every(isShown)) return replaced
+  return qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
+}
+
+function hasFields<R extends object>(record: R, fields: Partial<R>): boolean {
+  return Object.entries(fields).every(([name, value]) =>
+    isSameJson(Reflect.get(record, name), value),
+  )
 }

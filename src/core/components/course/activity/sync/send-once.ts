@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, lookUp } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { AttemptNotes, type Note } from './attempt-notes'
 import { decide, type Attempt, type Origin, type Step } from './attempts'
@@ -34,7 +34,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
   send(prepared: P): Promise<A>
   /**
    * Looks for a version of the work on the site, without the cache, and resolves with all that may be
-   * it. Without a mark, because the site refused to tell, it finds nothing that needs one. Times of
+   * it. Without a mark, because the site did not tell, it finds nothing that needs one. Times of
    * the device are of no use here: its clock may be wrong.
    */
   findSent(version: V, mark?: M): Promise<A[]>
@@ -44,7 +44,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
 
 interface Search<A, V> {
   attempt: Attempt<A, V>
-  /** Nothing when the site refused to tell. */
+  /** Nothing when the site did not tell. */
   found?: A[]
 }
 
@@ -60,13 +60,18 @@ interface Look<A, V, M> {
  * alike.
  */
 export class OnceOnlySender {
+  /** The site ids and keys of saves that are under way, and would leave a waiting record if the application ended. */
+  readonly logged = new Set<string>()
+
   constructor(
     private readonly qx: Services,
     private readonly component: string,
   ) {}
 
-  async send<A extends Answer, V, P, M>(write: OnceOnly<A, V, P, M>, siteId: string): Promise<A> {
-    const { key, version, origin } = write
+  async send<A extends Answer, V, P, M>(saved: OnceOnly<A, V, P, M>, siteId: string): Promise<A> {
+    const { key, version, origin } = saved
+    const isWaiting = async () => this.logged.has(`${siteId}#${key}`) || saved.isWaiting()
+    const write = { ...saved, isWaiting }
     const notes = await this.#notes(siteId)
     const noted = await findNote<A, V, M>(notes, write)
     const { step, earlier }: Look<A, V, M> = noted
@@ -76,7 +81,7 @@ export class OnceOnlySender {
 
     const { time, mark, attempts } = earlier ?? {
       time: Date.now(),
-      mark: await write.readMark?.().catch(ignoreRefusal),
+      mark: write.readMark && (await lookUp(write.readMark())),
       attempts: [],
     }
     const prepared = (await write.prepare?.()) as P
@@ -111,15 +116,30 @@ export class OnceOnlySender {
 
   /**
    * Call it before an editor's version is written as the waiting record, which then is no older than
-   * any attempt. Without an earlier record the note of finished work is left over.
+   * any attempt. Without an earlier record the note of finished work is left over. Resolves with a
+   * function that takes this back, in case the record is not written after all.
    */
-  async beforeKeep(key: string, hasEarlierRecord: boolean, siteId: string): Promise<void> {
+  async beforeKeep(
+    key: string,
+    hasEarlierRecord: boolean,
+    siteId: string,
+  ): Promise<(() => Promise<void>) | undefined> {
     const notes = await this.#notes(siteId)
     const note = await notes.find(key)
-    if (!note?.attempts.length) return
-    if (isDone(note) && !hasEarlierRecord) return notes.remove(key)
+    if (!note?.attempts.length) return undefined
+    if (isDone(note) && !hasEarlierRecord) {
+      await notes.remove(key)
+      return undefined
+    }
     const attempts = note.attempts.map((attempt) => ({ ...attempt, origin: 'record' as const }))
     await notes.save(key, { ...note, attempts })
+    return async () => {
+      const originOf = ({ version, origin }: Attempt<unknown, unknown>) =>
+        note.attempts.find((each) => isSameJson(each.version, version))?.origin ?? origin
+      const now = await notes.find(key)
+      const restored = now?.attempts.map((each) => ({ ...each, origin: originOf(each) }))
+      if (now && restored) await notes.save(key, { ...now, attempts: restored })
+    }
   }
 
   /** Removes the notes of finished and abandoned work. Call it only when nothing waits. */
@@ -141,10 +161,9 @@ export class OnceOnlySender {
       const claimed = await notes.listClaimedByOthers(write.key)
       const search = async (attempt: Attempt<A, V>): Promise<Search<A, V>> => ({
         attempt,
-        // Only a refused write may give the work up, not a refused search.
         found:
           attempt.answer === undefined
-            ? await write.findSent(attempt.sent ?? attempt.version, note.mark).catch(ignoreRefusal)
+            ? await lookUp(write.findSent(attempt.sent ?? attempt.version, note.mark))
             : [attempt.answer],
       })
       const searches = await Promise.all(note.attempts.map(search))
@@ -223,8 +242,4 @@ async function settle<A, V, M>(
 
 async function claim(notes: AttemptNotes, key: string, answer: unknown): Promise<void> {
   if (typeof answer === 'number') await notes.claim(key, answer)
-}
-
-function ignoreRefusal(failure: unknown): undefined | Promise<never> {
-  return isRefusal(failure) ? undefined : Promise.reject(failure)
 }

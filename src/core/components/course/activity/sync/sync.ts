@@ -4,6 +4,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { completeAll } from '@/core/util/promises'
+import { copy } from '@/core/util/records'
 import { sendOrKeep, type Save, type SaveResult } from './save'
 import { OnceOnlySender, type OnceOnly } from './send-once'
 import { SentVersions } from './sent-versions'
@@ -29,6 +30,11 @@ export interface SyncRequest {
 /** The result of a run that sent or gave up something. If it then failed, `Extra` is what it had reported. */
 export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: string }
 
+interface Change<Item, Extra> {
+  item: Item
+  synced: Synced<Extra>
+}
+
 /**
  * Sends what waits on the device for one type of activity. A subclass names its `component` and
  * `moduleName`, and tells what waits and how it is sent; `work` may add `Extra` to the result.
@@ -36,7 +42,10 @@ export type Synced<Extra = object> = SyncResult & Partial<Extra> & { siteId: str
 export abstract class ActivitySync<Item extends SyncItem, Extra = object> extends Synchroniser {
   /** The folder, below the site's, that holds the files of all waiting work and nothing else. */
   protected readonly filesFolder?: string
-  readonly #listeners = new Set<(change: { item: Item; synced: Synced<Extra> }) => void>()
+  readonly #listeners = new Set<(change: Change<Item, Extra>) => void>()
+  /** Open as long as there are listeners: also the other windows show what this one sends. */
+  #otherWindows?: BroadcastChannel
+  #onceOnlySender?: OnceOnlySender
 
   abstract idOf(item: Item): SyncItemId
 
@@ -102,10 +111,19 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return [...new Map(items.map((item) => [this.idOf(item), item])).values()]
   }
 
-  /** Listens to every run that sent or gave up something. Returns a function that stops listening. */
-  onSynced(listener: (change: { item: Item; synced: Synced<Extra> }) => void): () => void {
+  /** Listens to every run, in any window, that sent or gave up something. Returns a function that stops listening. */
+  onSynced(listener: (change: Change<Item, Extra>) => void): () => void {
     this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+    if (!this.#otherWindows) {
+      this.#otherWindows = this.#openChannel()
+      this.#otherWindows.onmessage = ({ data }) => notifyAll(this.#listeners, data)
+    }
+    return () => {
+      this.#listeners.delete(listener)
+      if (this.#listeners.size) return
+      this.#otherWindows?.close()
+      this.#otherWindows = undefined
+    }
   }
 
   /**
@@ -170,12 +188,23 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
       const synced = { ...extra, ...result, siteId }
       notifyAll(this.#listeners, { item, synced })
+      this.#tellOtherWindows({ item, synced })
       if (isScheduled) this.announce(item, synced)
       else this.announceManual?.(item, synced)
     }
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
+  }
+
+  #tellOtherWindows(change: Change<Item, Extra>) {
+    const channel = this.#otherWindows ?? this.#openChannel()
+    channel.postMessage(copy(change))
+    if (channel !== this.#otherWindows) channel.close()
+  }
+
+  #openChannel(): BroadcastChannel {
+    return new BroadcastChannel(`synced ${this.component}`)
   }
 
   /** Sends the waiting work that this follows. Tells whether some of it still waits. */
@@ -215,7 +244,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   }
 
   get #onceOnly(): OnceOnlySender {
-    return new OnceOnlySender(this.qx, this.component)
+    return (this.#onceOnlySender ??= new OnceOnlySender(this.qx, this.component))
   }
 
   get #currentSiteId(): string {

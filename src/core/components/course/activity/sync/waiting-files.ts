@@ -1,8 +1,8 @@
 import type { Services } from '@/kernel/services'
 import type { ComponentId } from '@/core/filepool'
-import type { Attachment, StoredFiles } from '@/core/files/attachments'
+import { filenameOf, type Attachment, type StoredFiles } from '@/core/files/attachments'
 import { ignoreMissing } from '@/core/files/errors'
-import { toWriteFailure } from '@/core/util/failures'
+import { toWriteFailure, type WriteFailure } from '@/core/util/failures'
 
 /**
  * The attachments of one activity type on one site. A `folder` is relative to the site's folder, as
@@ -24,21 +24,31 @@ export class WaitingFiles {
       )
   }
 
-  /**
-   * Uploads the files of a waiting record. Those that are gone are left out, unless `needsAll`: then
-   * the upload fails and the record keeps waiting, as it does when the folder cannot be read.
-   */
+  /** Uploads the files of a waiting record. Fails like `restoreAll`. */
   async uploadStored(
     folder: string,
     stored: StoredFiles,
-    { componentId, needsAll = false }: { componentId?: ComponentId; needsAll?: boolean } = {},
+    componentId?: ComponentId,
   ): Promise<number> {
-    const files = await this.restore(folder, stored)
-    const isComplete = files.length >= stored.online.length + stored.offline
-    return needsAll && !isComplete ? Promise.reject() : this.upload(files, componentId)
+    return this.upload(await this.restoreAll(folder, stored), componentId)
   }
 
-  /** The attachments of a waiting record, as a form shows them. */
+  /**
+   * The attachments of a waiting record that is to be sent. If one is gone from the device, the record keeps
+   * waiting and the user is told, as with a refused file.
+   */
+  async restoreAll(folder: string, stored: StoredFiles): Promise<Attachment[]> {
+    const files = await this.restore(folder, stored)
+    if (files.length >= stored.online.length + stored.offline) return files
+    const found = files.map(({ name }) => name)
+    const lost = stored.names?.filter((name) => !found.includes(name)) ?? []
+    const name = lost.map((each) => filenameOf(stored, each)).join(', ')
+    const error = this.qx.$qxLang.instant('qx.core.errorfilelost', { name })
+    const failure: WriteFailure = { error, wserror: true, advice: 'qx.core.warningfilelost' }
+    return Promise.reject(failure)
+  }
+
+  /** The attachments of a waiting record, as a form shows them: without those that are gone. */
   restore(folder: string, stored: StoredFiles): Promise<Attachment[]> {
     return this.qx.$qxFileUploaderHelper.restoreAttachments(this.#path(folder), stored)
   }

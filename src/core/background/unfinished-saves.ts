@@ -1,0 +1,46 @@
+import { ignore } from '@/kernel/log'
+import type { DBHandle, StoreChange } from '@/core/database'
+
+export const qxCoreUnfinishedSavesStore = 'unfinished_saves'
+
+interface UnfinishedSave {
+  id: string
+  change: StoreChange
+}
+
+/** Notes how waiting work is to change if this window ends before `work` does. A later note replaces it. */
+export type NoteChange = (change: StoreChange) => Promise<void>
+
+/**
+ * Runs a save with a write-ahead log. What it notes is not among the waiting work, so no screen shows it
+ * and no synchronisation sends it while the save goes on; after a crash `recoverSaves` puts it there.
+ */
+export function logSave<T>(database: DBHandle, work: (note: NoteChange) => Promise<T>): Promise<T> {
+  const id = crypto.randomUUID()
+  const store = qxCoreUnfinishedSavesStore
+  database.useStrictDurability(store)
+  return navigator.locks.request(lockOf(id), async () => {
+    let isNoted = false
+    try {
+      return await work(async (change) => {
+        isNoted = true
+        await database.insert(store, { id, change })
+      })
+    } finally {
+      if (isNoted) await database.remove(store, id).catch(ignore('end the log of a save'))
+    }
+  })
+}
+
+/** Applies the notes of saves whose window has ended, which the browser tells by their released locks. */
+export async function recoverSaves(database: DBHandle): Promise<void> {
+  const store = qxCoreUnfinishedSavesStore
+  for (const { id } of await database.getAll<UnfinishedSave>(store)) {
+    await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
+      const left = lock && (await database.find<UnfinishedSave>(store, id))
+      if (left) await database.transact([left.change, { store, remove: [id] }])
+    })
+  }
+}
+
+const lockOf = (id: string) => `unfinished save ${id}`
