@@ -23,6 +23,7 @@ export const qxCoreEventCompletionModuleViewed = 'qx_completion_module_viewed'
 export const qxCoreEventLanguageChanged = 'qx_language_changed'
 export const qxCoreEventNotificationSoundChanged = 'qx_notification_sound_changed'
 export const qxCoreEventQueueEmpty = 'qx_queue_empty'
+export const qxCoreEventSyncWarningsStored = 'qx_sync_warnings_stored'
 
 /** The on-screen keyboard has opened; its height is in pixels. */
 export type KeyboardShown = CustomEvent<{ keyboardHeight: number }>
@@ -63,6 +64,7 @@ export interface EventMap {
   [qxCoreEventLanguageChanged]: void
   [qxCoreEventNotificationSoundChanged]: boolean
   [qxCoreEventQueueEmpty]: void
+  [qxCoreEventSyncWarningsStored]: { siteid: string }
 }
 
 export interface Observer {

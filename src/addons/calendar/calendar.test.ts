@@ -109,6 +109,22 @@ test('stored sites get their reminders, unless they switch the calendar off', as
   expect(await reminders()).toHaveProperty('Event 1')
 })
 
+test('reminders follow events that are moved or cancelled on the site', async () => {
+  const inHours = (hours: number) => timestamp() + hours * 60 * minute
+  const [fair, laterExam] = [inHours(6), inHours(24 * 40)]
+  const readAll = async (calendarEvents: ReturnType<typeof event>[]) => {
+    await practiceSite.change({ calendarEvents })
+    await qx.$qxaCalendar.invalidateEventsList()
+    await qx.$qxaCalendar.scheduleAllSitesEventsNotifications()
+  }
+  await signIn(qx)
+  await readAll([event(1, inHours(5)), event(2, fair), event(3, inHours(7)), event(4, inHours(8))])
+  await expect.poll(async () => Object.keys(await reminders())).toHaveLength(4)
+  await readAll([event(2, fair), event(3, laterExam), event(4, inHours(-1))])
+  const hour = 60 * minute
+  await expect.poll(reminders).toEqual({ 'Event 2': fair - hour, 'Event 3': laterExam - hour })
+})
+
 test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {
   await page.viewport(width, 800)
   const id = width

@@ -68,6 +68,7 @@ export class Calendar {
   ): Promise<CalendarEvent[]> {
     const site = await this.#site(siteId)
     const start = timestamp() + daysToStart * qxCoreSecondsDay
+    const end = start + daysInterval * qxCoreSecondsDay
     const courses = await this.qx.$qxCourses.getUserCourses(false, site.getId())
     const courseIds = [...courses.map(({ id }) => id), siteCourseId]
     const groups = await this.qx.$qxGroups.getUserGroups(courseIds, refresh, site.getId())
@@ -78,7 +79,7 @@ export class Calendar {
         'options[userevents]': 1,
         'options[siteevents]': 1,
         'options[timestart]': start,
-        'options[timeend]': start + daysInterval * qxCoreSecondsDay,
+        'options[timeend]': end,
         ...numbered('events[courseids]', courseIds),
         ...numbered('events[groupids]', groupIds),
       },
@@ -91,20 +92,15 @@ export class Calendar {
       },
     )
     this.#storeEvents(site, events).catch(ignore('store calendar events'))
+    this.#followMissing(site, events, start, end).catch(ignore('look for cancelled events'))
     return events
   }
 
   /** Falls back to the stored copy when the site fails or no longer returns the event. */
   async getEvent(id: number, refresh = false): Promise<CalendarEvent> {
     const site = await this.#site()
-    const answer = await site
-      .read(
-        eventsFunction,
-        { 'options[userevents]': 0, 'options[siteevents]': 0, 'events[eventids][0]': id },
-        { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh, membersExpected: ['events'] },
-      )
-      .catch(ignore('read the calendar event'))
-    return answer?.events[0] ?? this.getEventFromLocalDb(id, site.getId())
+    const found = await this.#readEvent(site, id, refresh).catch(ignore('read the calendar event'))
+    return found?.[0] ?? this.getEventFromLocalDb(id, site.getId())
   }
 
   async invalidateEventsList(): Promise<void> {
@@ -180,8 +176,11 @@ export class Calendar {
     if (!notifications.isAvailable()) return
     if (!siteId) return Promise.reject()
     const minutes = await this.#toMinutes(time, siteId)
-    if (minutes === noReminder) return notifications.cancel(event.id, qxaCalendarComponent, siteId)
-    if ((event.timestart + event.timeduration) * 1000 <= Date.now()) return
+    const hasEnded = (event.timestart + event.timeduration) * 1000 <= Date.now()
+    // One that has been moved into the past may have a reminder for its old time.
+    if (minutes === noReminder || hasEnded) {
+      return notifications.cancel(event.id, qxaCalendarComponent, siteId)
+    }
     const reminder = {
       id: event.id,
       title: event.name,
@@ -223,6 +222,37 @@ export class Calendar {
         return notificationtime === undefined ? event : { ...event, notificationtime }
       })
     await Promise.all(events.map(store))
+  }
+
+  /**
+   * Moves or cancels the reminders of events that a window no longer lists. Each is asked for by itself:
+   * a cached answer is about an earlier window, which may only have ended before the event.
+   */
+  async #followMissing(site: Site, listed: CalendarEvent[], start: number, end: number) {
+    const listedIds = new Set(listed.map(({ id }) => id))
+    const stored = await this.getAllEventsFromLocalDb(site.getId())
+    const missing = stored.filter(
+      ({ id, timestart }) => timestart > start && timestart < end && !listedIds.has(id),
+    )
+    for (const { id } of missing) {
+      const [event] = await this.#readEvent(site, id, true)
+      if (event) {
+        await this.#storeEvents(site, [event])
+        await this.scheduleEventsNotifications([event], site.getId())
+      } else {
+        await this.qx.$qxLocalNotifications.cancel(id, qxaCalendarComponent, site.getId())
+        await site.getDb().remove(qxaCalendarEventsStore, id)
+      }
+    }
+  }
+
+  async #readEvent(site: Site, id: number, refresh: boolean): Promise<CalendarEvent[]> {
+    const { events } = await site.read(
+      eventsFunction,
+      { 'options[userevents]': 0, 'options[siteevents]': 0, 'events[eventids][0]': id },
+      { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh, membersExpected: ['events'] },
+    )
+    return events
   }
 
   async #toMinutes(time: number, siteId?: string): Promise<number> {

@@ -155,7 +155,7 @@ describe('the queue', () => {
     expect(await sync.syncDiscussion(amara)).toHaveLength(1)
     expect((await textsOnSite()).map((text) => text.trim())).toEqual(['ok', 'ok', 'bye'])
     expect(await queued()).toMatchObject([{ smallmessage: '😀' }])
-    await sync.takeSyncWarnings(amara)
+    await sync.getSyncWarnings(amara)
     expect(await sync.syncDiscussion(amara)).toEqual([])
 
     await expect(messages.sendMessage(amara, '🎉')).rejects.toEqual(expect.any(String))
@@ -165,7 +165,7 @@ describe('the queue', () => {
   test('keeps neither a message nor a warning after a direct refusal', async () => {
     await expect(app.qx.$qxaMessages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
     expect(await queued()).toEqual([])
-    expect(await app.qx.$qxaMessagesSync.takeSyncWarnings(tomas)).toEqual([])
+    expect(await app.qx.$qxaMessagesSync.getSyncWarnings(tomas)).toEqual([])
   })
 
   test("a gateway's page is no receipt", async () => {
@@ -178,7 +178,7 @@ describe('the queue', () => {
     reconnect()
     await app.qx.$qxaMessagesSync.syncAllDiscussions()
     expect(await queued()).toEqual([])
-    expect(await app.qx.$qxaMessagesSync.takeSyncWarnings(tomas)).toEqual([
+    expect(await app.qx.$qxaMessagesSync.getSyncWarnings(tomas)).toEqual([
       expect.stringMatching(/^Couldn't send message\(s\) to user Tomás Rivera\. .*blocked/),
     ])
   })

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { UnreadCount } from '@/core/background/notifications/pushes'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
+import { isWindowSeen } from '@/core/ui/attention'
 import { failWrite, refuseWrite } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import { timestamp } from '@/core/util/times'
@@ -104,7 +105,12 @@ export class Messages {
   async getDiscussions(): Promise<Record<number, Discussion>> {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
-    const lists = new MessageLists(this.qx, site, { cacheKey: cacheKeys.discussions })
+    const lists = new MessageLists(
+      this.qx,
+      site,
+      { cacheKey: cacheKeys.discussions },
+      isWindowSeen(),
+    )
     const incoming = { useridto: ownId, useridfrom: 0, limitnum: limit }
     const unread = await lists.getMessages({ ...incoming, read: 0, limitfrom: 0 })
     // Sent messages get what the unread ones left of the limit, or all of it when nothing is left.

@@ -49,7 +49,7 @@ export function contactButton(qx: Services): ProfileHandler {
           name: 'removecontact',
           icon: removeOutline,
           needsConfirmation: true,
-          apply: () => messages.removeContact(id).catch(ignore('remove a contact')),
+          apply: () => messages.removeContact(id),
         }
       : { name: 'addcontact', icon: addOutline, apply: () => messages.addContact(id) },
   )
@@ -68,7 +68,7 @@ export function blockButton(qx: Services): ProfileHandler {
           name: 'blockcontact',
           icon: closeCircleOutline,
           needsConfirmation: true,
-          apply: () => messages.blockContact(id).catch(ignore('block a user')),
+          apply: () => messages.blockContact(id),
         },
   )
 }

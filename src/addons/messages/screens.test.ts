@@ -94,6 +94,20 @@ describe('a conversation', () => {
     await expect.poll(timers.isPolling).toBe(true)
   })
 
+  test('marks nothing read while its window is behind another', async () => {
+    await expect.poll(menuBadge).toBe('2')
+    const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+    onTestFinished(() => hasFocus.mockRestore())
+    await openConversation(amara)
+    await expect.element(shownText(/^It could well be/)).toBeInTheDocument()
+    await writeAs('teacher', maya, 'Are you there?')
+    await pollFor(texts).toContain('Are you there?')
+    expect(menuBadge()).toBe('2')
+    hasFocus.mockReturnValue(true)
+    dispatchEvent(new FocusEvent('focus'))
+    await expect.poll(menuBadge).toBe('1')
+  })
+
   test('has no label when all is unread; an older site marks each message', async () => {
     await seedMessages([
       [priya, maya, true],

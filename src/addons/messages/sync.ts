@@ -74,12 +74,6 @@ export class MessagesSync extends Synchroniser {
     return !!isGone
   }
 
-  /** The warnings about all recipients; see `takeSyncWarnings`. */
-  async takeAllWarnings(siteId: string): Promise<string[]> {
-    const recipients = await this.itemsWithWarnings(siteId)
-    return (await Promise.all(recipients.map((id) => this.takeSyncWarnings(id, siteId)))).flat()
-  }
-
   async #sendQueue(userId: number, run: SyncRun): Promise<void> {
     const { $qxLang: language, $qxUser: users } = this.qx
     const queued = await this.#listSendable(userId, run.siteId)

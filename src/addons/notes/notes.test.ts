@@ -178,12 +178,24 @@ describe('the services', () => {
     }
   })
 
+  test('a waiting note is listed although the site refuses to list the others', async () => {
+    await keep(maya, 'Waiting')
+    const refuse = { errorcode: 'nopermissions', message: 'You are not in this course.' }
+    await practiceSite.fault({ on: 'core_notes_get_course_notes', refuse })
+    const { coursenotes } = await qx.$qxaNotes.getNotes(biology)
+    expect(coursenotes).toMatchObject([{ content: 'Waiting', offline: true }])
+    expect(qx.$qxOverlays.popups[0].content.body).toContain('You are not in this course.')
+    qx.$qxOverlays.popups[0].close()
+  })
+
   test('a user who cannot be found is named by their id', async () => {
     const notes = [999, priya].map((userid) => ({ userid, content: '', lastmodified: 0 }))
     expect(await qx.$qxaNotes.getNotesUserData(notes, biology)).toMatchObject([
       { userfullname: 'User with ID 999' },
       { userfullname: 'Priya Nair' },
     ])
+    // One for both people.
+    expect(await practiceSite.requests('get_course_user_profiles')).toHaveLength(1)
   })
 
   test.each([

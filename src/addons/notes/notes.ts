@@ -4,6 +4,7 @@ import { logSave } from '@/core/background/unfinished-saves'
 import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
+import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { failWrite, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
@@ -123,9 +124,11 @@ export class Notes {
     siteId?: string,
   ): Promise<NoteLists<Note>> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const lists: NoteLists<Note> = copy(await this.#readLists(site, courseid, ignoreCache))
-    if (onlyOnline) return lists
-    for (const note of await this.qx.$qxaNotesOffline.getNotesForCourse(courseid, site.getId())) {
+    const reading = this.#readLists(site, courseid, ignoreCache)
+    if (onlyOnline) return copy(await reading)
+    const waiting = this.qx.$qxaNotesOffline.getNotesForCourse(courseid, site.getId())
+    const lists: NoteLists<Note> = copy(await readBesideWaiting(this.qx, reading, waiting, {}))
+    for (const note of await waiting) {
       const list = (lists[`${note.publishstate}notes`] ??= [])
       list.unshift({ ...note, offline: true })
     }
@@ -134,14 +137,14 @@ export class Notes {
 
   /** Adds to each note the name and picture of the user that it is about. */
   async getNotesUserData(notes: Note[], courseId: number): Promise<Note[]> {
-    const { $qxLang: language, $qxUser: users } = this.qx
-    const describe = async (note: Note) => {
-      const user = await users.getProfile(note.userid, courseId, true).catch(ignore('find a user'))
+    const ids = notes.map(({ userid }) => userid)
+    const users = await this.qx.$qxUser.getSummaries(ids, courseId)
+    for (const note of notes) {
+      const user = users.get(note.userid)
       note.userfullname =
-        user?.fullname ?? language.instant('qxa.notes.userwithid', { id: note.userid })
+        user?.fullname ?? this.qx.$qxLang.instant('qxa.notes.userwithid', { id: note.userid })
       note.userprofileimageurl = user?.profileimageurl
     }
-    await Promise.all(notes.map(describe))
     return notes
   }
 

@@ -132,6 +132,21 @@ test('the periodic task and a push update the open list without cutting it short
   await expect.element(shownText('By a push')).toBeInTheDocument()
 })
 
+test('what comes while the window is behind another stays unread until the user is back', async () => {
+  await setNotifications([{ timeread: 1 }])
+  await openSignedIn(qx, 'site.notifications')
+  await expect.element(shownText('Notice 1')).toBeInTheDocument()
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  await sendNotification(3, 'Room change')
+  await runTask()
+  await expect.poll(menuBadge).toBe('1')
+  expect(shownText('Room change').query()).toBeNull()
+  hasFocus.mockReturnValue(true)
+  dispatchEvent(new FocusEvent('focus'))
+  await expect.element(shownText('Room change')).toBeInTheDocument()
+  await expect.poll(menuBadge).toBeFalsy()
+})
+
 test.each([
   [25, '21+'],
   [20, 20],

@@ -22,7 +22,8 @@ import {
 import { CronDelegate, qxCoreCronStore } from './schedule'
 import { Sync } from './sync'
 import { SyncBlock } from './sync-block'
-import { qxCoreSynchronizationStore, qxCoreSynchronizationWarningsStore } from './synchroniser'
+import { SyncWarnings, qxCoreSynchronizationWarningsStore } from './sync-warnings'
+import { qxCoreSynchronizationStore } from './synchroniser'
 import { qxCoreUnfinishedSavesStore } from './unfinished-saves'
 import { WebWorkers } from './workers'
 
@@ -42,6 +43,7 @@ export const background: Module = {
     $qxLocalNotifications: LocalNotifications,
     $qxSync: Sync,
     $qxSyncBlock: SyncBlock,
+    $qxSyncWarnings: SyncWarnings,
     $qxURLDelegate: URLDelegate,
     $qxWebWorkers: WebWorkers,
   },

@@ -116,5 +116,5 @@ test.each([
   await start()
   await qx.$qxSitesManager.restoreSession()
   expect(await sync.essays.has()).toBe(false)
-  expect(await sync.takeSyncWarnings(1)).toEqual([expect.stringMatching(/'Essay'.*Said closed/)])
+  expect(await sync.getSyncWarnings(1)).toEqual([expect.stringMatching(/'Essay'.*Said closed/)])
 })

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { refuseWrite, siteVerdict } from '@/core/util/failures'
 import { makeMachine, startOn } from '@/testing/machine'
 import type { Sender } from './sync-run'
+import type { SyncWarning } from './sync-warnings'
 import { Synchroniser, type SyncResult } from './synchroniser'
 import { WaitingStore } from './waiting-store'
 
@@ -299,17 +300,27 @@ test('the schedule covers every stored site, each only when it is due', async ()
   expect(sync.sentNames).toEqual(['News'])
 })
 
-test('warnings stay, through later runs, until a screen takes them', async () => {
-  const { sync, clock } = begin()
+test('warnings stay, through later runs, until the user has closed what showed them', async () => {
+  const { qx, sync, clock } = begin()
+  const { $qxSyncWarnings: warnings } = qx
+  const textsOf = (claimed: SyncWarning[]) => claimed.map(({ text }) => text)
   await sync.setSyncWarnings(5, ['Earlier'])
   await sync.keep(news)
   sync.sendOnline.mockImplementation(refuse)
   await sync.syncAll()
   await clock.advance(10 * minute)
   await sync.syncAll()
-  expect(await sync.takeSyncWarnings(5, 'other')).toEqual([])
-  expect(await sync.takeSyncWarnings(5)).toEqual(['Earlier', 'News'])
-  expect(await sync.syncPosts(5)).toEqual({ updated: false, warnings: [] })
+  expect(await warnings.claim('other')).toEqual([])
+  const inFrame = await warnings.claim('current')
+  expect(textsOf(inFrame)).toEqual(['Earlier', 'News'])
+  // No second place shows them meanwhile. One that has gone unread leaves them for the next.
+  expect(await warnings.claim('current', [{ component: sync.component, id: 5 }])).toEqual([])
+  warnings.release(inFrame)
+  const inDialog = await warnings.claim('current')
+  expect(inDialog).toEqual(inFrame)
+  await sync.setSyncWarnings(5, ['Earlier', 'News', 'Just now'])
+  await warnings.markSeen(inDialog)
+  expect(textsOf(await warnings.claim('current'))).toEqual(['Just now'])
 })
 
 test.each<[string, (sync: PostSync) => Promise<unknown>, string[]]>([
@@ -324,10 +335,28 @@ test.each<[string, (sync: PostSync) => Promise<unknown>, string[]]>([
   )
   for (let runs = 0; runs < 2; runs++) await expect(sync.syncPosts(5)).rejects.toBe('Too large')
   await change(sync)
-  const later = begin(machine).sync
+  const { qx, sync: later } = begin(machine)
   expect(await later.getSyncWarnings(5)).toEqual(expected)
-  expect(await later.takeSyncWarnings(5)).toEqual(expected)
-  expect(await later.takeSyncWarnings(5)).toEqual([])
+  const claimed = await qx.$qxSyncWarnings.claim('current')
+  expect(claimed.map(({ text }) => text)).toEqual(expected)
+  await qx.$qxSyncWarnings.markSeen(claimed)
+  expect(await qx.$qxSyncWarnings.claim('current')).toEqual([])
+})
+
+test('work that is refused again as it was warns again only once it has changed', async () => {
+  const { qx, sync } = begin()
+  const { $qxSyncWarnings: warnings } = qx
+  sync.sendOnline.mockImplementation(() => refuseWrite('Too large', 'remove the file'))
+  const warnsAfter = async (text: string) => {
+    await sync.keep({ ...news, text })
+    await expect(sync.syncPosts(5)).rejects.toBe('Too large')
+    const claimed = await warnings.claim('current')
+    await warnings.markSeen(claimed)
+    return claimed.length
+  }
+  expect(await warnsAfter('long')).toBe(1)
+  expect(await warnsAfter('long')).toBe(0)
+  expect(await warnsAfter('shorter')).toBe(1)
 })
 
 test('blocks count by operation and by site, and end with the site', () => {

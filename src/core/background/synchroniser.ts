@@ -2,19 +2,17 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import { completeAll, settleAll } from '@/core/util/promises'
-import { isSameJson } from '@/core/util/records'
-import { readVersion, type RecordVersion } from './record-version'
 import { SyncRun } from './sync-run'
+import type { WarnedItem } from './sync-warnings'
 
 export const qxCoreSynchronizationStore = 'sync'
-export const qxCoreSynchronizationWarningsStore = 'sync_warnings'
 export const qxCoreSyncInterval = 300000
 
 /** An activity's id, or a string that a synchroniser builds, such as "forum#5#2". */
 export type SyncItemId = string | number
 
 export interface SyncResult {
-  /** The item's stored warnings. They stay stored until `takeSyncWarnings` fetches them for display. */
+  /** The item's stored warnings. They stay stored until the user has seen them. */
   warnings: string[]
   /** Whether anything that waited was sent or given up. */
   updated: boolean
@@ -27,21 +25,6 @@ export interface SyncOptions {
   onUpdated?(result: SyncResult): unknown
   /** Stores the warnings under this id instead of the item's own. */
   warningsId?: SyncItemId
-}
-
-interface WaitingWarning extends RecordVersion {
-  warning: string
-}
-
-interface StoredWarnings {
-  warnings: string[]
-  /** Those about work that still waits. They end when it is changed, sent or discarded. */
-  waiting?: WaitingWarning[]
-}
-
-interface WarningsRecord extends StoredWarnings {
-  component: string
-  id: SyncItemId
 }
 
 /**
@@ -81,25 +64,24 @@ export class Synchroniser {
   }
 
   async getSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {
-    const record = await this.#read<WarningsRecord>(qxCoreSynchronizationWarningsStore, id, siteId)
-    return this.#listCurrent(record, siteId)
+    const listed = this.qx.$qxSyncWarnings.list(this.#item(id), this.#siteId(siteId))
+    return (await listed.catch(ignore('read the warnings'))) ?? []
   }
 
   async setSyncWarnings(id: SyncItemId, warnings: string[] = [], siteId?: string): Promise<void> {
-    await this.#changeWarnings(id, siteId, () => ({ warnings }))
+    await this.qx.$qxSyncWarnings.replace(this.#item(id), this.#siteId(siteId), warnings)
   }
 
-  /** Fetches and clears the item's warnings, for whoever shows them now. Never rejects. */
-  async takeSyncWarnings(id: SyncItemId, siteId?: string): Promise<string[]> {
-    const taken = this.#changeWarnings(id, siteId, () => ({ warnings: [] }))
-    return this.#listCurrent(await taken.catch(ignore('take the warnings')), siteId)
+  /** Shows what the user has not seen of the items' warnings. Never rejects; tells whether there was anything. */
+  showSyncWarnings(ids: SyncItemId[], siteId?: string): Promise<boolean> {
+    const items = ids.map((id) => this.#item(id))
+    return this.qx.$qxSyncWarnings.show(this.#siteId(siteId), items)
   }
 
-  /** The items whose warnings nobody has taken yet. */
-  protected async itemsWithWarnings(siteId?: string): Promise<SyncItemId[]> {
-    const database = await this.#database(siteId)
-    const records = await database.getAll<WarningsRecord>(qxCoreSynchronizationWarningsStore)
-    return records.filter(({ component }) => component === this.component).map(({ id }) => id)
+  /** For a user who has asked for a synchronisation: what keeps work from being sent is shown again. */
+  async repeatSyncWarnings(id: SyncItemId, siteId?: string): Promise<void> {
+    const repeated = this.qx.$qxSyncWarnings.forgetSeen(this.#siteId(siteId), [this.#item(id)])
+    await repeated.catch(ignore('look through the warnings'))
   }
 
   isSyncing(id: SyncItemId, siteId?: string): boolean {
@@ -167,15 +149,10 @@ export class Synchroniser {
     work: (run: SyncRun) => Promise<Extra>,
     { onUpdated, warningsId = id }: SyncOptions,
   ): Promise<SyncResult & Extra> {
-    const run = new SyncRun(this.qx, siteId, async (warning, work) => {
-      const waiting = work && {
-        ...(await readVersion(await this.#database(siteId), work)),
-        warning,
-      }
-      await this.#changeWarnings(warningsId, siteId, (stored) =>
-        addWarning(stored, warning, waiting),
-      )
-    })
+    const { $qxSyncWarnings: warnings } = this.qx
+    const run = new SyncRun(this.qx, siteId, (warning, waiting) =>
+      warnings.add(this.#item(warningsId), siteId, warning, waiting),
+    )
     const [outcome] = await Promise.allSettled([(async () => work(run))()])
     if (outcome.status === 'fulfilled') {
       await this.setSyncTime(id, siteId).catch(ignore('store the synchronisation time'))
@@ -186,6 +163,7 @@ export class Synchroniser {
     }
     const announce = async () => onUpdated?.(result)
     if (run.updated) await announce().catch(ignore('announce the synchronisation'))
+    if (result.warnings.length) warnings.announce(siteId)
     if (outcome.status === 'rejected') throw outcome.reason
     return { ...outcome.value, ...result }
   }
@@ -226,40 +204,13 @@ export class Synchroniser {
     return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', params)
   }
 
-  /** Changes the stored warnings in one transaction; resolves with those that were there before. */
-  async #changeWarnings(
-    id: SyncItemId,
-    siteId: string | undefined,
-    change: (stored: StoredWarnings) => StoredWarnings,
-  ): Promise<StoredWarnings | undefined> {
-    const { component } = this
-    const store = qxCoreSynchronizationWarningsStore
-    const database = await this.#database(siteId)
-    database.useStrictDurability(store)
-    return database.modify<WarningsRecord>(store, [component, id], (record) => {
-      const next = change(record ?? { warnings: [] })
-      const isEmpty = !next.warnings.length && !next.waiting?.length
-      return isEmpty ? undefined : { component, id, ...next }
-    })
-  }
-
-  /** The texts, each once, without those about work that has been changed or is gone. */
-  async #listCurrent(stored: StoredWarnings | undefined, siteId?: string): Promise<string[]> {
-    if (!stored) return []
-    const { warnings, waiting = [] } = stored
-    const database = await this.#database(siteId)
-    const isCurrent = async ({ store, key, digest }: WaitingWarning) =>
-      (await readVersion(database, { store, key })).digest === digest
-    const areCurrent = await Promise.all(
-      waiting.map((each) => isCurrent(each).catch(ignore('read the waiting work', () => true))),
-    )
-    const current = waiting.filter((_, index) => areCurrent[index])
-    return [...new Set([...warnings, ...current.map(({ warning }) => warning)])]
-  }
-
   async #read<T>(store: string, id: SyncItemId, siteId?: string): Promise<T | undefined> {
     const database = await this.#database(siteId)
     return database.find<T>(store, [this.component, id]).catch(ignore(`read from ${store}`))
+  }
+
+  #item(id: SyncItemId): WarnedItem {
+    return { component: this.component, id }
   }
 
   #database(siteId?: string): Promise<DBHandle> {
@@ -273,16 +224,4 @@ export class Synchroniser {
   #key(id: SyncItemId, siteId?: string): string {
     return `${this.#siteId(siteId)}#${this.getUniqueSyncId(id)}`
   }
-}
-
-/** A waiting record has one warning, the newest. */
-function addWarning(
-  { warnings, waiting = [] }: StoredWarnings,
-  warning: string,
-  added?: WaitingWarning,
-): StoredWarnings {
-  if (!added) return { warnings: [...new Set([...warnings, warning])], waiting }
-  const isOther = ({ store, key }: WaitingWarning) =>
-    !isSameJson([store, key], [added.store, added.key])
-  return { warnings, waiting: [...waiting.filter(isOther), added] }
 }

@@ -3,7 +3,6 @@
 import { Clock } from '@/core/background/clock'
 import { CronDelegate } from '@/core/background/schedule'
 import { SyncRun } from '@/core/background/sync-run'
-import { Synchroniser } from '@/core/background/synchroniser'
 import { AttemptNotes } from '@/core/components/course/activity/sync/attempt-notes'
 import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
@@ -106,12 +105,6 @@ function skipIdleTasks() {
   }
 }
 
-/** The device takes the warnings after each step, also those that a player would show at once. */
-function leaveWarnings() {
-  const { getSyncWarnings } = Synchroniser.prototype
-  Synchroniser.prototype.takeSyncWarnings = getSyncWarnings
-}
-
 /** The whole application sees the device's clock, whatever it reads it with. */
 function setClockWrong() {
   const { clockError } = device.options
@@ -167,7 +160,6 @@ async function start() {
   reportErrors()
   reportWrites()
   skipIdleTasks()
-  leaveWarnings()
   setClockWrong()
   const { sabotage } = device.options
   if (sabotage === 'delete-first') deleteBeforeSending()

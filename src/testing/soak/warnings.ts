@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { qxCoreSynchronizationWarningsStore as store } from '@/core/background/synchroniser'
+import { qxCoreSynchronizationWarningsStore as store } from '@/core/background/sync-warnings'
 import type { DBHandle } from '@/core/database'
 import type { Device } from './device'
 import type { Piece, Warning } from './kind'

@@ -2,7 +2,6 @@ import { ref, shallowRef } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { buildMessage } from '@/core/text/markup'
 import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
 import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
 import { toMessageHtml } from '../format'
@@ -38,6 +37,8 @@ export class Conversation {
   constructor(
     private readonly qx: Services,
     readonly userId: number,
+    /** Whether the user can see the conversation, so that what it shows counts as read. */
+    private readonly isSeen: () => boolean,
   ) {
     this.siteId = qx.$qxSite.getId() ?? ''
     this.#ownId = qx.$qxSite.getUserId() ?? 0
@@ -130,14 +131,14 @@ export class Conversation {
    * since the site may or may not list it yet; the send fetches afterwards.
    */
   #fetchMessages(how: 'read' | 'readPrevious' = 'read'): Promise<void> {
-    const { $qxaMessages: messages, $qxaMessagesSync: sync } = this.qx
+    const { $qxaMessages: messages, $qxaMessagesSync: sync, $qxSite: site } = this.qx
     const morePages = how === 'readPrevious' ? 1 : 0
     return this.#inTurn(async () => {
       this.#pages += morePages
       if (this.#sending) return
       const isCurrent = this.#latest.begin()
       try {
-        await sync.waitForSync(this.userId, this.siteId)
+        await site.unlessSilent(sync.waitForSync(this.userId, this.siteId))
         await messages
           .invalidateDiscussionCache(this.userId, this.siteId)
           .catch(ignore('invalidate the conversation'))
@@ -150,20 +151,21 @@ export class Conversation {
         throw error
       }
       this.#notifyNewMessage()
-      void this.#markMessagesAsRead()
+      void this.markMessagesAsRead()
     })
   }
 
+  /** A silent site must not keep the conversation closed. */
   async #sendQueued(): Promise<void> {
-    await this.qx.$qxaMessagesSync
+    const sending = this.qx.$qxaMessagesSync
       .syncDiscussion(this.userId, this.siteId)
       .catch(ignore('send the queued messages'))
-    await this.#showWarnings()
+      .then(() => this.#showWarnings())
+    await this.qx.$qxSite.unlessSilent(sending)
   }
 
   async #showWarnings(): Promise<void> {
-    const warnings = await this.qx.$qxaMessagesSync.takeSyncWarnings(this.userId, this.siteId)
-    if (warnings.length) this.qx.$qxUtil.showErrorModal(buildMessage(warnings))
+    await this.qx.$qxaMessagesSync.showSyncWarnings([this.userId], this.siteId)
   }
 
   /** Without the site's messages, the user still sees what waits to be sent. */
@@ -172,7 +174,8 @@ export class Conversation {
     if (!this.#sending) this.rows.value = toRows(queued.map(toPending), this.#ownId)
   }
 
-  async #markMessagesAsRead(): Promise<void> {
+  async markMessagesAsRead(): Promise<void> {
+    if (!this.isSeen()) return
     const { $qxaMessages: messages, $qxEvents: events } = this.qx
     const unread = unreadMessages(this.rows.value)
     const canMarkAll = messages.isMarkAllMessagesReadEnabled()

@@ -1,3 +1,4 @@
+import { isWindowSeen } from '@/core/ui/attention'
 import type { Messages } from '../messages'
 import type { ListedMessage } from '../records'
 import { identify } from './rows'
@@ -92,7 +93,8 @@ export class PageReader {
       ).length
     const offsets = [count(true, 0), count(true, 1), count(false, 0), count(false, 1)] as const
     const isLater = offsets.some(Boolean)
-    return this.service.getDiscussion(this.userId, isLater, ...offsets, true, this.siteId)
+    const toDisplay = isWindowSeen()
+    return this.service.getDiscussion(this.userId, isLater, ...offsets, toDisplay, this.siteId)
   }
 }
 

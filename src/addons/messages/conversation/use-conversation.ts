@@ -3,6 +3,7 @@ import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import type { UserSummary } from '@/core/components/user/wire'
+import { useAttention } from '@/core/ui/attention'
 import { useEvent } from '@/core/ui/events'
 import {
   qxaMessagesAutomSyncedEvent,
@@ -17,7 +18,8 @@ import { Conversation } from './conversation'
 export function useConversation(userId: number) {
   const qx = useServices()
   const { $qxApp: app, $qxEvents: events } = qx
-  const conversation = new Conversation(qx, userId)
+  const isSeen = useAttention(() => conversation.markMessagesAsRead())
+  const conversation = new Conversation(qx, userId, isSeen)
   const { rows, isLoaded } = conversation
   const partner = shallowRef<UserSummary>()
 

@@ -1,12 +1,11 @@
 import { computed, onUnmounted } from 'vue'
-import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { isMessagePush, onPushReceived } from '@/core/background/notifications/pushes'
-import { buildMessage } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import {
   qxaMessagesAutomSyncedEvent,
+  qxaMessagesComponent,
   qxaMessagesNewMessageEvent,
   qxaMessagesReadChangedEvent,
   qxaMessagesReadCronEvent,
@@ -54,13 +53,9 @@ export function useDiscussions() {
   onUnmounted(() => document.removeEventListener('resume', resume))
 
   /** A refused message may have been its conversation's only one, which leaves no row to open. */
-  async function showWarnings() {
-    const warnings = await qx.$qxaMessagesSync
-      .takeAllWarnings(siteId)
-      .catch(ignore('read warnings'))
-    if (warnings?.length) qx.$qxUtil.showErrorModal(buildMessage(warnings))
-  }
-  void showWarnings()
+  const showWarnings = () =>
+    void qx.$qxSyncWarnings.show(siteId, [{ component: qxaMessagesComponent }])
+  showWarnings()
   useEvent(qxaMessagesAutomSyncedEvent, showWarnings)
 
   /** Also has the menu's badge counted again. */

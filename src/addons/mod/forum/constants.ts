@@ -30,6 +30,9 @@ export const qxaModForumReplyDiscussionEvent = 'qxa-mod_forum_reply_discussion'
 export const qxaModForumAutomSyncedEvent = 'qxa-mod_forum_autom_synced'
 export const qxaModForumManualSyncedEvent = 'qxa-mod_forum_manual_synced'
 
+/** The site has marked a discussion's posts as read. */
+export const qxaModForumDiscussionReadEvent = 'qxa-mod_forum_discussion_read'
+
 export interface PostEvent {
   forumid?: number
   cmid?: number
@@ -49,5 +52,6 @@ declare module '@/core/events' {
     [qxaModForumReplyDiscussionEvent]: PostEvent
     [qxaModForumAutomSyncedEvent]: SyncedEvent & { discussionid?: number }
     [qxaModForumManualSyncedEvent]: SyncedEvent
+    [qxaModForumDiscussionReadEvent]: { discussionid: number }
   }
 }

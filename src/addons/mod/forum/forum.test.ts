@@ -76,6 +76,28 @@ test("the list has the pinned discussion first and no other group's; a locked on
   await expect.element(button('Reply')).not.toBeInTheDocument()
 })
 
+test('a discussion that was read is not listed as unread any more', async () => {
+  await app.openActivity(modules.fieldNotes)
+  await expect.element(shownText('3 unread')).toBeVisible()
+  await row('Whose eggs are these?').click()
+  await waitForState(app.qx, discussionState)
+  await app.qx.$qxNavigation.back()
+  await expect.element(shownText('3 unread')).not.toBeInTheDocument()
+  await app.openActivity(modules.fieldNotes)
+  await expect.poll(subjects).not.toEqual([])
+  expect(shownText('3 unread').query()).toBeNull()
+})
+
+test('the first topic of a forum can be opened while it waits', async () => {
+  await practiceSite.change({ discussions: [] })
+  await app.openActivity(modules.fieldNotes)
+  await button(addButton).click()
+  app.goOffline()
+  await post({ subject: 'My essay', message: 'Two hours of work' })
+  await row('My essay').click()
+  await expect.element(field('Subject')).toHaveValue('My essay')
+})
+
 test('another order keeps the open reply, which moves with its text to another post', async () => {
   await openDiscussion(eggs)
   await expect.poll(authors).toBe('Oliver Leila Maya Oliver Leila Oliver Amara')

@@ -2,7 +2,11 @@ import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { confirmWrite } from '@/core/util/failures'
 import { objectToArrayOfObjects } from '@/core/util/records'
-import { qxaModForumComponent, qxaModForumDiscPerPage } from './constants'
+import {
+  qxaModForumComponent,
+  qxaModForumDiscPerPage,
+  qxaModForumDiscussionReadEvent,
+} from './constants'
 import { listPeople } from './posts'
 import {
   allParticipants,
@@ -14,7 +18,7 @@ import {
 } from './wire'
 
 const cacheKeys = {
-  discussions: (forumId: number) => `qxaModForum:discussions:${forumId}`,
+  discussions: (forumId: number | '') => `qxaModForum:discussions:${forumId}`,
   posts: (discussionId: number) => `qxaModForum:discussion:${discussionId}`,
   canAdd: (forumId: number) => `qxaModForum:canadddiscussion:${forumId}:`,
 }
@@ -132,8 +136,14 @@ export class Forum extends ActivityService<ForumRecord> {
     await this.write('mod_forum_view_forum', { forumid })
   }
 
-  async logDiscussionView(discussionid: number): Promise<void> {
+  /** The site marks the posts as read when it hears of the view. `hasUnread` says that this changes some. */
+  async logDiscussionView(discussionid: number, hasUnread: boolean): Promise<void> {
     await this.write('mod_forum_view_forum_discussion', { discussionid })
+    if (!hasUnread) return
+    this.qx.$qxEvents.trigger(qxaModForumDiscussionReadEvent, { discussionid })
+    await this.invalidateDiscussionPosts(discussionid)
+    // The forum's list counts the unread posts. A user who came by a link has no forum id.
+    await this.invalidatePrefix(cacheKeys.discussions(''))
   }
 
   invalidateForumData(courseId: number, siteId?: string): Promise<void> {

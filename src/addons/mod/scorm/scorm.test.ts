@@ -77,7 +77,7 @@ test.each([
   expect((await store.getAttempts()).map(({ attempt }) => attempt)).toEqual(left)
   const sent = left.length ? undefined : { 2: { 'cmi.core.lesson_location': 'here' } }
   expect((await onSite())[2]).toEqual(sent)
-  await app.qx.$qxaModScormSync.takeSyncWarnings(item.instance)
+  await app.qx.$qxaModScormSync.setSyncWarnings(item.instance)
   expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual([])
 })
 

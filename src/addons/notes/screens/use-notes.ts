@@ -1,7 +1,6 @@
 import { computed, watch } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { buildMessage } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { qxaNotesAutomSyncedEvent } from '../constants'
@@ -21,8 +20,7 @@ export function useNotes(courseid: number, type: PublishState) {
       const report = (error: unknown) => util.showErrorModalDefault(error, 'qx.core.errorsync')
       await sync.syncNotes(courseid).catch(mode === 'reported' ? report : ignore('send the notes'))
     }
-    const warnings = buildMessage(await sync.takeSyncWarnings(courseid))
-    if (warnings) util.showErrorModal(warnings)
+    await sync.showSyncWarnings([courseid])
     const lists = await service.getNotes(courseid)
     return service.getNotesUserData(lists[`${type}notes`] ?? [], courseid)
   }

@@ -4,6 +4,7 @@ import { useView } from '@/kernel/navigation/view'
 import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
 import { isNotificationPush, onPushReceived } from '@/core/background/notifications/pushes'
+import { useAttention } from '@/core/ui/attention'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { promiseWorks } from '@/core/util/promises'
@@ -37,6 +38,8 @@ export function useNotificationList() {
   let pager = createPager(qx, siteId)
   /** An update that the user did not ask for keeps the list as long as it was. */
   let lengthToKeep = 0
+  let isOutdated = false
+  const isSeen = useAttention(() => isOutdated && update())
   const canLoadMore = ref(false)
 
   async function readFromStart() {
@@ -71,8 +74,10 @@ export function useNotificationList() {
     canLoadMore.value = pager.canLoadMore
   }
 
+  /** Showing a notification marks it as read, so an unseen list waits until the user looks at it. */
   function update() {
-    if (qx.$qxNavigation.current !== view.visit) return
+    isOutdated = !isSeen()
+    if (isOutdated) return
     lengthToKeep = list.value?.length ?? 0
     void refresh.value?.()
   }

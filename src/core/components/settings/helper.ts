@@ -76,6 +76,14 @@ export class SettingsHelper {
     return run
   }
 
+  /** What to tell the user after a synchronisation of an account, as a language key. */
+  async describeOutcome(siteId: string): Promise<string> {
+    const { $qxCronDelegate: cron, $qxSyncWarnings: warnings } = this.qx
+    if (await cron.hasWaitingWork(siteId)) return 'qx.settings.sitestillwaits'
+    const isWarned = await warnings.hasUnseen(siteId)
+    return isWarned ? 'qx.settings.sitesynchronizedwarnings' : 'qx.settings.sitesynchronized'
+  }
+
   /** The processor of a name, else the first one; none without a list. */
   getProcessor<P extends NotificationProcessor>(
     processors: P[] | undefined,
@@ -116,12 +124,13 @@ export class SettingsHelper {
   }
 
   async #synchronize(record: SyncSite): Promise<void> {
-    const { $qxCronDelegate: cron, $qxFilepool: pool, $qxSitesManager: sites } = this.qx
+    const { $qxFilepool: pool, $qxSitesManager: sites, $qxSyncWarnings: warnings } = this.qx
     const delay = new Promise((resolve) => setTimeout(resolve, minDuration))
     const invalidated = pool.invalidateAllFiles(record.id).catch(ignore('invalidate the files'))
     const site = await sites.getSite(record.id)
     await site.invalidateWsCache()
-    const executed = cron.forceSyncExecution(record.id)
+    await warnings.forgetSeen(record.id).catch(ignore('look through the warnings'))
+    const executed = this.qx.$qxCronDelegate.forceSyncExecution(record.id)
     await Promise.all([invalidated, this.#refreshSite(record), executed, delay])
   }
 

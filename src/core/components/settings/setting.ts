@@ -1,10 +1,9 @@
 import { customRef } from 'vue'
-import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 
 /** A writable ref for a stored setting. It holds the default until the value has loaded. */
 export function useSetting<T>(name: string, whenUnset: T) {
-  const { $qxConfig: settings } = useServices()
+  const { $qxConfig: settings, $qxUtil: util } = useServices()
   return customRef<T>((track, trigger) => {
     let shown = whenUnset
     let isChanged = false
@@ -19,9 +18,13 @@ export function useSetting<T>(name: string, whenUnset: T) {
         return shown
       },
       set(value) {
+        const before = shown
         isChanged = true
         show(value)
-        settings.set(name, value).catch(ignore('store the setting'))
+        settings.set(name, value).catch((error) => {
+          show(before)
+          util.showErrorModalDefault(error, 'qx.core.error')
+        })
       },
     }
   })

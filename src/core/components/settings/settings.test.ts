@@ -9,11 +9,13 @@ import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
 
 let qx: Services
+let waits: boolean
 let send: ReturnType<typeof vi.fn<NonNullable<PeriodicTask['execute']>>>
 
 async function start() {
   qx = bootForTest()
-  qx.$qxCronDelegate.register('essays', { execute: send, getInterval: () => 1e9 })
+  const hasWaitingWork = async () => waits
+  qx.$qxCronDelegate.register('essays', { execute: send, hasWaitingWork, getInterval: () => 1e9 })
   await openApplication(qx)
   await qx.$qxApp.ready()
 }
@@ -23,6 +25,7 @@ const heading = (name: string) => expect.element(page.getByRole('heading', { nam
 beforeEach(async () => {
   await page.viewport(400, 800)
   send = vi.fn()
+  waits = false
   await start()
 })
 
@@ -66,6 +69,25 @@ test('a synchronisation goes on while its screen is closed, and tells there what
   await expect.element(page.getByText(/^Error synchronizing the site data/)).toBeVisible()
   await page.getByRole('button', { name: 'OK' }).click()
   await expect.element(button).not.toHaveAttribute('aria-disabled')
+})
+
+test('a synchronisation says what is left, and what the site has refused', async () => {
+  const site = await signIn(qx)
+  await qx.$qxNavigation.go('site.qx_settings-synchronization')
+  const synchronise = page.getByRole('button', { name: 'Synchronize now' })
+  waits = true
+  await synchronise.click()
+  await expect.element(page.getByText(/^Not everything has been sent yet/)).toBeVisible()
+  waits = false
+  const essay = { component: 'essays', id: 1 }
+  send.mockImplementation(() =>
+    qx.$qxSyncWarnings.add(essay, site.getId(), 'The essay came too late'),
+  )
+  await synchronise.click()
+  await expect.element(page.getByText('The essay came too late')).toBeVisible()
+  await expect.element(page.getByText(/some of the work was not accepted/)).toBeVisible()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => qx.$qxSyncWarnings.hasUnseen(site.getId())).toBe(false)
 })
 
 test('synchronising refreshes the site info, and needs a suitable connection', async () => {

@@ -168,6 +168,51 @@ test('a screen has its panel for as long as it is visible', async () => {
   await expect.element(contents).toBeVisible()
 })
 
+test('a warning about waiting work stands below the main screens until its user closes it', async () => {
+  await start(400)
+  const siteId = qx.$qxSite.getId()!
+  const essay = { component: 'qxaModEssay', id: 1 }
+  await qx.$qxSyncWarnings.add(essay, siteId, 'The essay was refused')
+  const warning = page.getByText('The essay was refused').first()
+  await qx.$qxNavigation.go('site.course', {}, { root: true })
+  await expect.element(warning).toBeVisible()
+  await qx.$qxNavigation.go('site.essay')
+  await expect.element(warning).not.toBeInTheDocument()
+  await qx.$qxNavigation.back(1, { force: true })
+  await expect.element(warning).toBeVisible()
+
+  // The activity's own screen takes it over.
+  expect(await qx.$qxSyncWarnings.show(siteId, [essay])).toBe(true)
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('The essay was refused')
+  expect(page.getByText('The essay was refused').elements()).toHaveLength(1)
+
+  // The window was closed instead.
+  await start(1200)
+  await expect.element(warning).toBeVisible()
+  await page.getByRole('button', { name: 'OK' }).last().click()
+  await expect.element(warning).not.toBeInTheDocument()
+  await expect.poll(() => qx.$qxSyncWarnings.hasUnseen(siteId)).toBe(false)
+})
+
+test('warnings that come by the dozen share two dialogs, and are shown to no other account', async () => {
+  await start(400)
+  const { $qxOverlays: overlays, $qxSyncWarnings: warnings } = qx
+  const siteId = qx.$qxSite.getId()!
+  const essays = Array.from({ length: 12 }, (_, id) => ({ component: 'qxaModEssay', id }))
+  for (const each of essays) await warnings.add(each, siteId, `Essay ${each.id} was refused`)
+  await Promise.all(essays.map((each) => warnings.show(siteId, [each])))
+  expect(overlays.popups).toHaveLength(1)
+  overlays.popups[0].close('')
+  await expect.poll(() => overlays.popups[0]?.content.body).toContain('Essay 11 was refused')
+  expect(overlays.popups).toHaveLength(1)
+
+  await qx.$qxSitesManager.logout()
+  overlays.popups[0].close()
+  await warnings.show(siteId)
+  expect(overlays.popups).toHaveLength(0)
+  expect(await warnings.hasUnseen(siteId)).toBe(true)
+})
+
 test('changing the site runs the leave guard', async () => {
   await start(1200)
   await row('Essay').click()

@@ -41,10 +41,29 @@ export class Users {
       : fromSite().catch(ignore('read a profile', fromStore))
   }
 
+  /** The people that can be found, by id. The site is asked once for all whose names are not stored. */
+  async getSummaries(
+    userIds: number[],
+    courseId: number,
+    siteId?: string,
+  ): Promise<Map<number, UserSummary>> {
+    const site = await this.#site(siteId)
+    const ids = uniqueArray(userIds)
+    const find = (id: number) => site.getDb().find<UserSummary>(qxCoreUsersStore, id)
+    const stored = await Promise.all(ids.map(find))
+    const missing = ids.filter((_, index) => !stored[index])
+    const answer = missing.length
+      ? await readProfiles(site, missing, courseId).catch(ignore('look up several people'))
+      : []
+    const found = Array.isArray(answer) ? answer : []
+    this.storeUsers(found, site.getId()).catch(ignore('store users'))
+    return new Map([...stored, ...found].flatMap((user) => (user ? [[user.id, user]] : [])))
+  }
+
   /** The profile, with roles when a course is given. Rejects with nothing for an unknown user. */
   async getUserFromWS(userId: Id, courseId?: Id, siteId?: string): Promise<User> {
     const site = await this.#site(siteId)
-    const profiles = await readProfiles(site, toInteger(userId), toInteger(courseId))
+    const profiles = await readProfiles(site, [toInteger(userId)], toInteger(courseId))
     // A gateway answers with a record in place of the list.
     const [found] = Array.isArray(profiles) ? profiles : []
     if (!found) return Promise.reject()
@@ -173,15 +192,15 @@ export class Users {
   }
 }
 
-function readProfiles(site: Site, userid: number, courseid: number): Promise<User[]> {
-  const preSets = { cacheKey: cacheKey(userid), typeExpected: 'array' } as const
+function readProfiles(site: Site, userids: number[], courseid: number): Promise<User[]> {
+  const preSets = { cacheKey: cacheKey(userids.join()), typeExpected: 'array' } as const
   if (courseid > 1) {
-    const userlist = [{ userid, courseid }]
+    const userlist = userids.map((userid) => ({ userid, courseid }))
     return site.read('core_user_get_course_user_profiles', { userlist }, preSets)
   }
   return site.wsAvailable('core_user_get_users_by_field')
-    ? site.read('core_user_get_users_by_field', { field: 'id', values: [userid] }, preSets)
-    : site.read('core_user_get_users_by_id', { userids: [userid] }, preSets)
+    ? site.read('core_user_get_users_by_field', { field: 'id', values: userids }, preSets)
+    : site.read('core_user_get_users_by_id', { userids }, preSets)
 }
 
 /** The ways in which the parameters of a call name a user. */
@@ -193,11 +212,11 @@ interface UserParams {
   userlist?: { userid?: Id }[]
 }
 
-/** The user that a call was about; 0 when its parameters name none. */
+/** The user that a call was about; 0 when its parameters name none, or several. */
 export function userIdOfCall(params: CallParams = {}): number {
   const { userid, userids, field, values, userlist }: UserParams = params
-  const id = userid || userids?.[0] || (field === 'id' && values?.[0]) || userlist?.[0]?.userid
-  return toInteger(id) || 0
+  const named = userids ?? (field === 'id' ? values : userlist?.map((each) => each.userid)) ?? []
+  return toInteger(userid || (named.length === 1 && named[0])) || 0
 }
 
 declare module '@/kernel/services' {

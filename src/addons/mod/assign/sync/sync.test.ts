@@ -249,7 +249,7 @@ test('a change on the site is reported, also after a save that never arrived', a
   const elsewhere = { text: 'From the library', format: 1, itemid: 0 }
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, { onlinetext_editor: elsewhere })
   await sync().syncAll()
-  expect(await sync().takeSyncWarnings(item.instance)).toEqual([
+  expect(await sync().getSyncWarnings(item.instance)).toEqual([
     "Offline data of Assignment 'Compare two maps' has been deleted. The user submission was modified in the site.",
   ])
   expect(await attemptOnSite(maps)).toMatchObject({ text: elsewhere.text, files: [] })

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { qxaModDataPerPage } from '../constants'
 import type { Listing, Search } from '../data'
 import { applyOfflineActions, toLocalRecord } from '../entries'
@@ -38,9 +39,11 @@ export async function readPage(
   fields: Field[],
   query: Query,
 ) {
+  const listing = qx.$qxaModDataOffline.actions.list({ dataid: database.id })
+  const noEntries = { entries: [], totalcount: 0, page: query.page }
   const [actions, { entries, totalcount, page }] = await Promise.all([
-    qx.$qxaModDataOffline.actions.list({ dataid: database.id }),
-    readNearestPage(qx, database.id, query),
+    listing,
+    readBesideWaiting(qx, readNearestPage(qx, database.id, query), listing, noEntries),
   ])
   const added = actions.filter(({ action }) => action === 'add')
   const records = [...added.map((add) => toLocalRecord(qx, database, add)), ...entries]

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { qxCoreDontShowError } from '@/core/constants'
 import { timestamp } from '@/core/util/times'
 import { qxaModFeedbackAutomSyncedEvent } from '../constants'
 import type { Responses } from '../pages'
@@ -167,7 +168,7 @@ test('a page that the site rejects waits for its correction, and holds back the 
   const sent = await practiceSite.requests(process)
   // The download has begun the attempt with an empty page.
   expect(sent.map(({ parameters }) => Number(Object(parameters).page))).toEqual([0, 0])
-  expect(await app.qx.$qxaModFeedbackSync.takeSyncWarnings(1)).toEqual([
+  expect(await app.qx.$qxaModFeedbackSync.getSyncWarnings(1)).toEqual([
     expect.stringContaining('still waiting'),
   ])
   await expect(leave(0)).rejects.toContain('did not accept')
@@ -188,8 +189,8 @@ test.each(['in the background', 'by the last page'])(
     const refuse = { errorcode: 'no', message: 'Not so.' }
     await practiceSite.fault({ on: process, refuse, times: 1 })
     if (by === 'in the background') await sync()
-    else await expect(leave(2)).rejects.toContain('Not so.')
-    expect(await app.qx.$qxaModFeedbackSync.takeSyncWarnings(1)).toHaveLength(1)
+    else await expect(leave(2)).rejects.toBe(qxCoreDontShowError)
+    expect(await app.qx.$qxaModFeedbackSync.getSyncWarnings(1)).toHaveLength(1)
     expect([await waiting(), await submitted()]).toEqual([[], []])
     await leave(2)
     expect(await submitted()).toHaveLength(1)

@@ -4,7 +4,6 @@ import type { SaveResult, Shown } from '@/core/components/course/activity/sync/s
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxCoreDontShowError } from '@/core/constants'
-import { buildMessage } from '@/core/text/markup'
 import { isWriteFailure, lookUp, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
@@ -50,8 +49,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     )
     if (finished && earlier?.updated && earlier.warnings.length) {
       // This page could submit the form without one that was just given up.
-      const unseen = await this.getSyncWarnings(feedbackid, siteId)
-      return Promise.reject(unseen.length ? buildMessage(unseen) : qxCoreDontShowError)
+      await this.showSyncWarnings([feedbackid], siteId)
+      return Promise.reject(qxCoreDontShowError)
     }
     const send = () => this.#send(record, goPrevious, siteId)
     return this.sendOrKeep(

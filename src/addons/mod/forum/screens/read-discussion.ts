@@ -29,6 +29,8 @@ export async function readDiscussion(qx: Services, params: DiscussionParams, use
     ...hiddenAuthor(forum, post),
     canreply: canReply && post.canreply && !answered.has(post.id),
   }))
+  // A link may not say whether the site tracks what the user has read.
+  const tracking = forum?.istracked ?? params.trackposts
   // Raw: it is only ever replaced whole, and may hold hundreds of posts.
   return markRaw({
     ...extractStartingPost([...converted, ...posts]),
@@ -36,8 +38,8 @@ export async function readDiscussion(qx: Services, params: DiscussionParams, use
     canAttach,
     courseId: params.cid,
     cmid: forum?.cmid ?? params.cmid,
-    tracksPosts: !!(forum?.istracked ?? params.trackposts),
-    hasUnread: onSite.some(({ postread }) => !postread),
+    tracksPosts: !!tracking,
+    hasUnread: tracking !== false && onSite.some(({ postread }) => !postread),
     hasWaiting: waiting.length > 0,
   })
 }

@@ -2,15 +2,18 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { escapeHTML } from '@/core/text/markup'
 import type { Page } from '@/core/ui/page/paging'
+import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { readGroupNames } from '../groups'
 import type { Discussion, ForumRecord } from '../wire'
 
 /** What a forum's screen shows when it opens. */
 export async function readForum(qx: Services, forum: ForumRecord, userid: number) {
+  const reading = readWaitingDiscussions(qx, forum, userid)
+  const noPage = { items: [], canLoadMore: false }
   const [firstPage, groupNames, waiting, isCreateEnabled] = await Promise.all([
-    readPage(qx, forum, userid, 0),
+    readBesideWaiting(qx, readPage(qx, forum, userid, 0), reading, noPage),
     readGroupNames(qx, forum.cmid),
-    readWaitingDiscussions(qx, forum, userid),
+    reading,
     qx.$qxaModForum.isCreateDiscussionEnabled(),
   ])
   const canAdd = isCreateEnabled && !!forum.cancreatediscussions

@@ -3,6 +3,7 @@ import { useServices } from '@/kernel/vue'
 import { useActivity, type ActivityParams } from '@/core/components/course/activity/use-activity'
 import { useEvent } from '@/core/ui/events'
 import { usePaging, type Page } from '@/core/ui/page/paging'
+import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { allPromises } from '@/core/util/promises'
 import { awaitsQuery, keyOf, listOf, toSections, type Browsing } from '../browse'
 import {
@@ -43,9 +44,11 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
 
   async function read(glossary: GlossaryRecord) {
     const chosen = browsing.value
+    const listing = qx.$qxaModGlossaryOffline.list({ glossaryid: glossary.id, userid })
+    const noPage = { items: [], canLoadMore: false }
     const [firstPage, waiting] = await Promise.all([
-      readPage(glossary.id, chosen, 0),
-      qx.$qxaModGlossaryOffline.list({ glossaryid: glossary.id, userid }),
+      readBesideWaiting(qx, readPage(glossary.id, chosen, 0), listing, noPage),
+      listing,
     ])
     waiting.sort((a, b) => b.concept.localeCompare(a.concept))
     return { glossary, browsing: chosen, firstPage, waiting }

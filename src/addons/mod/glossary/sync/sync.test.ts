@@ -53,7 +53,7 @@ test.each([
   await practiceSite.clearFaults()
   await sync().syncAll()
   expect(await entriesOnSite('Yeast')).toMatchObject([{ files: ['a.txt', 'b.txt'] }])
-  expect(await sync().takeSyncWarnings('glossary#1#3')).toEqual([])
+  expect(await sync().getSyncWarnings('glossary#1#3')).toEqual([])
   expect(await waiting()).toEqual([])
   expect(await hasFolder(yeast)).toBe(false)
 })

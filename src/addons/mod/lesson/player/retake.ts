@@ -1,6 +1,5 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { buildMessage } from '@/core/text/markup'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
@@ -211,7 +210,7 @@ export class Retake {
 
   /** Sends what waits. After a failure the retake stays on the device, and nothing is shown. */
   async #synchronise(): Promise<{ end?: RetakeEnd; isOver?: boolean }> {
-    const { $qxaModLessonSync: sync, $qxUtil: util } = this.qx
+    const { $qxaModLessonSync: sync } = this.qx
     const { lesson, access, siteId } = this.play
     const wasFinished = await this.#isFinishedOffline()
     const result = await sync
@@ -220,8 +219,7 @@ export class Retake {
     if (!result) return {}
     this.#tally = undefined
     this.connection.isOffline = false
-    const warnings = await sync.takeSyncWarnings(lesson.id, siteId)
-    if (warnings.length) util.showErrorModal(buildMessage(warnings))
+    await sync.showSyncWarnings([lesson.id], siteId)
     if (wasFinished || !result.warnings.length) return { end: result.end, isOver: wasFinished }
     const now = await this.#lessons.getAccessInformation(lesson.id, { siteId })
     return { isOver: now.attemptscount !== access.attemptscount }

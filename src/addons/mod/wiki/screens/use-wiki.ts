@@ -4,7 +4,7 @@ import { useServices } from '@/kernel/vue'
 import type { Synced } from '@/core/components/course/activity/sync/sync'
 import { useActivity } from '@/core/components/course/activity/use-activity'
 import type { CourseModule } from '@/core/components/course/types'
-import { buildMessage, escapeHTML } from '@/core/text/markup'
+import { escapeHTML } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
 import { allPromises } from '@/core/util/promises'
 import { editState, qxaModWikiPageCreatedEvent, type PageParams } from '../constants'
@@ -57,19 +57,14 @@ export function useWiki(params: PageParams) {
   async function read(wiki: WikiRecord): Promise<ShownWiki> {
     if (pageWarning.value && activity.data) return activity.data
     const [shown] = await Promise.all([readWiki(qx, wiki, wanted()), completeModule(wiki)])
-    void showStrayWarnings(shown)
+    // Pages that were stored without their wiki's id leave their warnings under the subwiki.
+    void sync.showSyncWarnings([shown.subwiki.subwikiid])
     return shown
   }
 
   async function completeModule({ coursemodule, course }: WikiRecord) {
     if (module.url) return
     Object.assign(module, await qx.$qxCourse.getModule(coursemodule, course, undefined, true))
-  }
-
-  /** Pages that were stored without their wiki's id leave their warnings under the subwiki. */
-  async function showStrayWarnings({ subwiki }: ShownWiki) {
-    const warnings = await sync.takeSyncWarnings(subwiki.subwikiid)
-    if (warnings.length) qx.$qxUtil.showErrorModal(buildMessage(warnings))
   }
 
   async function invalidate(wiki?: WikiRecord): Promise<void> {

@@ -59,7 +59,8 @@ export function defineActivity(activity: ActivityDefinition): Module {
     if (syncName in services) {
       const sync = () => qx.$qxInjector.get(syncName) as ActivitySync<SyncItem>
       qx.$qxCronDelegate.register(component, {
-        execute: (siteId) => sync().syncAll(siteId),
+        // A named site means that the user has asked for it, whatever was tried when.
+        execute: (siteId) => sync().syncAll(siteId, { ignoreInterval: !!siteId }),
         catchUp: () => sync().syncAll(undefined, { ignoreInterval: true }),
         hasWaitingWork: async (siteId) => (await sync().listWaiting(siteId)).length > 0,
         getInterval: () => syncTaskInterval,

@@ -1,7 +1,6 @@
 import { onUnmounted } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { buildMessage } from '@/core/text/markup'
 import { completeAll } from '@/core/util/promises'
 import type { ActivitySync, Synced, SyncItem } from './sync/sync'
 
@@ -33,7 +32,7 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     if (synced.siteId !== siteId || !shows(item)) return
     changes++
     onSynced?.(synced, item)
-    void showWarnings([item])
+    void showWarnings(item)
     // A screen that is synchronising reads its data afterwards anyway.
     if (!running) onChanged()
   })
@@ -43,12 +42,8 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     return (await service.listWaiting(siteId)).filter(shows)
   }
 
-  async function showWarnings(items: Item[]) {
-    const taken = items.map((item) => service.takeSyncWarnings(service.warningsIdOf(item), siteId))
-    const warnings = (await Promise.all(taken)).flat()
-    if (warnings.length) util.showErrorModal(buildMessage(warnings))
-    return warnings.length > 0
-  }
+  const showWarnings = (item: Item) =>
+    service.showSyncWarnings([service.warningsIdOf(item)], siteId)
 
   async function syncWithWaiting(own: Item) {
     const others = (await listWaiting()).filter((item) => service.idOf(item) !== service.idOf(own))
@@ -63,11 +58,12 @@ export function useScreenSync<Item extends SyncItem, Extra>(
   async function sync(own: Item, showsFailure = false): Promise<boolean> {
     const before = changes
     running++
+    if (showsFailure) await service.repeatSyncWarnings(service.warningsIdOf(own), siteId)
     const work = syncWithWaiting(own)
     work.catch(ignore('synchronise'))
     const [outcome] = await Promise.allSettled([showsFailure ? work : site.unlessSilent(work)])
     // Also those of earlier runs in the background. They say more than the failure does.
-    const hasWarned = await showWarnings([own])
+    const hasWarned = await showWarnings(own)
     if (outcome.status === 'rejected' && showsFailure && !hasWarned) {
       util.showErrorModalDefault(outcome.reason, failure)
     }

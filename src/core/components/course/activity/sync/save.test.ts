@@ -151,7 +151,7 @@ test('a file refused in the background keeps the work, and the user is told', as
   await expect(sync().sync(item)).rejects.toBe(refuse.message)
   await app.restart()
   expect(await waitingNames()).toEqual(['a.essay'])
-  expect(await sync().takeSyncWarnings(1)).toEqual([
+  expect(await sync().getSyncWarnings(1)).toEqual([
     expect.stringMatching(/one of its files.*Too late/),
   ])
 })
