@@ -71,9 +71,8 @@ function saveGrade(call: Call, assignmentid: number, userid: number, form: Gradi
   const work = workOf(userid)
   const graded = form.applytoall && work.team ? work.team.members.map(workOf) : [work]
   for (const each of graded) give(call, each, grade, form)
-  if (form.addattempt && form.attemptnumber === (work.latest?.attemptnumber ?? -1)) {
-    work.addAttempt('reopened')
-  }
+  // The site does not notice that it is asked twice.
+  if (form.addattempt) work.addAttempt('reopened')
 }
 
 function give({ state, user }: Call, work: Work, grade: number | null, form: GradingForm) {

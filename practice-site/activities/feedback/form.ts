@@ -3,7 +3,7 @@ import { now } from '../../content/dates.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { makeCaptcha } from '../../functions/sign-up.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
-import { need } from '../../refusal.ts'
+import { need, Refusal } from '../../refusal.ts'
 import { complete, defineList, describeInstance, reportView } from '../modules.ts'
 import { findFeedback, openFeedback, openForAnswering, type Opened } from './access.ts'
 import type { Answers, Item } from './content.ts'
@@ -142,7 +142,9 @@ export const formFunctions: Functions = {
   }),
 
   mod_feedback_get_last_completed: define(byId, (call, { feedbackid }) => {
-    const { timemodified } = need(openFeedback(call, feedbackid).lastSubmission, 'a submission')
+    const { lastSubmission, access } = openFeedback(call, feedbackid)
+    if (access.isanonymous) throw new Refusal('anonymous', 'This feedback is anonymous.')
+    const { timemodified } = need(lastSubmission, 'a submission')
     return { completed: { timemodified } }
   }),
 

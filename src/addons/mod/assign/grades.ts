@@ -32,7 +32,12 @@ export interface GradingForm {
 export interface SiteGrade {
   info: GradeInfo
   items: GradeItem[]
+  /** Of the latest attempt. */
   feedback?: Feedback
+  /** Of the latest attempt, from 0. */
+  attemptnumber?: number
+  /** What this device has sent lately, for the user alone or for the whole team. */
+  sent?: SentGrade[]
 }
 
 /** Whether the site has changed a grade since the form of the waiting one was opened. */
@@ -68,10 +73,12 @@ function timesOf({ feedback, items }: Omit<SiteGrade, 'info'>): GradeBase {
   return { onlinegradedat, onlinetimemodified: Math.max(onlinegradedat, ...times) }
 }
 
-/** What is remembered of a grade that is sent, in case the answer is lost. */
-export function toSentGrade({ grade, plugindata }: GradingValues, grader: number): SentGrade {
+/** What is remembered of a grade that is sent. */
+export function toSentGrade(values: GradingValues, grader: number): SentGrade {
+  const { grade, plugindata, addattempt, attemptnumber } = values
   const editor = plugindata[commentsField] as EditorData | undefined
-  return { grader, grade, comment: editor?.text }
+  const reopens = addattempt ? attemptnumber : undefined
+  return { grader, grade, comment: editor?.text, reopens }
 }
 
 /** Whether the site's grade is one that was sent. */
@@ -92,6 +99,23 @@ export function isGradedSince(
   return gradedAt(feedback) > onlinegradedat
 }
 
+/** Whether the student has got another attempt since the one that the waiting grade is for. */
+function hasNewAttempt(
+  waiting: WaitingGrade,
+  { attemptnumber = 0 }: Pick<SiteGrade, 'attemptnumber'>,
+): boolean {
+  return attemptnumber > Math.max(0, waiting.attemptnumber)
+}
+
+/** Whether a grade that this device has sent is the reason. The new attempt's own grade says nothing of it. */
+export function hasReopened(
+  waiting: WaitingGrade,
+  site: Pick<SiteGrade, 'attemptnumber' | 'sent'>,
+): boolean {
+  const isReason = ({ reopens }: SentGrade) => reopens === waiting.attemptnumber
+  return hasNewAttempt(waiting, site) && !!site.sent?.some(isReason)
+}
+
 /**
  * Compares a waiting grade with the site's. Resolves a newer grade that this device has sent, whose time
  * then counts as seen. Returns nothing when somebody else has graded since the form was opened.
@@ -100,9 +124,12 @@ export function reconcile(
   waiting: WaitingGrade,
   site: Omit<SiteGrade, 'info'>,
 ): WaitingGrade | undefined {
-  if (!isGradedSince(waiting, site.feedback)) return waiting
-  const isOwn = waiting.unconfirmed?.some((sent) => isOnSite(sent, site.feedback))
-  return isOwn ? { ...waiting, ...timesOf(site) } : undefined
+  // The site would add one more.
+  const due = hasNewAttempt(waiting, site) ? { ...waiting, addattempt: false } : waiting
+  const isReason = hasReopened(waiting, site)
+  if (!isReason && !isGradedSince(waiting, site.feedback)) return due
+  const isOwn = isReason || site.sent?.some((sent) => isOnSite(sent, site.feedback))
+  return isOwn ? { ...due, ...timesOf(site) } : undefined
 }
 
 export function canSaveGrades({ advancedgrading }: GradeInfo): boolean {
@@ -145,7 +172,7 @@ export function openGradingForm(
   stored?: WaitingGrade,
 ) {
   const { info, items } = site
-  const waiting = stored && reconcile(stored, site)
+  const waiting = stored && !hasNewAttempt(stored, site) ? reconcile(stored, site) : undefined
   const isWaiting = !!waiting && !isNewerThan(waiting, ownItemOf(items)?.gradedategraded)
   const grade = isWaiting ? waiting.grade : (readGrade(site) ?? '')
   const form: GradingForm = {

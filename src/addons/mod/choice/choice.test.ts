@@ -139,6 +139,28 @@ test.each([
   expect(await waiting()).toEqual([])
 })
 
+const choose = (id: number) =>
+  practiceSite.change({ choices: { 1: { options: { [id]: { userids: [3] } } } } })
+
+test('an answer that waited gives way to a newer one from another device', async () => {
+  await answerOffline('Friday')
+  await choose(thursday)
+  app.goOnline()
+  const { warnings } = await app.qx.$qxaModChoiceSync.sync(laboratory)
+  expect(warnings).toEqual([expect.stringContaining('on another device')])
+  expect(await chosenOnSite()).toEqual(['Thursday'])
+})
+
+test('an answer that waited replaces an earlier one of this device, which the screen did not show', async () => {
+  const sync = app.qx.$qxaModChoiceSync
+  await sync.submitResponse(laboratory, 'Laboratory', [thursday], { basedOn: [] })
+  app.goOffline()
+  await sync.submitResponse(laboratory, 'Laboratory', [friday], { basedOn: [] })
+  app.goOnline()
+  expect(await sync.sync(laboratory)).toEqual({ updated: true, warnings: [] })
+  expect(await chosenOnSite()).toEqual(['Friday'])
+})
+
 test('an answer to a choice that was hidden meanwhile is given up with a warning', async () => {
   const sync = app.qx.$qxaModChoiceSync
   app.goOffline()

@@ -21,6 +21,8 @@ export interface WaitingResponse {
   /** Option ids. In a removal an empty list stands for all. */
   responses: number[]
   deleting: boolean
+  /** The options that the site had for the user, as the screen showed it. Without them nothing is a conflict. */
+  basedOn?: number[]
   /** Milliseconds. */
   timecreated: number
 }

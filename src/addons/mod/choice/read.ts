@@ -12,17 +12,18 @@ export async function readChoice(qx: Services, choice: ChoiceRecord, userid: num
     phase === 'upcoming' ? undefined : choices.getResults(choice.id),
     offline.responses.find({ choiceid: choice.id, userid }),
   ])
+  const basedOn = siteOptions.filter(({ checked }) => checked).map(({ id }) => id)
   const options = waiting ? applyResponse(siteOptions, waiting) : siteOptions
   const hasAnswered = options.some(({ checked }) => checked)
-  const hasAnsweredOnline = siteOptions.some(({ checked }) => checked)
   // Counts arrive only for those who may see them, such as teachers.
   const canSeeResults =
     results?.some(({ numberofuser }) => numberofuser > 0) ||
-    canStudentSeeResults(choice.showresults, phase, hasAnsweredOnline)
+    canStudentSeeResults(choice.showresults, phase, basedOn.length > 0)
   const canUpdate = phase === 'open' && choice.allowupdate
   return {
     choice,
     phase,
+    basedOn,
     options,
     waiting,
     results: canSeeResults ? results : undefined,

@@ -22,6 +22,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
     const { $qxaModChoice: choices, $qxaModChoiceSync: sync } = qx
     const choice = await choices.getChoice(courseid, random.pick(moduleIds))
     const options = await choices.getOptions(choice.id)
+    const basedOn = options.filter(({ checked }) => checked).map(({ id }) => id)
     const item = { instance: choice.id, courseid, userid }
     const isRemoval = choice.allowupdate && random.chance(0.25)
     const count = isRemoval ? 0 : random.int(1, choice.allowmultiple ? 3 : 1)
@@ -35,8 +36,8 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
     }
     await save(work, () =>
       isRemoval
-        ? sync.deleteResponses(item, choice.name)
-        : sync.submitResponse(item, choice.name, responses),
+        ? sync.deleteResponses(item, choice.name, { basedOn })
+        : sync.submitResponse(item, choice.name, responses, { basedOn }),
     )
   },
 

@@ -1,7 +1,10 @@
+import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { lookUp, refuseWrite } from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
 import { qxaModChoiceComponent } from './choice'
 import type { WaitingResponse } from './offline'
 import { showsResponse } from './rules'
@@ -18,6 +21,11 @@ export interface ChoiceItem {
   userid: number
 }
 
+/** What a choice's form was filled from. */
+interface OpenedChoice extends Pick<WaitingResponse, 'basedOn'> {
+  shown?: Shown<WaitingResponse>
+}
+
 /** Sends answers and removals, at once or when the site can be reached again. */
 export class ChoiceSync extends ActivitySync<ChoiceItem> {
   override readonly component = qxaModChoiceComponent
@@ -29,18 +37,13 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
   }
 
   /** Resolves to true when the answer was sent, and to false when it waits. */
-  submitResponse(
-    item: ChoiceItem,
-    name: string,
-    responses: number[],
-    shown?: Shown<WaitingResponse>,
-  ): Promise<boolean> {
-    return this.#save(item, { name, responses, deleting: false }, shown)
+  submitResponse(item: ChoiceItem, name: string, responses: number[], opened?: OpenedChoice) {
+    return this.#save(item, { name, responses, deleting: false }, opened)
   }
 
   /** Removes all of the user's answers. Resolves like `submitResponse`. */
-  deleteResponses(item: ChoiceItem, name: string): Promise<boolean> {
-    return this.#save(item, { name, responses: [], deleting: true })
+  deleteResponses(item: ChoiceItem, name: string, opened?: OpenedChoice) {
+    return this.#save(item, { name, responses: [], deleting: true }, opened)
   }
 
   protected async waitingItems(siteId: string): Promise<ChoiceItem[]> {
@@ -73,38 +76,47 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
   async #save(
     item: ChoiceItem,
     response: Response & Pick<WaitingResponse, 'name'>,
-    shown?: Shown<WaitingResponse>,
+    { basedOn, shown }: OpenedChoice = {},
   ) {
     const siteId = this.qx.$qxSite.getId()
     const place = { choiceid: item.instance, userid: item.userid }
-    const record = { ...place, ...response, courseid: item.courseid, timecreated: Date.now() }
+    const courseid = item.courseid
+    const record = { ...place, ...response, basedOn, courseid, timecreated: Date.now() }
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,
       replaces: place,
       shown,
       key: this.idOf(item),
       send: () => this.#send(record, 'form', siteId),
-      keep: () => record,
+      keep: async () => {
+        const earlier = await this.#store.find(place, siteId)
+        return earlier ? { ...record, basedOn: earlier.basedOn } : record
+      },
     })
     return sent
   }
 
   /** Once only: the site refuses to take a final answer again, even if its reply to the first was lost. */
-  #send(
-    { choiceid, userid, responses, deleting }: WaitingResponse,
-    origin: Origin,
-    siteId?: string,
-  ) {
+  async #send(record: WaitingResponse, origin: Origin, siteId?: string) {
     const { $qxaModChoice: choices } = this.qx
+    const { choiceid, userid, responses, deleting } = record
+    const key = `${choiceid}#${userid}`
     const version: Response = { responses, deleting }
+    const sent = await this.sentVersions(siteId)
     const write = {
-      key: `${choiceid}#${userid}`,
+      key,
       version,
       origin,
+      prepare: async () => {
+        // An answer that is given now is the user's newest.
+        if (origin === 'record') await this.#checkForConflict(record, siteId)
+      },
       async send() {
+        await sent.add(key, responses)
         await (deleting
           ? choices.deleteResponsesOnline(choiceid, responses, siteId)
           : choices.submitResponseOnline(choiceid, responses, siteId))
+        await sent.settle(key, responses).catch(ignore('note what the site has'))
         return version
       },
       async findSent(response: Response) {
@@ -114,6 +126,20 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
       isWaiting: () => this.#store.has({ choiceid, userid }, siteId),
     }
     return this.sendOnce(write, siteId)
+  }
+
+  /** Rejects when the user has since answered on another device. */
+  async #checkForConflict(waiting: WaitingResponse, siteId?: string): Promise<void> {
+    const { choiceid, userid, responses, basedOn } = waiting
+    if (!basedOn) return
+    const reading = this.qx.$qxaModChoice.getOptions(choiceid, { siteId, cache: 'never' })
+    const options = await lookUp(reading)
+    if (!options) return
+    const sent = await (await this.sentVersions(siteId)).list<number[]>(`${choiceid}#${userid}`)
+    const chosen = options.filter(({ checked }) => checked).map(({ id }) => id)
+    const isChosen = (ids: number[]) => isSameJson(ids.toSorted(), chosen.toSorted())
+    if ([basedOn, responses, ...sent].some(isChosen)) return
+    await refuseWrite(this.qx.$qxLang.instant('qxa.mod_choice.warninganswerchanged'))
   }
 
   get #store() {

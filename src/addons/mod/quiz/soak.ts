@@ -119,7 +119,9 @@ async function play(user: User<Data>, session: AttemptSession) {
     const name = Object.keys(fields).find((each) => each.endsWith('_answer')) ?? ''
     const answer = (how: 'saveAttempt' | 'processAttempt') => {
       const work = { mark: mark(), data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
-      return save({ ...work, scope, warnsAt }, () => session[how]({ ...fields, [name]: work.mark }))
+      return save({ ...work, scope, warnsAt }, () =>
+        session[how](session.pickAnswers({ ...fields, [name]: work.mark })),
+      )
     }
     if (random.chance(0.2)) await answer('saveAttempt')
     // After a failure the page stays, and the user tries once more.

@@ -1,6 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { canSaveGrades, openGradingForm } from '../grades'
 import { getPluginsEnabled } from '../plugins/plugins'
+import { SentGrades } from '../sync/sent-grades'
 import { readGradeItems, readNewGrade } from '../sync/send-waiting'
 import { readSubmission, type Subject, type SubmissionDetails } from './read-submission'
 
@@ -23,20 +24,25 @@ export async function readReview(qx: Services, subject: Subject & { submitId: nu
 
 /** The grading form of a participant; none when the site or the module has no grading. */
 async function readGrading(qx: Services, details: SubmissionDetails, isCached: boolean) {
-  const { assign, courseId, userId, feedback } = details
+  const { assign, courseId, userId, feedback, attempt, submission } = details
   const { $qxaModAssign: assigns, $qxCourse: course } = qx
   const info =
     (await assigns.isGradingEnabled()) && (await course.getModuleBasicGradeInfo(assign.cmid))
   if (!info) return undefined
   const canSave = canSaveGrades(info)
-  const [items, editsOutcomes, waiting, module] = await Promise.all([
+  const team = assign.teamsubmission ? (attempt?.submissiongroup ?? 0) : undefined
+  const graded = { assignmentid: assign.id, userid: userId, team }
+  const [items, editsOutcomes, waiting, sent, module] = await Promise.all([
     readGradeItems(qx, assign, { courseid: courseId, userid: userId }),
     assigns.isOutcomesEditEnabled(),
     canSave ? qx.$qxaModAssignOffline.getSubmissionGrade(assign.id, userId) : undefined,
+    canSave ? new SentGrades(qx).list(graded) : undefined,
     canSave ? undefined : course.getModule(assign.cmid, courseId, undefined, true),
   ])
+  const site = { info, items, feedback, attemptnumber: submission.attemptnumber, sent }
   return {
-    ...openGradingForm(assign, { info, items, feedback }, canSave && editsOutcomes, waiting),
+    ...openGradingForm(assign, site, canSave && editsOutcomes, waiting),
+    team,
     canSave,
     isCached,
     shown: waiting ?? ('nothing' as const),

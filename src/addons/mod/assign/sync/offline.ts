@@ -69,12 +69,14 @@ export interface GradingValues extends Key {
   plugindata: PluginData
 }
 
-/** A grade that was sent but not confirmed: the site may have it. */
+/** A grade that this device has sent, whether or not the site has answered. */
 export interface SentGrade {
   grader: number
   grade: number | ''
   /** Absent when only the grade was changed. */
   comment?: string
+  /** The number of the attempt after which it lets the student make another one. */
+  reopens?: number
 }
 
 /** What of the site's grades the form started from. Times are seconds by the site's clock. */
@@ -89,15 +91,17 @@ export interface GradeBase {
    * gradebook can be newer than that. In records of earlier versions, `onlinetimemodified` stands in.
    */
   onlinegradedat?: number
+  /** The group that submits together; 0 for those without one. */
+  team?: number
 }
 
 export interface WaitingGrade extends GradingValues, GradeBase {
   courseid: number
-  /** Seconds. */
+  /** Seconds. A team's grades are sent in this order, so each is later than the ones that wait already. */
   timemodified: number
-  /** If the site has one of these, that is no conflict. */
-  unconfirmed?: SentGrade[]
-  /** The last of them is this grade, and was sent when the site's grades had the times above. */
+  /** For the whole team, given before this one of a single member. */
+  teamGrade?: WaitingGrade
+  /** It was sent when the site's grades had the times above, but no answer came. */
   isUnconfirmed?: boolean
   /** The site has accepted the grade, but its new time could not be read. See `WaitingSubmission`. */
   isSaved?: boolean

@@ -5,17 +5,18 @@ import type { GradeItem } from '@/core/components/grades/wire'
 import { isRefusal, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
 import {
+  hasReopened,
   isGradedSince,
   isOnSite,
   reconcile,
   toSentGrade,
   withNewerGradebook,
-  type SiteGrade,
 } from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
 import { withPlugins, type ShownSubmission } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
 import type { Assignment } from '../wire'
+import { SentGrades } from './sent-grades'
 
 type SaveProgress<R> = (changes: Partial<R>) => Promise<void>
 
@@ -36,7 +37,8 @@ export async function readNewGrade(
     qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
     readGradeItems(qx, assign, graded, siteId, true),
   ])
-  return { feedback, items, workflowstate: lastattempt?.gradingstatus }
+  const attemptnumber = getSubmissionObjectFromAttempt(assign, lastattempt)?.attemptnumber
+  return { feedback, items, attemptnumber, workflowstate: lastattempt?.gradingstatus }
 }
 
 /** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
@@ -122,9 +124,8 @@ export class WaitingSender {
     const { qx, assign, siteId } = this
     // Comments are compared.
     const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
-    const site: Omit<SiteGrade, 'info'> & { workflowstate?: string } = (await lookUp(reading)) ?? {
-      items: [],
-    }
+    const read: Partial<Awaited<typeof reading>> = (await lookUp(reading)) ?? {}
+    const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
     // The next form may be opened without a connection.
@@ -132,8 +133,19 @@ export class WaitingSender {
     return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
   }
 
-  async sendGrade(waiting: WaitingGrade, saveProgress: SaveProgress<WaitingGrade>): Promise<void> {
+  async sendGrade(
+    { teamGrade, ...waiting }: WaitingGrade,
+    saveProgress: SaveProgress<WaitingGrade>,
+  ): Promise<void> {
     const { qx, assign, siteId } = this
+    if (teamGrade) {
+      let current = teamGrade
+      await this.sendGrade(teamGrade, (changes) => {
+        current = { ...current, ...changes }
+        return saveProgress({ teamGrade: current })
+      })
+      await saveProgress({ teamGrade: undefined })
+    }
     if (!waiting.isSaved) {
       const [{ site, reconciled }, info] = await Promise.all([
         this.checkGrade(waiting),
@@ -143,13 +155,14 @@ export class WaitingSender {
       const account = await qx.$qxSitesManager.getSite(siteId)
       const sent = await account.asSent(toSentGrade(values, account.getUserId()))
       // The site's grade can read like this one and still be an earlier one.
-      const mayHaveArrived = waiting.isUnconfirmed && isGradedSince(waiting, site.feedback)
-      if (!mayHaveArrived || !isOnSite(sent, site.feedback)) {
-        const unconfirmed = [...(waiting.unconfirmed ?? []), sent]
-        await saveProgress({ ...values, unconfirmed, isUnconfirmed: true })
+      const isGiven = isGradedSince(waiting, site.feedback) && isOnSite(sent, site.feedback)
+      if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
+        await this.#sentGrades.add(values)
+        await saveProgress({ ...values, isUnconfirmed: true })
         // The form only sends the state back, and others may have changed it since.
         const { workflowstate = waiting.workflowstate } = site
         await qx.$qxaModAssign.submitGradingFormOnline({ ...values, workflowstate }, siteId)
+        await this.#sentGrades.settle(values)
       }
       await saveProgress({ isSaved: true })
     }
@@ -176,6 +189,10 @@ export class WaitingSender {
     return [submission ?? shown, shown].some((each) =>
       unconfirmed.includes(plugins.getFingerprint(each)),
     )
+  }
+
+  get #sentGrades() {
+    return new SentGrades(this.qx, this.siteId)
   }
 
   #conflict(reason: string): Promise<never> {

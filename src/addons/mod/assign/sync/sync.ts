@@ -23,9 +23,10 @@ import {
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
-import { toSentGrade } from '../grades'
 import type { InputData, ShownSubmission } from '../plugins/plugins'
+import { addToWaiting, inOrder, mustPrecede } from './grade-order'
 import { readNewGrade, WaitingSender } from './send-waiting'
+import { SentGrades } from './sent-grades'
 import type { Assignment, Plugin } from '../wire'
 
 export interface AssignItem {
@@ -179,43 +180,40 @@ export class AssignSync extends ActivitySync<AssignItem> {
   async submitGradingForm(
     values: GradingValues,
     courseid: number,
-    { isCached, onlinetimemodified, onlinegradedat, shown }: OpenedGrade,
+    { isCached, onlinetimemodified, onlinegradedat, team, shown }: OpenedGrade,
   ): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
     const siteId = site.getId() ?? ''
     const store = this.#offline.grades
     const mayWait = await grades.isGradeItemsAvalaible(siteId)
-    const earlier = await store.find({ assignmentid, userid }, siteId)
-    const record: WaitingGrade = {
-      ...values,
-      courseid,
-      timemodified: timestamp(),
-      onlinetimemodified,
-      onlinegradedat,
-      unconfirmed: earlier?.unconfirmed ?? [],
-    }
+    const base = { onlinetimemodified, onlinegradedat, team }
+    const record: WaitingGrade = { ...values, ...base, courseid, timemodified: timestamp() }
     const { sent } = await this.sendOrKeep(
       { instance: assignmentid, courseid },
       {
         store,
         replaces: { assignmentid, userid },
         shown,
+        follows: (earlier) => mustPrecede(earlier, record),
         waits: mayWait ? (isCached ? 'always' : 'if-needed') : 'never',
         send: async (_upload, keepNow) => {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
-          await new WaitingSender(this.qx, assign, siteId).checkGrade(record)
-          record.unconfirmed?.push(await site.asSent(toSentGrade(values, site.getUserId() ?? 0)))
+          const sender = new WaitingSender(this.qx, assign, siteId)
+          const { addattempt } = (await sender.checkGrade(record)).reconciled
+          const sentGrades = new SentGrades(this.qx, siteId)
+          await sentGrades.add(record)
           record.isUnconfirmed = true
           await keepNow()
           await whileStored(store, record, siteId, async () => {
-            await assigns.submitGradingFormOnline(values, siteId)
+            await assigns.submitGradingFormOnline({ ...values, addattempt }, siteId)
             record.isSaved = true
+            await sentGrades.settle(record)
             await this.#readNewGrade(record, siteId)
           })
         },
-        keep: () => record,
+        keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
       },
     )
     return sent
@@ -239,9 +237,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
         send: (record, saveProgress) => sender.sendSubmission(record, saveProgress),
         warning,
       }),
-      run.send<WaitingGrade>(this.#offline.grades, grades, {
+      run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
         send: (record, saveProgress) => sender.sendGrade(record, saveProgress),
         warning,
+        // One for the whole team replaces those given before it, and is replaced by those given after it.
+        lane: ({ team }) => team,
       }),
     ]
     await settleAll(sending)

@@ -38,6 +38,8 @@ export interface WaitingAction extends EntryKey {
    * change on the site is a conflict.
    */
   basedOn?: string
+  /** For "delete": the actions that wait again if the user takes the deletion back. */
+  replaced?: WaitingAction[]
 }
 
 /** Names an entry for `sendOnce` and `SentVersions`. */

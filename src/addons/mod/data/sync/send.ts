@@ -80,14 +80,20 @@ function upload(qx: Services, values: EditValue[], siteId: string) {
   return encodeValues(values, (files) => (files.length ? waiting.upload(files, 0) : 0))
 }
 
-/** Like `confirmWrite`, but a refusal has the site's objections. */
+/**
+ * Like `confirmWrite`, but a refusal has the site's objections. They are to values, so that the user can
+ * still correct an entry that waited, such as when a field has become required.
+ */
 function confirmEntry<Name extends string, T extends Notifications & { [N in Name]?: unknown }>(
   answer: T,
   name: Name,
 ) {
-  return confirmWrite(answer, name).catch((failure: WriteFailure) =>
-    Promise.reject(failure.wserror ? { error: new Objection(answer), wserror: true } : failure),
-  )
+  return confirmWrite(answer, name).catch((failure: WriteFailure) => {
+    if (!failure.wserror) return Promise.reject(failure)
+    const error = new Objection(answer)
+    const advice = error.message ? 'qxa.mod_data.entrynotaccepted' : undefined
+    return Promise.reject({ error, wserror: true, advice } satisfies WriteFailure)
+  })
 }
 
 /** An approval that waits for an added entry now concerns the entry on the site. */

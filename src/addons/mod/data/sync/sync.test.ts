@@ -17,7 +17,7 @@ import {
   tadpole,
   targetOf,
 } from '../testing'
-import { addEntry, approveEntry, deleteEntry, editEntry } from './writes'
+import { addEntry, approveEntry, deleteEntry, editEntry, restoreEntry } from './writes'
 
 const app = setUpActivityTests()
 const localId = -Date.now()
@@ -231,13 +231,20 @@ test('a refused save leaves what waited as it was', async () => {
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
-test('an entry whose values the site objects to is given up with one warning', async () => {
+test('an entry whose values the site objects to waits for its correction', async () => {
+  await becomeTeacher()
   await offline(async () => {
     await add('Eel', ...offThePlanet)
     await approveEntry(app.qx, target(), true)
   })
-  expect((await sync()).warnings).toEqual([expect.stringContaining('Place: These are not')])
-  expect(await waiting()).toEqual([])
+  await expect(sync()).rejects.toBeDefined()
+  expect(await app.qx.$qxaModDataSync.getSyncWarnings(1)).toEqual([
+    expect.stringMatching(/still waiting .* Place: These are not/),
+  ])
+  expect(await waiting()).toEqual(['add', 'approve'])
+  await edit(localId, 'Eel')
+  await sync()
+  expect(await entriesOnSite('Eel')).toMatchObject([{ approved: true }])
 })
 
 /** As if the teacher had written a note on the entry. */
@@ -405,6 +412,19 @@ test('a change supersedes its opposite, and a deletion all the rest', async () =
   expect(await waiting()).toEqual(['delete'])
   await sync()
   expect(await entriesOnSite('Toad tadpole')).toEqual([])
+})
+
+test('taking back a deletion brings back the edit before it, with its file', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await offline(async () => {
+    await edit(tadpole, 'Eel', await photo())
+    await deleteEntry(app.qx, target(tadpole))
+    await restoreEntry(app.qx, target(tadpole))
+  })
+  expect((await sync()).warnings).toEqual([])
+  expect(await entriesOnSite('Eel')).toMatchObject([
+    { contents: { [fieldIds.photo]: { content: 'eel.png' } } },
+  ])
 })
 
 test('a new entry whose file is refused holds back no other entry', async () => {

@@ -22,7 +22,8 @@ export interface Target extends SiteEntry {
   shown?: Shown<WaitingAction>
 }
 
-type Change = Pick<WaitingAction, 'action' | 'groupid'> & Partial<Pick<WaitingAction, 'fields'>>
+type Change = Pick<WaitingAction, 'action' | 'groupid' | 'replaced'> &
+  Partial<Pick<WaitingAction, 'fields'>>
 
 export interface FilledForm {
   fields: Field[]
@@ -66,7 +67,11 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
         await refuseIfChanged(qx, target, seen)
         await qx.$qxaModData.deleteEntryOnline(entryid, siteId)
       },
-      keep: () => makeRecord(qx, target, { action: 'delete' }),
+      async keep() {
+        const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
+        const replaced = actions.filter(({ action }) => action !== 'delete')
+        return makeRecord(qx, target, { action: 'delete', replaced })
+      },
     }
     await saveInOrder(qx, target, save)
   }
@@ -78,7 +83,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
   announceChange(qx, target, { deleted: true })
 }
 
-/** Takes back a deletion that still waits. */
+/** Takes back a deletion that still waits, and lets the changes made before it wait again. */
 export async function restoreEntry(qx: Services, target: Target): Promise<void> {
   if (!(await takeBack(qx, target, 'delete'))) return
   await invalidate(qx, target)
@@ -209,7 +214,11 @@ function takeBack(qx: Services, target: Target, action?: WaitingAction['action']
   const { actions } = qx.$qxaModDataOffline
   return qx.$qxaModDataSync.inTurn(dataid, siteId, async () => {
     const found = await actions.list({ dataid, entryid, ...(action && { action }) }, siteId)
-    for (const record of found) await actions.remove(record, siteId)
+    for (const record of found) {
+      // Their files are in the folder that goes with the last record.
+      if (action) for (const earlier of record.replaced ?? []) await actions.put(earlier, siteId)
+      await actions.remove(record, siteId)
+    }
     return found.length > 0
   })
 }

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { lookUp } from '@/core/util/failures'
 import type { Responses } from '../pages'
@@ -6,19 +7,21 @@ import type { Responses } from '../pages'
 export interface Progress {
   /** When the open form was last saved. */
   savedAt: number
-  /** When a form was last submitted. */
-  submittedAt: number
+  /** When a form was last submitted; absent if the site does not tell, as with anonymous ones. */
+  submittedAt?: number
 }
 
 export async function readProgress(qx: Services, id: number, siteId?: string): Promise<Progress> {
   const { $qxaModFeedback: feedbacks } = qx
   const how = { siteId, cache: 'never' } as const
-  const [savedAt, submission] = await Promise.all([
+  const [savedAt, submission, access] = await Promise.all([
     feedbacks.getCurrentCompletedTimeModified(id, how),
     // The site refuses when the user has never submitted.
     lookUp(feedbacks.getLastCompleted(id, how)),
+    feedbacks.getFeedbackAccessInformation(id, { siteId }).catch(ignore('read who may see names')),
   ])
-  return { savedAt, submittedAt: submission?.timemodified ?? 0 }
+  const isUntold = !submission && access?.isanonymous
+  return { savedAt, submittedAt: isUntold ? undefined : (submission?.timemodified ?? 0) }
 }
 
 /** One try to send a page that may have submitted the form. */
@@ -38,7 +41,8 @@ export function findSubmitted(attempts: Attempt[], now: Progress): Responses | u
 
 /** A form that is still open has not been submitted. */
 function hasSubmittedSince(before: Progress, { savedAt, submittedAt }: Progress): boolean {
-  if (savedAt || !submittedAt) return false
+  if (savedAt || submittedAt === 0) return false
+  if (submittedAt === undefined) return before.savedAt > 0
   // The form may have been saved and submitted within one second.
-  return submittedAt > before.submittedAt || submittedAt === before.savedAt
+  return submittedAt > (before.submittedAt ?? 0) || submittedAt === before.savedAt
 }

@@ -68,14 +68,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     )
   }
 
-  /**
-   * Makes the site begin an attempt, by an empty page, unless pages wait here. Resolves to whether it
-   * did. The page is sent as one left with "Previous": "Next" would submit a form of one page.
-   */
+  /** Makes the site begin an attempt, unless pages wait here. Resolves to whether it did. */
   startAttempt(feedbackid: number, siteId?: string): Promise<boolean> {
     return this.inTurn(feedbackid, siteId, async () => {
       if (await this.#store.has({ feedbackid }, siteId)) return false
-      await this.#send({ feedbackid, page: 0, responses: {}, finished: false }, true, siteId)
+      await this.#begin(feedbackid, siteId)
       return true
     })
   }
@@ -234,6 +231,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       origin,
       readMark: async () => (before = await readProgress(this.qx, id, siteId)),
       send: async () => {
+        // If the site names no submission, only the end of an open form tells that it was submitted.
+        if (before && !before.savedAt && before.submittedAt === undefined) {
+          await this.#begin(id, siteId)
+          before = await readProgress(this.qx, id, siteId)
+        }
         await attempts.add<Attempt>(`submission#${key}`, { version, before })
         return send()
       },
@@ -253,6 +255,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         .catch(ignore('read what the user may do now'))
     }
     return result
+  }
+
+  /** An empty page that is left with "Previous": "Next" would submit a form of one page. */
+  #begin(feedbackid: number, siteId?: string): Promise<PageResult> {
+    return this.#send({ feedbackid, page: 0, responses: {}, finished: false }, true, siteId)
   }
 
   #refuse(message: string, advice?: string): Promise<never> {

@@ -25,6 +25,11 @@ export class Preflight {
     private readonly title: string,
   ) {}
 
+  /** Whether a rule has something to ask. */
+  async isNeeded(request: PreflightRequest): Promise<boolean> {
+    return (await this.#rules.findRequiringCheck(request.rules, request)).length > 0
+  }
+
   /**
    * Shows the forms that the rules require, and resolves to whether there were any. When the user
    * closes the modal it rejects with a failure that is not shown.

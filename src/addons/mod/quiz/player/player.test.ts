@@ -21,6 +21,7 @@ import {
   submit,
   type,
 } from '../testing'
+import { AttemptSession } from './session'
 
 const app = setUpActivityTests()
 
@@ -171,6 +172,35 @@ test('a password is asked until it is right, and then kept encrypted', async () 
   expect(pages.map(({ id }) => /^[\da-f]{32}$/.test(id))).toEqual([false])
 })
 
+test('a password that is changed during the attempt is asked for, and the page is saved', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  await practiceSite.change({ quizzes: { 5: { password: 'nucleus' } } })
+  await press('Next')
+  await see('The password that you entered is incorrect.')
+  await press('OK')
+  await password().fill('nucleus')
+  await press('Send')
+  await card(3)
+  expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'chlorophyll' })
+})
+
+test('a page of which nothing was answered is not saved, whatever the types of its questions', async () => {
+  await download(app, modules.everyType)
+  await start(modules.everyType, 'Continue the last attempt')
+  for (const slot of [1, 6, 11, 14, 18]) {
+    await card(slot)
+    const rendered = () => document.querySelectorAll('.qx-question-container').length
+    await expect.poll(rendered).toBe(document.querySelectorAll('.qxa-quiz-card').length)
+    await press('Next')
+  }
+  await see('Summary of attempt')
+  const saved = await app.qx.$qxaModQuizOffline.getAttemptAnswers(1)
+  expect(Object.keys(saved)).toEqual(['q1:1_-seen', 'q1:1_:sequencecheck'])
+})
+
 test.each(['before', 'after'])(
   'a download is renewed before it is played when another device has answered %s the quiz was opened',
   async (when) => {
@@ -290,6 +320,8 @@ test('right answers of every type survive the form, the device and the synchroni
     ]),
   )
   await app.qx.$qxQuestion.saveAnswers('qxaModQuiz', 3, 1, 3, Object.fromEntries(answers))
+  // The whole form is saved, as if the user had given all of its answers.
+  vi.spyOn(AttemptSession.prototype, 'pickAnswers').mockImplementation((form) => form)
   await start(modules.everyType, 'Continue the last attempt')
   for (const slot of [1, 6, 11, 14, 18]) {
     await card(slot)

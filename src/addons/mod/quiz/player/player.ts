@@ -1,16 +1,16 @@
 import { shallowReactive } from 'vue'
 import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { Answers } from '@/core/components/question/answers'
+import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
 import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
-import { textOfFailure } from '@/core/util/failures'
+import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { hasOnlySummary, isAttemptTimeNearlyOver, isNavigationSequential } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
-import { Preflight } from '../accessrules/preflight'
+import { Preflight, type PreflightRequest } from '../accessrules/preflight'
 import { toPageQuestion, type PageQuestion } from './questions'
 import { ATTEMPT_IN_PROGRESS, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
 import { AutoSave } from './auto-save'
@@ -55,6 +55,8 @@ export class Player {
   /** Submissions take turns: the time may run out during a page change. */
   readonly #inTurn = limitTo(1)
   #isClosed = false
+  /** What the access rules are told, apart from the attempt. */
+  #start?: PreflightRequest
 
   constructor(
     private readonly qx: Services,
@@ -97,8 +99,8 @@ export class Player {
     this.state.dataLoaded = false
     const hasMoved = await this.#inTurn(
       async () =>
-        (await this.#works(this.#process(session), saveFailure)) &&
-        this.#works(this.#show(session, page), readFailure),
+        (await this.#works(() => this.#process(session), saveFailure)) &&
+        this.#works(() => this.#show(session, page), readFailure),
     )
     this.state.dataLoaded = true
     return hasMoved
@@ -117,7 +119,8 @@ export class Player {
   async behaviourButtonClicked(name: string, value: string): Promise<void> {
     if (!(await userConfirms(this.qx, 'qx.core.areyousure'))) return
     await this.#send('qxa.mod_quiz.erroraction', async (session) => {
-      const page = await session.pressButton(await this.#prepareAnswers(), { [name]: value })
+      const slot = getQuestionSlotFromName(name)
+      const page = await session.pressButton(await this.#prepareAnswers(slot), { [name]: value })
       this.#onSubmitted()
       this.#showPage(session, page)
     })
@@ -164,6 +167,7 @@ export class Player {
       const { session, toc, endTime } = await openAttempt(this.qx, start, this.#preflight)
       mayRetry = false
       const { attempt } = session
+      this.#start = { ...start, offline: false }
       await this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage)
       Object.assign(state, { session, toc, endTime })
       return false
@@ -242,23 +246,61 @@ export class Player {
     return this.#inTurn(async () => {
       const { session } = this.state
       if (!session || this.#isClosed) return false
-      return this.qx.$qxUtil.perform(() => work(session), failure, 'qx.core.sending')
+      const send = async () => {
+        const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
+        await work(session).finally(() => loading.dismiss())
+      }
+      return this.#works(send, failure)
     })
+  }
+
+  /**
+   * Does what the site may refuse because of an access rule, such as a password that was changed during
+   * the attempt. It then asks for what the rule needs now, and tries again.
+   */
+  async #whileAdmitted<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work()
+    } catch (failure) {
+      if (!isRefusal(failure) || !(await this.#renewPreflight())) throw failure
+      return this.#whileAdmitted(work)
+    }
+  }
+
+  /** Resolves to whether the user has given something that the site accepts, where it was needed. */
+  async #renewPreflight(): Promise<boolean> {
+    const { session } = this.state
+    let wasAsked = false
+    while (session && this.#start && !this.#isClosed) {
+      const request = { ...this.#start, attempt: session.attempt }
+      const failure = await this.#preflight.checkPreflightData(request).then(
+        () => undefined,
+        (failure) => failure ?? qxCoreDontShowError,
+      )
+      if (!failure) return wasAsked
+      const isOpen = isRefusal(failure) && (await session.isInProgress())
+      if (!isOpen || !(await this.#preflight.isNeeded(request))) return false
+      await this.#showErrorUntilClosed(failure)
+      wasAsked = await this.#preflight.ask(request)
+    }
+    return false
   }
 
   #readForm(): Answers {
     return this.state.page ? this.qx.$qxQuestionHelper.getAnswersFromForm(this.screen.form()) : {}
   }
 
-  #prepareAnswers(): Promise<Answers> {
+  /** What the user has answered on the page, and all of the question whose button is pressed. */
+  async #prepareAnswers(needed?: number): Promise<Answers> {
     const { page, session } = this.state
-    const { $qxQuestionHelper: helper } = this.qx
-    return helper.prepareAnswers(page?.questions ?? [], this.#readForm(), !!session?.offline)
+    if (!page || !session) return {}
+    const answers = session.pickAnswers(this.#readForm(), needed)
+    return this.qx.$qxQuestionHelper.prepareAnswers(page.questions, answers, session.offline)
   }
 
-  async #works(work: Promise<unknown>, failure: string): Promise<boolean> {
+  async #works(work: () => Promise<unknown>, failure: string): Promise<boolean> {
     try {
-      await work
+      await this.#whileAdmitted(work)
       return true
     } catch (error) {
       this.qx.$qxUtil.showErrorModalDefault(error, failure)

@@ -3,13 +3,16 @@ import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { isRefusal } from '@/core/util/failures'
 import { limitTo } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
 import { timestamp } from '@/core/util/times'
 import {
   atStepOf,
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
   isOwnStep,
+  sequenceCheck,
   showsSubmission,
+  type AnswerGroups,
 } from '../sync/answers'
 import { isNavigationSequential, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
@@ -23,13 +26,28 @@ import {
   type QuizQuestion,
   type QuizRecord,
 } from '../wire'
+import { PageAnswers } from './page-answers'
+
+/** How a save went. */
+interface Outcome {
+  /** The attempt's new state on the site. */
+  result?: string | void
+  /** Questions that were left out, because they have been answered elsewhere since the page was opened. */
+  outdated: QuizQuestion[]
+}
 
 /** Reads and saves one open attempt, which is played online or offline as a whole. */
 export class AttemptSession {
   /** Seconds by which the device's clock is ahead of the site's; 0 while that is not known. */
   clockLead = 0
-  /** The submissions of the page that is shown: each may have increased the sequence checks on the site. */
+  /** The page that is shown. */
+  #page = new PageAnswers()
+  /** The answers to the attempt that waited on the device when the page was opened, or last saved. */
+  #waiting: AnswerGroups = new Map()
+  /** The submissions of the page: each may have increased the sequence checks on the site. */
   #submitted: Answers[] = []
+  /** The page's questions whose newer answers from elsewhere the user knows of, by slot. */
+  readonly #givenUp = new Map<number, QuizQuestion>()
   /** A finish or time-up was sent. If it arrived without a reply, the site refuses every later submission. */
   #mayHaveEnded = false
   /** Serialises offline saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
@@ -48,10 +66,19 @@ export class AttemptSession {
   /** Reads a page, and makes it the current one. */
   async openPage(page: number, fromDownload = this.offline): Promise<AttemptPage> {
     const answer = await this.#readPage(page, fromDownload)
+    const questions = fromDownload ? await this.#withLocalStates(answer) : answer.questions
+    this.#waiting = fromDownload ? await this.#readWaiting() : new Map()
+    this.#page = new PageAnswers(questions, this.#waiting)
     this.attempt = { ...answer.attempt, currentpage: page }
     this.#submitted = []
+    this.#givenUp.clear()
     await this.#logView(page).catch(ignore('store the current page'))
-    return fromDownload ? { ...answer, questions: await this.#withLocalStates(answer) } : answer
+    return { ...answer, questions }
+  }
+
+  /** Of the page's form the answers that its user has given; see `PageAnswers`. */
+  pickAnswers(form: Answers, needed?: number): Answers {
+    return this.#page.pick(form, needed)
   }
 
   /** Every question of the attempt; offline with the states that the device has worked out. */
@@ -71,42 +98,47 @@ export class AttemptSession {
 
   /** The auto-save. */
   async saveAttempt(answers: Answers): Promise<void> {
-    if (this.offline) return this.#processOfflineAttempt(answers)
-    const current = await this.#withCurrentChecks(answers)
-    await this.#online.saveAttempt(this.attempt.id, current, this.preflight, this.siteId)
+    if (isEmpty(answers)) return
+    const save = (valid: Answers) =>
+      this.#online.saveAttempt(this.attempt.id, valid, this.preflight, this.siteId)
+    const { outdated } = this.offline
+      ? await this.#saveOnDevice(answers)
+      : await this.#sendValid(answers, save)
+    await this.#rejectOutdated(outdated)
   }
 
-  /** Offline, a time-up only saves. Resolves to whether a time-up came too early by the site's clock. */
+  /**
+   * Offline, a time-up only saves. Resolves to whether a time-up came too early by the site's clock. If
+   * questions were answered elsewhere meanwhile, it saves the other answers, and then rejects with a text.
+   */
   async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
-    if (this.offline) {
-      await this.#processOfflineAttempt(answers, ending.finish)
-      return false
-    }
-    this.#mayHaveEnded ||= !!ending.finish || !!ending.timeup
-    try {
-      const state = await this.#submit(answers, ending)
-      const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
-      if (isEarly) await this.#compareClocks().catch(ignore('compare the clocks'))
-      return isEarly
-    } catch (failure) {
-      const hasEnded =
-        this.#mayHaveEnded &&
-        (await this.#hasEndedWith(answers, ending).catch(
-          ignore('look whether the attempt has ended'),
-        ))
-      if (!hasEnded) throw failure
-      return false
-    }
+    if (isEmpty(answers) && !ending.finish && !ending.timeup) return false
+    const { result: state, outdated } = this.offline
+      ? await this.#saveOnDevice(answers, ending.finish)
+      : await this.#submitAndConfirm(answers, ending)
+    const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
+    if (isEarly) await this.#compareClocks().catch(ignore('compare the clocks'))
+    const told = this.#giveUp(outdated)
+    // The attempt is over, and its page closes.
+    await (ending.timeup && !isEarly
+      ? told.catch((text) => this.qx.$qxUtil.showErrorModal(text))
+      : told)
+    return isEarly
   }
 
   /** Sends a behaviour's button, which always needs the site. Resolves with the updated page. */
   async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const { id, currentpage } = this.attempt
+    let submission = answers
     if (this.offline) {
-      await this.#processOfflineAttempt(answers)
-      await this.#device.noteUnconfirmed(id, answers, false, this.siteId)
+      await this.#giveUp((await this.#saveOnDevice(answers)).outdated)
+      // The page will show what the site has, so that needs all answers which wait for it.
+      const isOnPage = ([slot]: [number, unknown]) => this.#page.slots.includes(slot)
+      const waiting = new Map([...(await this.#readWaiting())].filter(isOnPage))
+      submission = { ...answers, ...extractAnswersFromQuestions(waiting) }
+      await this.#device.noteUnconfirmed(id, submission, false, this.siteId)
     }
-    await this.#submit({ ...answers, ...button })
+    await this.#giveUp((await this.#submit({ ...submission, ...button })).outdated)
     const page = await this.openPage(currentpage, false)
     if (!this.offline) return page
     await Promise.all([
@@ -118,17 +150,91 @@ export class AttemptSession {
     return page
   }
 
-  async #submit(answers: Answers, ending?: Ending) {
+  /** If the reply is lost, looks whether the attempt has ended. */
+  async #submitAndConfirm(answers: Answers, ending: Ending): Promise<Outcome> {
+    this.#mayHaveEnded ||= !!ending.finish || !!ending.timeup
+    try {
+      return await this.#submit(answers, ending)
+    } catch (failure) {
+      const hasEnded =
+        this.#mayHaveEnded &&
+        (await this.#hasEndedWith(answers, ending).catch(
+          ignore('look whether the attempt has ended'),
+        ))
+      if (!hasEnded) throw failure
+      return { outdated: [] }
+    }
+  }
+
+  #submit(answers: Answers, ending?: Ending): Promise<Outcome> {
+    return this.#sendValid(answers, (valid) => {
+      this.#submitted.push(valid)
+      const { id } = this.attempt
+      return this.#online.processAttempt(id, valid, this.preflight, ending, this.siteId)
+    })
+  }
+
+  /**
+   * The site refuses a submission as a whole when one of its questions has been answered elsewhere. Those
+   * are then left out.
+   */
+  async #sendValid(
+    answers: Answers,
+    send: (valid: Answers) => Promise<string | void>,
+  ): Promise<Outcome> {
     const current = await this.#withCurrentChecks(answers)
-    this.#submitted.push(current)
-    const { id } = this.attempt
-    return this.#online.processAttempt(id, current, this.preflight, ending, this.siteId)
+    try {
+      return { result: await send(current), outdated: [] }
+    } catch (failure) {
+      const outdated = isRefusal(failure) ? await this.#findOutdated(current) : []
+      if (!outdated.length) throw failure
+      const groups = classifyAnswersInQuestions(current)
+      for (const { slot } of outdated) groups.delete(slot)
+      return { result: await send(extractAnswersFromQuestions(groups)), outdated }
+    }
+  }
+
+  /** The page's questions for which the site has newer answers than those that a submission replaces. */
+  async #findOutdated(submission: Answers): Promise<QuizQuestion[]> {
+    const groups = classifyAnswersInQuestions(submission)
+    const page = await this.#readPage(this.attempt.currentpage, false).catch(
+      ignore('look which answers were refused'),
+    )
+    const isOutdated = ({ slot, sequencecheck }: QuizQuestion) => {
+      const check = groups.get(slot)?.answers[sequenceCheck]
+      return check !== undefined && Number(check) !== Number(sequencecheck)
+    }
+    return page?.questions.filter(isOutdated) ?? []
+  }
+
+  /** The newer answers stay, unless the user changes those in the form once more after reading this. */
+  async #giveUp(outdated: QuizQuestion[]): Promise<void> {
+    if (this.offline) await this.#noteWaiting(outdated.map(({ slot }) => slot))
+    for (const question of outdated) {
+      this.#page.giveUp(question.slot)
+      this.#givenUp.set(question.slot, question)
+    }
+    return this.#rejectOutdated(outdated)
+  }
+
+  async #rejectOutdated(outdated: QuizQuestion[]): Promise<void> {
+    // An information item has no number, and nothing to lose.
+    const numbers = outdated.flatMap(({ number }) => number ?? [])
+    if (!numbers.length) return
+    const params = { $a: numbers.join(', ') }
+    return this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroransweredelsewhere', params)
   }
 
   /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
   async #compareClocks() {
     const { timemodified = 0 } = (await this.#findOnSite()) ?? {}
     if (timemodified > this.attempt.timemodified) this.clockLead = timestamp() - timemodified
+  }
+
+  /** Whether the site still takes answers. */
+  async isInProgress(): Promise<boolean> {
+    const attempt = await this.#findOnSite().catch(ignore('look whether the attempt is open'))
+    return attempt?.state === ATTEMPT_IN_PROGRESS
   }
 
   async #findOnSite(): Promise<Attempt | undefined> {
@@ -142,7 +248,11 @@ export class AttemptSession {
    */
   async #withCurrentChecks(answers: Answers): Promise<Answers> {
     const groups = classifyAnswersInQuestions(answers)
-    if (!this.#submitted.length || !groups.size) return answers
+    for (const [slot, question] of this.#givenUp) {
+      const group = groups.get(slot)
+      if (group) groups.set(slot, atStepOf(question, group))
+    }
+    if (!this.#submitted.length || !groups.size) return extractAnswersFromQuestions(groups)
     const page = await this.#readPage(this.attempt.currentpage, false).catch((failure) =>
       isRefusal(failure) ? undefined : Promise.reject(failure),
     )
@@ -155,12 +265,38 @@ export class AttemptSession {
     return extractAnswersFromQuestions(groups)
   }
 
-  #processOfflineAttempt(answers: Answers, finish = false): Promise<void> {
+  /** Keeps what another window has stored since the page was opened. */
+  #saveOnDevice(answers: Answers, finish = false): Promise<Outcome> {
     const { quiz, attempt, siteId } = this
     return this.#deviceQueue(async () => {
       const questions = await this.#readSummary()
-      await this.#device.processAttempt(quiz, attempt, questions, answers, finish, siteId)
+      const groups = classifyAnswersInQuestions(answers)
+      const stored = await this.#readWaiting()
+      const isOutdated = ({ slot }: QuizQuestion) =>
+        groups.has(slot) && !isSameJson(stored.get(slot), this.#waiting.get(slot))
+      const outdated = questions.filter(isOutdated)
+      for (const { slot } of outdated) groups.delete(slot)
+      const valid = extractAnswersFromQuestions(groups)
+      if (groups.size || finish)
+        await this.#device.processAttempt(quiz, attempt, questions, valid, finish, siteId)
+      await this.#noteWaiting([...groups.keys()])
+      return { outdated }
     })
+  }
+
+  /** The user knows what waits for these questions. */
+  async #noteWaiting(slots: number[]) {
+    const waiting = await this.#readWaiting()
+    for (const slot of slots) {
+      const group = waiting.get(slot)
+      if (group) this.#waiting.set(slot, group)
+      else this.#waiting.delete(slot)
+    }
+  }
+
+  async #readWaiting(): Promise<AnswerGroups> {
+    const answers = await this.#device.getAttemptAnswers(this.attempt.id, this.siteId)
+    return classifyAnswersInQuestions(answers)
   }
 
   async #logView(page: number) {
@@ -215,3 +351,5 @@ export class AttemptSession {
     return this.qx.$qxaModQuizOffline
   }
 }
+
+const isEmpty = (answers: Answers) => !Object.keys(answers).length

@@ -105,7 +105,9 @@ export class QuizOffline {
     }
     const mark = (finished: boolean) =>
       this.#modify(attempt.id, siteId, (stored) => {
-        return { ...(stored ?? created), timemodified: now, finished }
+        // Another window may have finished the attempt.
+        const isFinished = finished || !!stored?.finished
+        return { ...(stored ?? created), timemodified: now, finished: isFinished }
       })
     // In this order a crash leaves neither answers without a record nor a finished attempt without answers.
     await mark(false)

@@ -50,6 +50,18 @@ export class SentVersions {
     })
   }
 
+  /** For a write that was answered: the site no longer has an earlier version. */
+  async settle<V>(key: string, version: V): Promise<void> {
+    const { component } = this
+    const note = {
+      component,
+      id: prefix + key,
+      time: Date.now(),
+      versions: [await this.site.asSent(version)],
+    }
+    await this.site.getDb().insert(store, note)
+  }
+
   removeOlderThan(time: number): Promise<void> {
     return removeNotes(this.site.getDb(), this.component, prefix, time)
   }

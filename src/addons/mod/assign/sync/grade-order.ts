@@ -1,0 +1,47 @@
+import type { WaitingGrade } from './offline'
+
+/*
+ * A grade can be for all members of a team. So the order in which a team's grades are given decides who
+ * gets which.
+ */
+
+const orderOf = ({ teamGrade, timemodified }: WaitingGrade) =>
+  teamGrade?.timemodified ?? timemodified
+
+/** Waiting grades as they have to be sent. */
+export function inOrder(waiting: WaitingGrade[]): WaitingGrade[] {
+  return waiting.toSorted((a, b) => orderOf(a) - orderOf(b))
+}
+
+/** Whether a waiting grade has to be sent before one that is given now. */
+export function mustPrecede(earlier: WaitingGrade, given: WaitingGrade): boolean {
+  if (earlier.assignmentid !== given.assignmentid) return false
+  if (earlier.userid !== given.userid) return isSameTeam(earlier, given)
+  const isForOthers = (earlier.applytoall || !!earlier.teamGrade) && !given.applytoall
+  return isForOthers || earlier.attemptnumber < given.attemptnumber
+}
+
+/**
+ * A new grade as it waits beside the assignment's other ones. Of the same member it keeps an earlier grade
+ * for the whole team, unless the team has got another one since.
+ */
+export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): WaitingGrade {
+  const earlier = waiting.find(({ userid }) => userid === given.userid)
+  const teamGrade = earlier?.applytoall ? earlier : earlier?.teamGrade
+  const isReplaced = waiting.some(
+    (other) =>
+      other.applytoall &&
+      isSameTeam(other, given) &&
+      other.timemodified > orderOf(earlier ?? other),
+  )
+  // The device's clock may have been set back since.
+  const latest = Math.max(0, ...waiting.map(({ timemodified }) => timemodified))
+  const timemodified = Math.max(given.timemodified, latest + 1)
+  return {
+    ...given,
+    timemodified,
+    teamGrade: given.applytoall || isReplaced ? undefined : teamGrade,
+  }
+}
+
+const isSameTeam = (a: WaitingGrade, b: WaitingGrade) => a.team !== undefined && a.team === b.team

@@ -1,0 +1,44 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { toSentGrade } from '../grades'
+import type { GradingValues, Key, SentGrade } from './offline'
+
+interface Graded extends Key {
+  team?: number
+}
+
+/** The grades that this device has sent lately: they are no conflict for those that follow. */
+export class SentGrades {
+  constructor(
+    private readonly qx: Services,
+    private readonly siteId?: string,
+  ) {}
+
+  /** Also those that a participant has got with the whole team. */
+  async list(graded: Graded): Promise<SentGrade[]> {
+    const versions = await this.qx.$qxaModAssignSync.sentVersions(this.siteId)
+    const lists = [keyOf(graded), teamKeyOf(graded)].map((key) => versions.list<SentGrade>(key))
+    return (await Promise.all(lists)).flat()
+  }
+
+  /** Call it before the grade is sent. */
+  add(values: GradingValues & Graded): Promise<void> {
+    return this.#note('add', values)
+  }
+
+  /** Call it when the site has answered, so that an earlier grade counts as somebody's again. */
+  settle(values: GradingValues & Graded): Promise<void> {
+    return this.#note('settle', values).catch(ignore('note which grade the site has'))
+  }
+
+  async #note(how: 'add' | 'settle', values: GradingValues & Graded): Promise<void> {
+    const { $qxaModAssignSync: sync, $qxSitesManager: sites } = this.qx
+    const grader = (await sites.getSite(this.siteId)).getUserId()
+    const key = values.applytoall ? teamKeyOf(values) : keyOf(values)
+    await (await sync.sentVersions(this.siteId))[how](key, toSentGrade(values, grader))
+  }
+}
+
+const keyOf = ({ assignmentid, userid }: Graded) => `grade#${assignmentid}#${userid}`
+
+const teamKeyOf = ({ assignmentid, team = 0 }: Graded) => `team grade#${assignmentid}#${team}`

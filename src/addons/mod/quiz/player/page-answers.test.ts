@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import { getAnswersFromForm } from '@/core/components/question/form'
+import { parseInertly } from '@/core/util/inert'
+import { setUpActivityTests } from '@/testing/activity'
+import { practiceSite } from '@/testing/practice-site'
+import { Preflight } from '../accessrules/preflight'
+import { attemptOnSite } from '../testing'
+import { openAttempt, readStart } from './start'
+
+const app = setUpActivityTests()
+
+const item = { instance: 1, courseid: 2 }
+const [choice, text] = ['q1:1_answer', 'q1:2_answer']
+
+/** Opens the first page as another window or device does, and saves its form with changes. */
+async function openWindow() {
+  const start = await readStart(app.qx, { courseid: item.courseid, quizid: item.instance })
+  const { session } = await openAttempt(app.qx, start, new Preflight(app.qx, ''))
+  const { questions } = await session.openPage(0)
+  const markup = questions.map(({ html }) => html).join('')
+  const form = getAnswersFromForm(parseInertly(markup))
+  const save = (changes = {}) =>
+    session.processAttempt(session.pickAnswers(Object.assign(form, changes)))
+  return { session, save }
+}
+
+async function answersOnSite() {
+  await app.qx.$qxaModQuizSync.sync(item)
+  const { responses } = await attemptOnSite()
+  return responses.slice(0, 2).map(({ answer }) => answer)
+}
+
+const modes = [
+  ['on the site', 0],
+  ['on the device', 1],
+] as const
+
+const playIn = (allowofflineattempts: number) =>
+  practiceSite.change({ quizzes: { 1: { settings: { allowofflineattempts } } } })
+
+test.each(modes)('two windows save what each has answered %s', async (_, isOffline) => {
+  await playIn(isOffline)
+  const [first, second] = [await openWindow(), await openWindow()]
+  await first.save({ [text]: 'blue' })
+  await second.save({ [choice]: '0' })
+  await first.save()
+  expect(await answersOnSite()).toEqual(['0', 'blue'])
+})
+
+test.each(modes)(
+  'a newer answer %s gives way only to a user who knows of it',
+  async (_, isOffline) => {
+    await playIn(isOffline)
+    const [first, second] = [await openWindow(), await openWindow()]
+    await first.save({ [text]: 'blue' })
+    await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toMatch(/Questions: 2$/)
+    await second.save()
+    if (!isOffline) expect(await answersOnSite()).toEqual(['0', 'blue'])
+    await second.save({ [text]: 'green' })
+    expect(await answersOnSite()).toEqual(['0', 'green'])
+  },
+)
+
+test('an answer that was saved and then taken back is saved once more', async () => {
+  const { session, save } = await openWindow()
+  await session.saveAttempt(session.pickAnswers({ [text]: 'blue', 'q1:2_:sequencecheck': '1' }))
+  await save({ [text]: '' })
+  const { autosaved, response } = (await attemptOnSite()).usage.slots[1]
+  expect([autosaved, response]).toEqual([undefined, {}])
+})
+
+test('an attempt that one window has finished stays finished', async () => {
+  await playIn(1)
+  const [first, second] = [await openWindow(), await openWindow()]
+  await first.session.processAttempt({}, { finish: true })
+  await second.save({ [text]: 'blue' })
+  expect(await answersOnSite()).toEqual([undefined, 'blue'])
+  expect((await attemptOnSite()).state).toBe('finished')
+})

@@ -1,0 +1,65 @@
+import type { Answers } from '@/core/components/question/answers'
+import { getAnswersFromForm, loadLocalAnswersInHtml } from '@/core/components/question/form'
+import { parseInertly } from '@/core/util/inert'
+import {
+  classifyAnswersInQuestions,
+  extractAnswersFromQuestions,
+  sequenceCheck,
+  type AnswerGroups,
+} from '../sync/answers'
+import type { QuizQuestion } from '../wire'
+
+const seenField = '-seen'
+
+/**
+ * Tells which questions of a page its user has answered since it was opened. Only their answers are saved:
+ * the others may be older than what another window or device has saved meanwhile.
+ */
+export class PageAnswers {
+  /** What the page showed, by slot. */
+  readonly #shown = new Map<number, Answers>()
+  /** Stays when an answer is taken back, because the earlier one may have been saved. */
+  readonly #changed = new Set<number>()
+  #form: AnswerGroups = new Map()
+
+  /** `waiting` are the answers on the device, which the page shows in place of the site's. */
+  constructor(questions: QuizQuestion[] = [], waiting: AnswerGroups = new Map()) {
+    for (const question of questions) {
+      const shown = { ...question, localAnswers: waiting.get(question.slot)?.answers }
+      loadLocalAnswersInHtml(shown)
+      const answers = getAnswersFromForm(parseInertly(shown.html))
+      const [group] = classifyAnswersInQuestions(answers).values()
+      this.#shown.set(question.slot, { ...group?.answers })
+      // The field of an information item never changes: the site has to hear of it once.
+      if (question.state === 'todo') delete this.#shown.get(question.slot)?.[seenField]
+    }
+  }
+
+  get slots(): number[] {
+    return [...this.#shown.keys()]
+  }
+
+  /** Of a form's answers those that have to be saved, and those of the `needed` question. */
+  pick(form: Answers, needed?: number): Answers {
+    this.#form = classifyAnswersInQuestions(form)
+    for (const [slot, { answers }] of this.#form) {
+      const shown = this.#shown.get(slot)
+      if (!shown || hasChanged(shown, answers)) this.#changed.add(slot)
+    }
+    const isDue = ([slot]: [number, unknown]) => slot === needed || this.#changed.has(slot)
+    return extractAnswersFromQuestions(new Map([...this.#form].filter(isDue)))
+  }
+
+  /** Leaves a question's answer unsaved until the user changes it again. */
+  giveUp(slot: number) {
+    this.#shown.set(slot, { ...this.#form.get(slot)?.answers })
+    this.#changed.delete(slot)
+  }
+}
+
+/** Fields that are gone are no change. */
+function hasChanged(shown: Answers, answers: Answers): boolean {
+  return Object.entries(answers).some(
+    ([name, value]) => name !== sequenceCheck && String(value) !== String(shown[name] ?? ''),
+  )
+}
