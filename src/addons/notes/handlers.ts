@@ -1,4 +1,5 @@
 import { readerOutline } from 'ionicons/icons'
+import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
 import type { PeriodicTask } from '@/core/background/schedule'
 import { qxCoursesEventMyCoursesRefreshed } from '@/core/components/courses/constants'
@@ -16,7 +17,8 @@ const syncTaskInterval = 600000
 export class NotesHandlers {
   readonly #canAdd: EnabledCache
   readonly #canView: EnabledCache
-  #closeForm?: () => void
+  /** The screens that a form is open on. */
+  readonly #screensWithForm = new Set<Visit | undefined>()
 
   constructor(private readonly qx: Services) {
     this.#canAdd = new EnabledCache(qx)
@@ -82,11 +84,17 @@ export class NotesHandlers {
   }
 
   #openForm(userId: number, courseId: number) {
-    const onClose = () => this.#closeForm?.()
+    const { $qxNavigation: navigation, $qxOverlays: overlays } = this.qx
+    const screen = navigation.current
     // The form loads lazily, so a second tap can come before it blocks the page.
-    onClose()
+    if (this.#screensWithForm.has(screen)) return
+    this.#screensWithForm.add(screen)
+    const onClose = () => {
+      this.#screensWithForm.delete(screen)
+      close()
+    }
     const props = { userId, courseId, onClose }
-    this.#closeForm = this.qx.$qxOverlays.showDialog(() => import('./ui/AddNoteModal.vue'), props)
+    const close = overlays.showDialog(() => import('./ui/AddNoteModal.vue'), props)
   }
 }
 

@@ -14,8 +14,8 @@ export interface LoadingHandle {
 
 export interface LeaveGuard {
   /**
-   * Leaves without running the guard, as after a save. Resolves to false in a detail pane, which
-   * stays open.
+   * Leaves without running the guard, as after a save; closes no other screen. Resolves to false in
+   * a detail pane, which stays open.
    */
   back(): Promise<boolean>
   unblock(): void
@@ -93,7 +93,10 @@ export class Dialogs {
     return popup
   }
 
-  /** Resolves when the user confirms; rejects with undefined on cancel. */
+  /**
+   * Resolves when the user confirms; rejects with undefined on cancel, and when the account that the
+   * question was asked in is left.
+   */
   async showConfirm(
     message: string | PromiseLike<string>,
     title?: string,
@@ -170,8 +173,7 @@ export class Dialogs {
   ): LeaveGuard {
     const unblock = visit.hold(() => canLeave())
     view.onDestroyed(unblock)
-    const back = async () => !visit.outer && this.qx.$qxNavigation.back(1, { force: true })
-    return { back, unblock }
+    return { back: () => this.qx.$qxNavigation.close(visit), unblock }
   }
 }
 

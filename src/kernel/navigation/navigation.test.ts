@@ -171,6 +171,31 @@ test.each([
   expect(location.hash).toBe('#/site/b?n=2')
 })
 
+test.each([
+  ['the application', () => qx.$qxNavigation.back()],
+  ['the browser', browserBack],
+])(
+  'a form closes itself below a screen opened since, and %s goes back past it',
+  async (_, goBack) => {
+    const { $qxNavigation: navigation } = qx
+    await navigation.go('site.a')
+    await navigation.go('site.b')
+    const form = navigation.current!
+    form.hold(() => Promise.reject())
+    await navigation.go('site.b', { n: 2 })
+    await navigation.settled()
+    expect(await navigation.close(form)).toBe(true)
+    expect(shown()).toEqual(['b2'])
+    // As when a save ends twice.
+    expect(await navigation.close(form)).toBe(true)
+    expect(shown()).toEqual(['b2'])
+
+    await goBack()
+    await vi.waitFor(() => expect(shown()).toEqual(['a']))
+    await vi.waitFor(() => expect(location.hash).toBe('#/site/a'))
+  },
+)
+
 test('a "leaving" listener that throws does not block the navigation', async () => {
   const { $qxNavigation: navigation } = qx
   const logged = vi.spyOn(console, 'error').mockReturnValue()

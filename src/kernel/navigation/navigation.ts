@@ -48,6 +48,8 @@ export class Navigation {
     end: new Set(),
     failure: new Set(),
   }
+  /** Covered screens that were closed: their history entries lead to the screen that was below. */
+  readonly #closed = new Map<string, string>()
   #count = 0
   readonly #latestChange = new Latest()
   readonly #latestItem = new Latest()
@@ -105,6 +107,27 @@ export class Navigation {
     this.#history?.goTo(this.visits.at(-1)!.id)
     await dropped
     return true
+  }
+
+  /**
+   * Removes one screen without asking, as after a save. Screens that the user has opened above it
+   * meanwhile stay. Resolves to false when it stays itself: in a detail pane, or as the only screen.
+   */
+  async close(visit: Visit): Promise<boolean> {
+    if (!this.isOpen(visit)) return true
+    const index = this.visits.indexOf(visit)
+    if (index < 1) return false
+    if (index === this.visits.length - 1) return this.back(1, { force: true })
+    this.#closed.set(visit.id, this.visits[index - 1].id)
+    this.visits.splice(index, 1)
+    if (visit.list) visit.list.item.value = undefined
+    return true
+  }
+
+  /** Whether a screen still exists: visible, covered, or in a detail pane. */
+  isOpen(visit: Visit): boolean {
+    const { outer } = visit
+    return this.visits.includes(outer ?? visit) && (!outer || outer.item.value === visit)
   }
 
   /** Handles Escape and the hardware back button: closes the top overlay, or else pops a screen. */
@@ -276,11 +299,13 @@ export class Navigation {
     const followed = visitId
       ? !this.backActions.run() && (await this.#goDownTo(visitId))
       : await this.#goToAddress(true)
-    if (!followed) this.#history?.goTo(this.visits.at(-1)!.id)
+    if (!followed || visitId) this.#history?.goTo(this.visits.at(-1)!.id)
   }
 
   async #goDownTo(visitId: string): Promise<boolean> {
     const open = [...this.visits]
+    const belowClosed = this.#closed.get(visitId)
+    if (belowClosed) return this.#goDownTo(belowClosed)
     const index = open.findIndex((visit) => visit.id === visitId)
     if (index < 0 || !(await this.mayLeave(open.slice(index + 1)))) return false
     if (this.#hasChanged(open)) return false
@@ -290,7 +315,7 @@ export class Navigation {
 
   /** The stack can change while a leave guard waits for the user, which voids the answer. */
   #hasChanged(open: Visit[]): boolean {
-    return this.visits.at(-1) !== open.at(-1)
+    return this.visits.length !== open.length || this.visits.at(-1) !== open.at(-1)
   }
 
   #goToAddress(isTyped = false): Promise<boolean> {

@@ -190,6 +190,14 @@ test('points and a comment given offline arrive, and the comment then yields to 
   await see('Newer')
 })
 
+test('a refresh asks before it replaces a typed grade', async () => {
+  await signInAsTeacher()
+  await openGradeTab(drawing, oliver)
+  await field('Grade out of 100').fill('8')
+  await click('Refresh', 'Cancel')
+  await expect.element(field('Grade out of 100')).toHaveValue('8')
+})
+
 test('a scale and an outcome go to the whole team, and a later comment keeps them', async () => {
   await signInAsTeacher()
   await openGradeTab(survey, wei)

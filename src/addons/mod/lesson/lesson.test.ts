@@ -161,6 +161,14 @@ test('an answer counts once when the page after it fails to load', async () => {
   expect(await practiceSite.requests('mod_lesson_process_page')).toHaveLength(1)
 })
 
+test('the menu asks before it drops an answer', async () => {
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson', 'Begin')
+  await field('In the nucleus').click()
+  await click('Lesson menu', 'Translation', 'Cancel')
+  await expect.element(field('In the nucleus')).toBeChecked()
+})
+
 test('a retake left online continues at the page that is due', async () => {
   await app.openActivity(geneLesson.moduleId)
   await click('Start lesson', 'Begin')

@@ -14,7 +14,7 @@ export default {
     await app.stop('choices')
     await app.click('Lesson menu')
     await app.stop('menu')
-    await app.click('Translation')
+    await app.click('Translation', 'OK')
     await app.see('Next')
     await app.goOffline()
     await app.click('Next')

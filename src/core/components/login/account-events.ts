@@ -110,6 +110,8 @@ export class AccountEvents {
     if (login.shouldShowSSOConfirm(code)) {
       const question = site.isLoggedOut() ? 'loggedoutssodescription' : 'reconnectssodescription'
       const isAgreed = await userConfirms(this.qx, `qx.login.${question}`)
+      // The question also ends when the user changes to another account.
+      if (this.qx.$qxSitesManager.getCurrentSite() !== site) return
       // Declining must not discard unsaved work; the next request asks again.
       if (!isAgreed) return login.hasOpenWork() ? undefined : login.logoutToSites()
     }

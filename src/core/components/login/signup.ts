@@ -1,5 +1,6 @@
-import { reactive, shallowRef } from 'vue'
+import { reactive, ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
 import type { Services } from '@/kernel/services'
 import type { AjaxError, PublicConfig } from '@/core/sites/types'
 import { cleanTags } from '@/core/text/markup'
@@ -75,6 +76,12 @@ export function useSignup(qx: Services, siteurl: string) {
   const { $qxLang: language, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = qx
   const config = shallowRef<PublicConfig>()
   const values = reactive(emptyValues())
+  /** Whether the user has entered anything. */
+  const isBegun = ref(false)
+  const view = useView()
+  const guard = util.blockLeaveView(view, async () => {
+    if (isBegun.value) await util.showConfirm(language.instant('qx.core.confirmcanceledit'))
+  })
   const { data: settings, isLoaded, refresh, retry } = useScreenData(begin)
 
   /** Loads the settings, or goes back when the site does not allow sign-up. */
@@ -86,7 +93,7 @@ export function useSignup(qx: Services, siteurl: string) {
     }
     const $a = language.instant('qx.login.auth_email')
     util.showErrorModal(language.instant('qx.login.signupplugindisabled', { $a }))
-    await qx.$qxNavigation.back()
+    await guard.back()
     return undefined
   }
 
@@ -116,7 +123,7 @@ export function useSignup(qx: Services, siteurl: string) {
     }
     const $a = values.email.trim()
     // Go back first, so that the dialog returns the focus to a screen that still exists.
-    await qx.$qxNavigation.back()
+    await guard.back()
     util.showModal('qx.core.success', language.instant('qx.login.emailconfirmsent', { $a }))
   }
 
@@ -146,6 +153,7 @@ export function useSignup(qx: Services, siteurl: string) {
     refresh,
     retry,
     values,
+    isBegun,
     requestCaptcha,
     create,
   }

@@ -1,4 +1,5 @@
 import { onUnmounted } from 'vue'
+import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
 
 /**
@@ -17,9 +18,11 @@ export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Serv
     void navigation.goBack()
   }
   const guardUnload = (event: Event) => {
-    // After a sign-out the application may reload itself.
-    const hasWork =
-      site.isLoggedIn() && navigation.visits.some((visit) => visit.isHeld && !visit.savesOnUnload)
+    // After a sign-out the application may reload itself over the account's screens.
+    const isLeft = (visit: Visit) => !site.isLoggedIn() && visit.name.startsWith('site.')
+    const hasWork = navigation.visits.some(
+      (visit) => visit.isHeld && !visit.savesOnUnload && !isLeft(visit),
+    )
     if (hasWork) event.preventDefault()
   }
   window.addEventListener('beforeunload', guardUnload, { signal })

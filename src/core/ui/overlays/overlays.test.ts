@@ -3,6 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { core } from '@/core'
+import { qxCoreEventLogin } from '@/core/events'
 import type { Services } from '@/kernel/services'
 import { useView, type View } from '@/kernel/navigation/view'
 import { openApplication } from '@/testing/application'
@@ -96,6 +97,83 @@ test('the second click of a double click does not answer a question', async () =
   )
   expect(answered).not.toHaveBeenCalled()
   expect(dialogs()).toHaveLength(1)
+})
+
+test('the second click of a double click does not hit what lies below a message', async () => {
+  const message = qx.$qxUtil.showModal('', 'Saved')
+  const okButton = page.getByRole('button', { name: 'OK' })
+  await expect.element(okButton).toBeVisible()
+  const { left, top } = okButton.element().getBoundingClientRect()
+  const button = document.body.appendChild(document.createElement('button'))
+  onTestFinished(() => button.remove())
+  button.textContent = 'Delete all'
+  button.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; width: 100px; height: 50px`
+  button.onclick = vi.fn()
+  await okButton.dblClick()
+  await message
+  expect(button.onclick).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'Delete all' }).click()
+  expect(button.onclick).toHaveBeenCalledOnce()
+})
+
+test('a dialog is not answered by somebody who goes on typing, until the keys have rested', async () => {
+  const field = document.body.appendChild(document.createElement('textarea'))
+  onTestFinished(() => field.remove())
+  const onAnswer = vi.fn()
+  field.onkeyup = ({ key }) => {
+    if (key === '!') void outcome(qx.$qxUtil.showConfirm('Leave it?')).then(onAnswer)
+  }
+  field.focus()
+  await userEvent.keyboard('Hello! you{Enter}{Escape} are')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  expect(onAnswer).not.toHaveBeenCalled()
+  await vi.waitFor(
+    async () => {
+      await userEvent.keyboard('{Enter}')
+      expect(onAnswer).toHaveBeenCalledWith(['resolved', undefined])
+    },
+    { timeout: 5000 },
+  )
+})
+
+test('a question ends with its account, and a message does not', async () => {
+  const { $qxEvents: events, $qxSitesManager: sites, $qxUtil: util } = qx
+  const question = outcome(util.showConfirm('Submit your work?'))
+  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
+  util.showModal('', 'It was saved.')
+  events.trigger(qxCoreEventLogin)
+  expect(qx.$qxOverlays.popups).toHaveLength(2)
+  const another = qx.$qxSitesFactory.makeSite('another', 'https://school.example', 'token')
+  vi.spyOn(sites, 'getCurrentSite').mockReturnValue(another)
+  events.trigger(qxCoreEventLogin)
+  expect(await question).toEqual(['rejected', undefined])
+  expect(qx.$qxOverlays.popups.map(({ content }) => content.body)).toEqual(['It was saved.'])
+})
+
+test('a dialog with unsaved input outlasts other screens, and is not closed without a question', async () => {
+  await openScreen(1)
+  const onClose = vi.fn()
+  const props = { title: 'Note', unsaved: true, onClose }
+  qx.$qxOverlays.showDialog(() => import('./QxModal.vue'), props)
+  const dialog = page.getByRole('dialog', { name: 'Note' })
+  await expect.element(dialog).toBeVisible()
+  await openScreen(2)
+  await expect.element(page.getByRole('button', { name: 'screen 2' })).toBeVisible()
+  expect(dialogs().map(({ open }) => open)).toEqual([false])
+  await qx.$qxNavigation.back()
+  await expect.element(dialog).toBeVisible()
+
+  const goBack = async () => void qx.$qxNavigation.back()
+  for (const leave of [() => userEvent.keyboard('{Escape}'), goBack]) {
+    await leave()
+    await expect.element(page.getByRole('alertdialog')).toBeVisible()
+    await page.getByRole('button', { name: 'Cancel' }).click()
+    await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  }
+  expect([onClose.mock.calls.length, shownScreen()]).toEqual([0, 1])
+  await page.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce())
 })
 
 test('the focus stays in a popup and returns to where it was', async () => {

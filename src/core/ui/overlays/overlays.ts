@@ -1,5 +1,7 @@
 import { defineAsyncComponent, shallowReactive, shallowRef, type Component } from 'vue'
+import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventLogin, qxCoreEventLogout } from '@/core/events'
 import { maskTokens } from '@/core/util/tokens'
 import type { ExternalContentOptions } from '../external-content'
 import { Popup, type PopupContent } from './popup'
@@ -20,8 +22,15 @@ export interface ImageContent extends ExternalContentOptions {
 
 /** The props and listeners of a dialog that a service opens. May be reactive. */
 export type DialogProps = object & {
-  /** Called when the dialog asks to be closed, and when another screen opens. */
+  /** Called when the dialog asks to be closed, and when another screen or account opens. */
   onClose?(): void
+}
+
+export interface ServiceDialog {
+  view: Component
+  props: DialogProps
+  /** The screen that it was opened on. */
+  visit?: Visit
 }
 
 /**
@@ -30,7 +39,7 @@ export type DialogProps = object & {
  */
 export class Overlays {
   readonly popups: Popup[] = shallowReactive([])
-  readonly dialogs = shallowReactive(new Map<symbol, { view: Component; props: DialogProps }>())
+  readonly dialogs = shallowReactive(new Map<symbol, ServiceDialog>())
   readonly loading = shallowRef<LoadingContent>()
   readonly image = shallowRef<ImageContent>()
   readonly toast = shallowRef<{ text: string }>()
@@ -45,8 +54,22 @@ export class Overlays {
       body: content.body && maskTokens(content.body),
     })
     this.popups.push(popup)
-    void popup.then(() => this.popups.splice(this.popups.indexOf(popup), 1))
+    // A message can still be read in the next account, but a question would be answered there.
+    const stopListening = content.hasCancel && this.#onAccountLeft(() => popup.close())
+    void popup.then(() => {
+      if (stopListening) stopListening()
+      this.popups.splice(this.popups.indexOf(popup), 1)
+    })
     return popup
+  }
+
+  /** Calls the listener once the account that is current now no longer is. */
+  #onAccountLeft(listener: () => void): () => void {
+    const { $qxEvents: events, $qxSite: site } = this.qx
+    const siteId = site.getId()
+    const check = () => void (site.getId() !== siteId && listener())
+    const observers = [events.on(qxCoreEventLogin, check), events.on(qxCoreEventLogout, check)]
+    return () => observers.forEach((observer) => observer.off())
   }
 
   /**
@@ -57,11 +80,21 @@ export class Overlays {
     load: () => Promise<{ default: Component }>,
     props: P & DialogProps,
   ): () => void {
+    const { $qxNavigation: navigation } = this.qx
     const id = Symbol()
-    this.dialogs.set(id, { view: defineAsyncComponent(load), props })
-    const stopListening = this.qx.$qxNavigation.on('start', () => props.onClose?.())
+    const visit = navigation.current
+    const close = () => props.onClose?.()
+    let isLoaded = false
+    const view = defineAsyncComponent(() => load().finally(() => (isLoaded = true)))
+    this.dialogs.set(id, { view, props, visit })
+    const stopListening = [
+      // Once it is there, the dialog follows its screen by itself.
+      navigation.on('start', () => isLoaded || close()),
+      navigation.on('end', () => visit && !navigation.isOpen(visit) && close()),
+      this.#onAccountLeft(close),
+    ]
     return () => {
-      stopListening()
+      for (const stop of stopListening) stop()
       this.dialogs.delete(id)
     }
   }

@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
@@ -32,6 +32,7 @@ export function useReview() {
 
   const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_assign.errorgetassignment' })
   const { data } = screen
+  const refresh = computed(() => screen.refresh.value && refreshUnlessTyped)
 
   watch(data, (shown) => (form.value = shown?.grading && toEdited(shown.grading)))
   view.onDestroyed(discardDrafts)
@@ -44,6 +45,11 @@ export function useReview() {
 
   function invalidate(): Promise<void> {
     return assigns.invalidateAssignment(courseId, data.value?.details.assign)
+  }
+
+  /** A refresh fills the form anew. */
+  async function refreshUnlessTyped() {
+    return (await editing.mayDrop()) && screen.refresh.value?.()
   }
 
   function toEdited({ form, scale }: Grading): EditedGrade {
@@ -96,7 +102,7 @@ export function useReview() {
     if (!(await editing.leave())) await screen.reload({ invalidate: true })
   }
 
-  return { ...screen, form, tab, submitGrade }
+  return { ...screen, refresh, form, tab, submitGrade }
 }
 
 /** Undefined for a text that is no number, or one out of range. */

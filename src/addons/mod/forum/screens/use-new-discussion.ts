@@ -115,7 +115,9 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     // The list opens nothing that the pane's params name already, so they must name what it shows.
     const list = visit.outer
     const newDiscussion = { cid, forumid, cmid }
-    if (list) await qx.$qxNavigation.go(newDiscussionState, newDiscussion, { list, force: true })
+    const isShown = qx.$qxNavigation.current === visit
+    if (list && isShown)
+      await qx.$qxNavigation.go(newDiscussionState, newDiscussion, { list, force: true })
   }
 
   return { ...screen, draft, settings, isEditing, add, discard }

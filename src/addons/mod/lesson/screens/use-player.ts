@@ -43,7 +43,7 @@ export function usePlayer() {
     try {
       await editing.hold(qx.$qxaModLessonSync, { instance: params.lessonid })
       retake = await Retake.open(qx, params)
-      if (retake.isOver) return await leave()
+      if (retake.isOver) return await editing.leave()
       play.value = retake.play
       state.title = retake.play.lesson.name
       const { pageId, messages = [] } = await retake.launch(params.pageid)
@@ -54,14 +54,9 @@ export function usePlayer() {
     } catch (error) {
       if (state.review && isRefusal(error))
         await offline.deleteRetakeFinishedInSync(params.lessonid)
-      await leave()
+      await editing.leave()
       util.showErrorModalDefault(error, 'qx.course.errorgetmodule')
     }
-  }
-
-  /** The user may have gone back already. */
-  async function leave() {
-    if (qx.$qxNavigation.visits.includes(view.visit)) await editing.leave()
   }
 
   /** Runs one action at a time behind the spinner. After a failure the last step stays as it was. */
@@ -103,7 +98,7 @@ export function usePlayer() {
   async function finish(outOfTime: boolean) {
     const end = await retake.finish(outOfTime)
     state.endTime = undefined
-    if (!end) return leave()
+    if (!end) return editing.leave()
     step.value = { kind: 'end', end }
     state.title = retake.play.lesson.name
     state.messages = end.messages ?? []
@@ -116,7 +111,8 @@ export function usePlayer() {
     }
     const { result } = counted
     const { nodefaultresponse, inmediatejump, newpageid, messages = [] } = result
-    if (nodefaultresponse || inmediatejump) return newpageid === 0 ? leave() : showPage(newpageid)
+    if (nodefaultresponse || inmediatejump)
+      return newpageid === 0 ? editing.leave() : showPage(newpageid)
     step.value = feedbackStep(retake.play.lesson, shown.page.id, result)
     state.messages = messages
   }
@@ -131,15 +127,16 @@ export function usePlayer() {
     run(submit, 'qxa.mod_lesson.errorprocessingpage')
   }
 
-  function loadPage(pageId: number, ignoreCurrent = false) {
+  async function loadPage(pageId: number, ignoreCurrent = false) {
     if (!ignoreCurrent && step.value?.kind !== 'end' && pageId === state.currentPage) return
+    if (!(await editing.mayDrop())) return
     run(() => showPage(pageId), 'qxa.mod_lesson.errorloadingpage')
   }
 
   function reviewLesson(pageId: number) {
     state.review = true
     retake.startReview()
-    loadPage(pageId, true)
+    void loadPage(pageId, true)
   }
 
   /** An answer that is under way goes first, and may itself end the retake. */

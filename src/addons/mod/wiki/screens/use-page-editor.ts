@@ -96,7 +96,8 @@ export function usePageEditor() {
 
     if (!saved.pageid && !place) util.showModal('qx.core.success', 'qx.core.datastoredoffline')
     const next = place && opensAfterwards(saved) && { ...place, ...saved }
-    if ((await editing.leave()) && next) await qx.$qxNavigation.go(pageState, next)
+    const isShown = view.isOnTop()
+    if ((await editing.leave()) && next && isShown) await qx.$qxNavigation.go(pageState, next)
   }
 
   async function write(): Promise<SavedPage> {

@@ -131,6 +131,16 @@ test.each([
   await expect.poll(() => exists(file.fullPath)).toBe(false)
 })
 
+test('changed input is not dropped without a question while the screen stays', async () => {
+  const hasChanged = vi.fn(() => false)
+  const editing = await openScreen(() => useEditing({ hasChanged }))
+  expect(await editing.mayDrop()).toBe(true)
+  hasChanged.mockReturnValue(true)
+  const dropping = editing.mayDrop()
+  await button('Cancel').click()
+  expect(await dropping).toBe(false)
+})
+
 test('a save ignores a second tap, and clears the picked files only when it succeeds', async () => {
   const file = await pickedFile(app.qx, 'a.essay')
   const editing = await openScreen(() =>

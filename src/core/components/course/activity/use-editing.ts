@@ -19,7 +19,7 @@ export function useEditing(form?: EditedForm) {
   const view = useView()
   const siteId = qx.$qxSite.getId()
   const releases: (() => void)[] = []
-  const guard = form && util.blockLeaveView(view, confirmLeaving)
+  if (form) util.blockLeaveView(view, confirmLeaving)
   let saving: Promise<boolean> | undefined
   let isDestroyed = false
 
@@ -36,10 +36,18 @@ export function useEditing(form?: EditedForm) {
     return [...(form?.files?.() ?? [])]
   }
 
+  async function hasChanged(): Promise<boolean> {
+    const compare = async () => form?.hasChanged()
+    return (await compare().catch(ignore('compare the form'))) !== false
+  }
+
   async function confirmLeaving() {
-    const hasChanged = async () => form?.hasChanged()
-    if ((await hasChanged().catch(ignore('compare the form'))) === false) return
-    await util.showConfirm(qx.$qxLang.instant('qx.core.confirmcanceledit'))
+    if (await hasChanged()) await util.showConfirm(qx.$qxLang.instant('qx.core.confirmcanceledit'))
+  }
+
+  /** Whether the input may be dropped while the screen stays, as by a refresh. Asks when it has changed. */
+  async function mayDrop(): Promise<boolean> {
+    return !(await hasChanged()) || userConfirms(qx, 'qx.core.confirmloss')
   }
 
   /**
@@ -82,10 +90,13 @@ export function useEditing(form?: EditedForm) {
     return isConfirmed && util.perform(remove, 'qx.core.error')
   }
 
-  /** Goes back without the question, as after a save. Resolves to false in a detail pane, which stays. */
-  async function leave(): Promise<boolean> {
-    return guard ? guard.back() : !view.visit.outer && qx.$qxNavigation.back()
+  /**
+   * Closes the form's own screen without the question, as after a save, and no other that the user
+   * has opened since. Resolves to false in a detail pane, which stays.
+   */
+  function leave(): Promise<boolean> {
+    return qx.$qxNavigation.close(view.visit)
   }
 
-  return { hold, isSure, save, discard, leave }
+  return { hold, isSure, mayDrop, save, discard, leave }
 }
