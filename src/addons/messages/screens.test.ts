@@ -249,6 +249,26 @@ describe('a conversation', () => {
     await expect.element(field()).toHaveValue('Hello')
     expect(texts()).toEqual([])
   })
+
+  test('keeps a refused text apart from the next one, and asks before either is lost', async () => {
+    const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    await openConversation(tomas)
+    expect(closesAtOnce()).toBe(true)
+    await practiceSite.fault({ on: sendFunction, delay: 500, times: 1 })
+    await write('Hello')
+    await userEvent.keyboard('And then')
+    await expect.element(shownText(/^This user has blocked you/)).toBeVisible()
+    await button('OK').click()
+    await expect.element(field()).toHaveValue('And then')
+    await button('Edit').click()
+    await expect.element(field()).toHaveValue('Hello')
+    await expect.element(shownText('And then')).toBeVisible()
+    await button('Discard').click()
+    await expect.element(shownText('And then')).not.toBeInTheDocument()
+    expect(closesAtOnce()).toBe(false)
+    await field().fill('')
+    await expect.poll(closesAtOnce).toBe(true)
+  })
 })
 
 test('the list reports a refused first message, whose conversation has no row', async () => {

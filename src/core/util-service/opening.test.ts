@@ -62,6 +62,16 @@ test.each(['https://a.org/a', 'mailto:ann@a.org', 'tel:1', 'geo:1,2', 'webcal://
   },
 )
 
+test('a double click opens an address or a file once', async () => {
+  const { host, opening } = begin()
+  for (const open of [
+    () => opening.openInBrowser('https://a.org/a'),
+    () => opening.openFile('a.txt'),
+  ])
+    await Promise.all([open(), open()])
+  expect(host.call.mock.calls.map(([operation]) => operation)).toEqual(['openExternal', 'openItem'])
+})
+
 test('a plain browser opens no address in the application’s window', () => {
   const { opening } = begin({ isDesktop: false })
   const open = vi.spyOn(window, 'open').mockReturnValue(null)

@@ -29,6 +29,9 @@ const shownTypes =
 /** Types whose scripts would run on our origin when opened from a blob URL. */
 const activeTypes = /(html|xml)$/
 
+/** Milliseconds within which the same address is opened only once: a double click means one. */
+const repeatTime = 1000
+
 /** Opens files and URLs outside the application's screens; part of `$qxUtil`. */
 export class Opening {
   /**
@@ -37,6 +40,7 @@ export class Opening {
    */
   browserSession = new Map<string, string>()
   #inAppWindow: InAppWindow | undefined
+  #last = { address: '', time: -Infinity }
 
   constructor(private readonly qx: Services) {}
 
@@ -44,6 +48,7 @@ export class Opening {
    * Opens a local file with the system's default application. Rejects with a translated message.
    */
   async openFile(path: string): Promise<void> {
+    if (this.#isRepeated(path)) return
     if (this.qx.$qxApp.isDevice()) return openFileOnPhone(this.qx, path)
     try {
       const file = await this.qx.$qxFS.getFile(path)
@@ -61,6 +66,7 @@ export class Opening {
    */
   async openOnlineFile(url: string): Promise<void> {
     if (!isOnlineAddress(url)) return this.openFile(url)
+    if (this.#isRepeated(url)) return
     if (this.qx.$qxApp.isDevice()) return openOnlineFileOnPhone(this.qx, url)
     if (!this.qx.$qxApp.isDesktop()) return void window.open(url, '_blank', 'noopener')
     const type = await this.getMimeTypeFromUrl(url)
@@ -84,6 +90,7 @@ export class Opening {
 
   /** Opens a URL in the system browser, or in the handler for a scheme such as mailto:. */
   openInBrowser(url: string) {
+    if (this.#isRepeated(url)) return
     const { $qxApp: app, qxCoreConfigConstants: configuration } = this.qx
     if (url.startsWith(`${configuration.customurlscheme}:`)) this.qx.$qxURLDelegate.notify(url)
     else if (!systemSchemes.test(url)) this.#log().warn('No program is asked to open this address.')
@@ -96,6 +103,7 @@ export class Opening {
   /** Opens a page in the in-app browser, which is isolated from the application. */
   openInApp(url: string, options: InAppBrowserOptions = {}): InAppWindow | undefined {
     if (!isOnlineAddress(url) && !isLocalFile(url)) return undefined
+    if (this.#isRepeated(`in-app ${url}`)) return this.#inAppWindow
     const { $qxApp: app, $qxEmulatorInAppBrowser: browser, $qxEvents: events } = this.qx
     const opened = app.isDevice() ? openInAppOnPhone(url, options) : browser.open(url, options)
     if (options.clearsessioncache === 'yes') this.browserSession = new Map()
@@ -111,6 +119,7 @@ export class Opening {
   closeInAppBrowser(closeAll = false) {
     this.#inAppWindow?.close()
     this.#inAppWindow = undefined
+    this.#last.address = ''
     if (!closeAll || !this.qx.$qxApp.isDesktop()) return
     this.qx.$qxHost.call('closeSecondaryWindows').catch(ignore('close the secondary windows'))
   }
@@ -120,6 +129,12 @@ export class Opening {
       .call('openExternal', url)
       .catch(ignore('open an address with the system', () => false))
     if (!isOpened) this.openInApp(url)
+  }
+
+  #isRepeated(address: string): boolean {
+    const last = this.#last
+    this.#last = { address, time: performance.now() }
+    return address === last.address && this.#last.time - last.time < repeatTime
   }
 
   #log() {

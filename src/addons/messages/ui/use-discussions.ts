@@ -48,7 +48,7 @@ export function useDiscussions() {
     }),
   )
   // Not the desktop's own resume, which fires whenever the window gets the focus.
-  const resume = () => void reload({ invalidate: true })
+  const resume = () => void refreshData()
   document.addEventListener('resume', resume)
   onUnmounted(() => document.removeEventListener('resume', resume))
 

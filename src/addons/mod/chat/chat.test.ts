@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
@@ -113,6 +113,23 @@ describe('with a site', () => {
     const pause = vi.spyOn(Room.prototype, 'pause')
     await app.qx.$qxNavigation.back()
     await expect.poll(() => pause).toHaveBeenCalled()
+  })
+
+  test('typing goes on while a message is sent, and without a connection', async () => {
+    const field = page.getByPlaceholder('Enter your message')
+    await openRoom()
+    await field.click()
+    await practiceSite.fault({ on: 'mod_chat_send_chat_message', delay: 500 })
+    await userEvent.keyboard('Hello{Enter}how are ')
+    await expect.element(page.getByRole('log').getByText('Hello')).toBeVisible()
+    app.goOffline()
+    await expect.element(shownText(/^You must be online/)).toBeVisible()
+    await userEvent.keyboard('you?{Enter}')
+    await expect.element(field).toHaveValue('how are you?')
+    app.goOnline()
+    await expect.element(button('Send')).toBeEnabled()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('log').getByText('how are you?')).toBeVisible()
   })
 
   test('a failed login leads back', async () => {

@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { replaceNewLines } from '@/core/text/markup'
+import { limitTo } from '@/core/util/promises'
 import type { ChatMessage } from './messages'
 import type { ChatUser } from './wire'
 
@@ -9,6 +10,7 @@ import type { ChatUser } from './wire'
 const qxaChatPollInterval = 4000
 
 const pollFailure = 'qxa.mod_chat.errorwhileretrievingmessages'
+const sendFailure = 'qxa.mod_chat.errorwhilesendingmessage'
 
 /** A user's stay in a chat room: the session, the messages, and the polling. It shows its failures. */
 export class Room {
@@ -16,6 +18,8 @@ export class Room {
   /** False before entering, and after a poll has failed for good. */
   readonly isConnected = ref(false)
 
+  /** So that messages arrive in the order in which they were written. */
+  readonly #inTurn = limitTo(1)
   #chatsid = ''
   #lastTime = 0
   #isPaused = false
@@ -62,13 +66,18 @@ export class Room {
     this.#schedule()
   }
 
-  /** Resolves to whether the site has taken the message. */
+  /** Resolves to whether the site has taken the message. Nothing covers the screen, so typing can go on. */
   async send(text: string): Promise<boolean> {
-    return !!text.trim() && this.#post(replaceNewLines(text, '<br>'), '')
+    if (!text.trim()) return false
+    return this.#inTurn(() => this.#post(replaceNewLines(text, '<br>'), '')).catch((error) => {
+      this.qx.$qxApp.closeKeyboard()
+      this.qx.$qxUtil.showErrorModalDefault(error, sendFailure)
+      return false
+    })
   }
 
   beep(userId: number): Promise<boolean> {
-    return this.#post('', userId)
+    return this.qx.$qxUtil.perform(() => this.#post('', userId), sendFailure, 'qx.core.sending')
   }
 
   getUsers(): Promise<ChatUser[]> {
@@ -76,14 +85,10 @@ export class Room {
   }
 
   async #post(text: string, beepId: number | ''): Promise<boolean> {
-    const { $qxaModChat: chats, $qxApp: app, $qxUtil: util } = this.qx
-    if (!app.isOnline()) return false
-    const send = () => chats.sendMessage(this.#chatsid, text, beepId)
-    const failure = 'qxa.mod_chat.errorwhilesendingmessage'
-    const isSent = await util.perform(send, failure, 'qx.core.sending')
-    if (isSent) void this.#poll()
-    else app.closeKeyboard()
-    return isSent
+    if (!this.qx.$qxApp.isOnline()) return false
+    await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId)
+    void this.#poll()
+    return true
   }
 
   /**

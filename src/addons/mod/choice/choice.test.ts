@@ -84,6 +84,16 @@ test('an offline answer survives a restart, and the periodic task sends it', asy
   expect(onSynced.mock.calls).toEqual([[{ siteid, choiceid: 1, userid: 3, warnings: [] }]])
 })
 
+test('an option that is being chosen stays chosen while an earlier answer is sent', async () => {
+  await answerOffline('Thursday')
+  await option('Friday').click()
+  app.goOnline()
+  await app.qx.$qxaModChoiceSync.syncAll()
+  await expect.element(shownText(waitingNotice)).not.toBeInTheDocument()
+  await button('Save my choice').click()
+  await expect.poll(() => chosenOnSite()).toEqual(['Friday'])
+})
+
 test('"Synchronize now" reports a failure, and then a refusal', async () => {
   await answerOffline('Friday')
   app.goOnline()

@@ -159,7 +159,7 @@ export function markErrors(items: ItemForm[]): boolean {
 }
 
 function isAnswered({ value = '', choices }: ItemForm): boolean {
-  return choices ? !!value || choices.some(({ checked }) => checked) : value !== ''
+  return choices ? !!value || choices.some(({ checked }) => checked) : !!String(value).trim()
 }
 
 /** Texts count as numbers only when both are numbers as a whole: "12 apples" is not "12 pears". */

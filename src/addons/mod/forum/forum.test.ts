@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 import { setUpActivityTests } from '@/testing/activity'
 import { answerFileChooser } from '@/testing/picked-file'
@@ -151,6 +151,22 @@ test.each([
   await post({ message: 'Ice today' })
   await expect.element(shownText('Ice today')).toBeVisible()
   await focusIsThere()
+})
+
+test('a reply that is being typed is left alone when an earlier one is sent', async () => {
+  await openDiscussion(eggs)
+  await button('Reply').first().click()
+  app.goOffline()
+  await post({ message: 'Written in the tunnel' })
+  await expect.element(shownText('Not sent')).toBeVisible()
+  await button('Reply').first().click()
+  await write({ message: 'The next' })
+  const editor = field('Message').element()
+  app.goOnline()
+  await app.qx.$qxaModForumSync.syncAll(undefined, { ignoreInterval: true })
+  await expect.element(shownText('Not sent')).not.toBeInTheDocument()
+  await userEvent.keyboard(' one')
+  expect([editor.isConnected, editor.textContent]).toEqual([true, 'The next one'])
 })
 
 test("an author's name opens their profile", async () => {

@@ -69,15 +69,17 @@ test('the window asks before it closes over a survey that has been begun', async
   await expect.element(field(1)).toHaveValue('4')
 })
 
-test('a wide screen has radio buttons, which a refresh clears', async () => {
+test('a wide screen has radio buttons, which a refresh leaves as they are', async () => {
   await page.viewport(1200, 800)
   await app.openActivity(moduleId)
   const often = page.getByRole('radio', { name: 'Often' })
   await often.nth(1).click()
   await expect.element(shownText(/need an answer: 1, 3, 4, 5, 6$/)).toBeVisible()
+  await practiceSite.change({ surveys: { 1: { questions: { 8: { text: 'What else?' } } } } })
   await button('Info').click()
   await button('Refresh').click()
-  await expect.element(often.nth(1)).not.toBeChecked()
+  await expect.element(shownText(/What else\?$/)).toBeVisible()
+  await expect.element(often.nth(1)).toBeChecked()
 })
 
 test('offline answers survive a restart, and the periodic task sends them', async () => {

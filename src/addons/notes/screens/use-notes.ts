@@ -36,8 +36,7 @@ export function useNotes(courseid: number, type: PublishState) {
   watch(screen.isLoaded, logView, { once: true })
   useEvent(qxaNotesAutomSyncedEvent, (synced) => {
     if (synced.siteid !== site.getId() || synced.courseid !== courseid) return
-    // The spinner replaces the list, which also scrolls it to the top.
-    void screen.reloadWith(() => read('skipped'))
+    void screen.loadWith(() => read('skipped'))
   })
 
   const hasOffline = computed(() => service.hasOfflineNote(screen.data.value))

@@ -34,7 +34,10 @@ async function open(text: string) {
       h(QxRichTextEditor, props),
     ]),
   )
-  await expect.element(textbox).toBeVisible()
+  // Until the editor has loaded, a plain field stands in for it.
+  await expect
+    .element(host.querySelector<HTMLElement>('[aria-busy]'))
+    .toHaveAttribute('aria-busy', 'false')
   const form = host.querySelector('form')!
   return { model, onTextChange, form, area: textbox.element() as HTMLElement }
 }
@@ -267,6 +270,23 @@ test('cutting and pasting keeps the markup, and can be undone', async () => {
   expect(model.text).toBe(`<p>${line}</p><p>End</p>`)
 })
 
+test.each([
+  ['a paste', () => userEvent.paste()],
+  ['bold', () => userEvent.keyboard('{Shift>}{Home}{/Shift}{Control>}b{/Control}')],
+])('undo takes %s back without the typing before it', async (_, change) => {
+  const { model } = await open('<p>moss</p>')
+  await typeAtStart('{Shift>}{End}{/Shift}')
+  await userEvent.copy()
+  await typeAtStart('x')
+  await change()
+  const changed = model.text
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(model.text).toBe('<p>xmoss</p>')
+  expect(changed).not.toBe(model.text)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(model.text).toBe('<p>moss</p>')
+})
+
 test('formats by keyboard', async () => {
   const { model } = await open('')
   await typeAtStart('one{Shift>}{Home}{/Shift}{Tab}{ArrowRight}{Enter}')
@@ -295,6 +315,63 @@ test('follows the model, and an emptied text fails a required field', async () =
   expect(model.text).toBe('')
   form.dispatchEvent(new Event('submit'))
   expect(document.activeElement).toBe(area)
+})
+
+/** Holds up the first step of loading until the returned function is called. */
+function loadSlowly() {
+  const setting = Promise.withResolvers<boolean>()
+  vi.spyOn(qx.$qxUtil, 'isRichTextEditorEnabled').mockReturnValueOnce(setting.promise)
+  return setting.resolve
+}
+
+test.each([true, false])(
+  'what is typed while it loads stays, with the caret (rich: %s)',
+  async (isRich) => {
+    const model = reactive({ text: '' })
+    const props = { model, label: 'Message', name: 'message', autofocus: true }
+    const finish = loadSlowly()
+    const host = mountForTest(qx, () => h(QxRichTextEditor, props))
+    await userEvent.keyboard('a <b> c{Enter}  moss{ArrowLeft}')
+    finish(isRich)
+    await expect
+      .element(host.querySelector<HTMLElement>('[aria-busy]'))
+      .toHaveAttribute('aria-busy', 'false')
+    await userEvent.keyboard('x')
+    const html = '<p>a &lt;b&gt; c</p><p>&nbsp; mosxs</p>'
+    expect(model.text).toBe(isRich ? html : 'a <b> c\n  mosxs')
+    expect(host.querySelectorAll('textarea')).toHaveLength(1)
+  },
+)
+
+test('it takes no focus from a field that the user has gone on to', async () => {
+  const finish = loadSlowly()
+  const host = mountForTest(qx, () => [
+    h('input', { 'aria-label': 'Subject' }),
+    h(QxRichTextEditor, { model: reactive({ text: '' }), autofocus: true }),
+  ])
+  await page.getByLabelText('Subject').click()
+  finish(true)
+  await expect
+    .element(host.querySelector<HTMLElement>('[aria-busy]'))
+    .toHaveAttribute('aria-busy', 'false')
+  await expect.element(page.getByLabelText('Subject')).toHaveFocus()
+})
+
+test('Enter in a one-line field does not send the form with a text that is not written yet', async () => {
+  const send = vi.fn((event: Event) => event.preventDefault())
+  const model = reactive({ text: '' })
+  mountForTest(qx, () =>
+    h('form', { onSubmit: send }, [
+      h('input', { 'aria-label': 'Title' }),
+      h(QxRichTextEditor, { model }),
+      h('button', 'Save'),
+    ]),
+  )
+  await page.getByLabelText('Title').click()
+  await userEvent.keyboard('Acorns{Enter}')
+  expect(send).not.toHaveBeenCalled()
+  await button('Save').click()
+  expect(send).toHaveBeenCalledTimes(1)
 })
 
 test('with the rich editor switched off it is a plain textarea', async () => {

@@ -15,9 +15,12 @@ import { outsideParagraphs, wrapLooseText } from './loose-text'
 import { ParkedMarkup } from './parked'
 import { exportHtml, readPasted } from './pasted'
 import { htmlOfRange, toSiteHtml } from './site-html'
+import type { Caret } from './typed-text'
 
 export type Command =
   'bold' | 'italic' | 'formatBlock' | 'insertOrderedList' | 'insertUnorderedList' | 'removeFormat'
+
+const formatting = /^(bold|italic|formatblock|insert(un)?orderedlist|removeformat|unlink)$/
 
 /** The formatting at the caret. */
 export interface Formats {
@@ -50,6 +53,7 @@ export class Engine {
   #parked = new ParkedMarkup()
   /** The last selection in the area; the toolbar and the link dialog take the real one away. */
   #range?: Range
+  #hasOwnUndoStep = false
 
   constructor(
     private readonly qx: Services,
@@ -79,9 +83,14 @@ export class Engine {
         this.#render(this.#toSiteHtml(value))
         return true
       })
+      .on('beforeCommand', (name: string) => {
+        if (formatting.test(name)) this.#startUndoStep()
+      })
       .on('change', (value: string) => this.#reportChange(value))
 
     const { signal } = this.#listeners
+    // Before Jodit's own listener, which handles some keys.
+    this.area.addEventListener('keydown', () => this.#endUndoStep(), { signal, capture: true })
     this.area.addEventListener('copy', (event) => this.#copy(event), { signal })
     this.area.addEventListener('cut', (event) => this.#copy(event), { signal })
     this.area.addEventListener('dragstart', (event) => this.#exportSelection(event.dataTransfer), {
@@ -111,9 +120,10 @@ export class Engine {
     this.#jodit.setDisabled(disabled)
   }
 
-  focus() {
+  /** Returns to the last selection, or goes to a place in a text that has only plain paragraphs. */
+  focus(caret?: Caret) {
     this.#trackSelection()
-    const range = this.#range
+    const range = caret ? this.#rangeAt(caret) : this.#range
     this.#jodit.selection.focus()
     if (range) this.#jodit.selection.selectRange(range)
   }
@@ -127,6 +137,7 @@ export class Engine {
   /** Changes the link at the caret, links the selection, or inserts the URL as a link. */
   link(url: string) {
     this.focus()
+    this.#startUndoStep()
     const link = this.#closest('a')
     if (link) link.setAttribute('href', url)
     else this.#jodit.nativeExecCommand('createLink', false, url)
@@ -173,7 +184,9 @@ export class Engine {
   #copy(event: ClipboardEvent) {
     if (!this.#exportSelection(event.clipboardData)) return
     event.preventDefault()
-    if (event.type === 'cut') this.#jodit.execCommand('delete')
+    if (event.type !== 'cut') return
+    this.#startUndoStep()
+    this.#jodit.execCommand('delete')
   }
 
   /** The browser's own copy of the selection would hold local URLs, tokens and the theme's styles. */
@@ -188,6 +201,7 @@ export class Engine {
   /** Sanitises what is pasted or dropped. Plain text is left to the browser; files are refused. */
   #paste(event: InputEvent) {
     const { dataTransfer: transfer } = event
+    if (/^insertFrom/.test(event.inputType)) this.#startUndoStep()
     if (!transfer) return
     const hasHtml = !!transfer.getData('text/html')
     if (hasHtml || transfer.files.length) event.preventDefault()
@@ -198,6 +212,25 @@ export class Engine {
     this.#jodit.nativeExecCommand('insertHTML', false, innerHTML)
     this.#showContent()
     this.#jodit.setEditorValue()
+  }
+
+  /** Jodit joins all changes of a second, so undoing a paste would take the typing before it along. */
+  #startUndoStep() {
+    this.#endUndoStep(true)
+    this.#hasOwnUndoStep = true
+  }
+
+  #endUndoStep(isDue = this.#hasOwnUndoStep) {
+    if (isDue) this.#jodit.events.fire('internalUpdate')
+    this.#hasOwnUndoStep = false
+  }
+
+  #rangeAt({ line, column }: Caret): Range | undefined {
+    const node = this.area.children[line]?.firstChild
+    if (!(node instanceof Text)) return undefined
+    const range = document.createRange()
+    range.setStart(node, Math.min(column, node.length))
+    return range
   }
 
   #trackSelection() {

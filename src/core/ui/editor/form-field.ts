@@ -27,3 +27,21 @@ export function useValidationState(field: Element): Ref<Record<string, string | 
   onScopeDispose(() => observer.disconnect())
   return state
 }
+
+/**
+ * Keeps Enter in a one-line field from submitting the form that the editor is in: the long text may not
+ * be written yet.
+ */
+export function usePlainEnter(field: Readonly<Ref<HTMLTextAreaElement | null>>) {
+  onMounted(() => {
+    const form = field.value?.form
+    const ignoreEnter = (event: KeyboardEvent) => {
+      const { target, key } = event
+      if (key === 'Enter' && target instanceof HTMLInputElement && target.form === form) {
+        event.preventDefault()
+      }
+    }
+    form?.addEventListener('keydown', ignoreEnter)
+    onScopeDispose(() => form?.removeEventListener('keydown', ignoreEnter))
+  })
+}

@@ -158,6 +158,21 @@ test.each(['', ' ', 'a/b.txt', '..', 'a..b', 'a\\b.txt'])('"%s" is no name', asy
   expect((await names()).sort()).toEqual(['notes.txt', 'taken.txt'])
 })
 
+test('a button elsewhere works with the name that was typed, or shows what is wrong with it', async () => {
+  const post = vi.fn(async () => void posted.push(...(await names())))
+  const posted: string[] = []
+  await showLocalFile()
+  mountForTest(qx, () => h('button', { onClick: post }, 'Post'))
+  await button(/Edit/).click()
+  await userEvent.fill(page.getByRole('textbox'), '..')
+  await button('Post').click()
+  await expect.element(page.getByText(/cannot be empty/)).toBeVisible()
+  await userEvent.fill(page.getByRole('textbox'), 'Oak leaf.txt')
+  await button('Post').click()
+  await expect.poll(() => posted.toSorted()).toEqual(['Oak leaf.txt', 'taken.txt'])
+  expect(post).toHaveBeenCalledTimes(1)
+})
+
 test('a file can be renamed again and deleted under its new name', async () => {
   vi.spyOn(util, 'confirmDelete').mockResolvedValue()
   const { popups } = qx.$qxOverlays

@@ -86,8 +86,9 @@ test('submitting an invalid form focuses the first invalid field and describes t
     h('form', { novalidate: true, onSubmit }, [field('name'), field('city'), h('button', 'Send')]),
   )
   await page.getByRole('textbox', { name: 'name' }).fill('Ana')
-  await page.getByRole('button', { name: 'Send' }).click()
   const city = page.getByRole('textbox', { name: 'city' })
+  await city.fill('  ')
+  await page.getByRole('button', { name: 'Send' }).click()
   await expect.element(city).toHaveFocus()
   await expect.element(city).toHaveAccessibleDescription('Required')
   expect(send).not.toHaveBeenCalled()

@@ -1,4 +1,6 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
 
 export interface Page<Item> {
   items: Item[]
@@ -6,8 +8,8 @@ export interface Page<Item> {
 }
 
 /**
- * Appends further pages to the first one, which is part of a screen's data. A new first page starts
- * the list again, and drops the pages that are still on their way.
+ * Appends further pages to the first one, which is part of a screen's data. When that is loaded again,
+ * the list stays as long as the user has made it, and its further pages are read again too.
  *
  *   const { items, canLoadMore, loadMore } = usePaging(() => data.value?.page, readPage, idOf)
  *   <QxLoadMore v-if="canLoadMore" :action="loadMore" />
@@ -17,22 +19,46 @@ export function usePaging<Item>(
   /** `page` counts from 0. */
   read: (page: number) => Promise<Page<Item>>,
   keyOf: (item: Item) => unknown,
-  { retriesFailedPage = false } = {},
+  {
+    retriesFailedPage = false,
+    /** What the list shows, such as a group. When that changes, the list starts with its first page. */
+    subject = (): unknown => undefined,
+  } = {},
 ) {
-  const loaded = shallowRef<Page<Item>[]>([])
-  const pages = computed(() => {
-    const first = firstPage()
-    if (!first) return []
-    return loaded.value[0] === first ? loaded.value : [first]
-  })
+  const pages = shallowRef<Page<Item>[]>([])
+  const latest = new Latest()
+  let shownSubject: unknown
+
+  watch(
+    firstPage,
+    (first) => {
+      const isSameList = subject() === shownSubject
+      shownSubject = subject()
+      pages.value = first ? [first, ...(isSameList ? pages.value.slice(1) : [])] : []
+      void readAgain(latest.begin())
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  async function readAgain(isLatest: () => boolean) {
+    for (let index = 1; index < pages.value.length; index++) {
+      const fresh = await read(index).catch(ignore('read a page again'))
+      if (!isLatest()) return
+      if (fresh) pages.value = pages.value.with(index, fresh)
+      if (fresh && !fresh.canLoadMore) pages.value = pages.value.slice(0, index + 1)
+    }
+  }
 
   /** A failure is passed on for `QxLoadMore` to show. Without `retriesFailedPage` it ends the list. */
   async function loadMore() {
-    const before = pages.value
+    const [first] = pages.value
+    const index = pages.value.length
     const append = (page: Page<Item>) => {
-      if (pages.value === before) loaded.value = [...before, page]
+      if (pages.value[0] === first && pages.value.length === index) {
+        pages.value = [...pages.value, page]
+      }
     }
-    await read(before.length).then(append, (failure) => {
+    await read(index).then(append, (failure) => {
       if (!retriesFailedPage) append({ items: [], canLoadMore: false })
       throw failure
     })
@@ -42,7 +68,10 @@ export function usePaging<Item>(
     /** Each once: an item added on the site meanwhile pushes others onto the next page. */
     items: computed(() => {
       const all = pages.value.flatMap(({ items }) => items)
-      return [...new Map(all.map((item) => [keyOf(item), item])).values()]
+      const distinct = new Map<unknown, Item>()
+      // The earlier page is the newer one while the others are read again.
+      for (const item of all) if (!distinct.has(keyOf(item))) distinct.set(keyOf(item), item)
+      return [...distinct.values()]
     }),
     canLoadMore: computed(() => !!pages.value.at(-1)?.canLoadMore),
     loadMore,

@@ -1,8 +1,9 @@
-import { computed, ref, watch } from 'vue'
+import { computed, ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { useLoadedInput } from '@/core/ui/page/loaded-input'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { copy } from '@/core/util/records'
 import { qxaModAssignGradedEvent, type ReviewParams } from '../constants'
@@ -26,21 +27,26 @@ export function useReview() {
   const view = useView<ReviewParams>()
   const { moduleid, courseid: courseId, submitid: submitId, blindid: blindId } = view.params
   const editing = useEditing({ hasChanged: hasDataToSave })
-  const form = ref<EditedGrade>()
   const tab = ref<'submission' | 'grade'>('submission')
   let held: Promise<() => void> | undefined
 
   const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_assign.errorgetassignment' })
   const { data } = screen
   const refresh = computed(() => screen.refresh.value && refreshUnlessTyped)
+  const input = useLoadedInput(() => data.value?.grading && toEdited(data.value.grading))
+  const form = input.value
 
-  watch(data, (shown) => (form.value = shown?.grading && toEdited(shown.grading)))
   view.onDestroyed(discardDrafts)
 
-  async function read() {
+  async function read(): ReturnType<typeof readReview> {
     const assign = await assigns.getAssignment(courseId, moduleid)
     await (held ??= editing.hold(sync, itemOf({ assign, courseId })))
-    return readReview(qx, { assign, courseId, submitId, blindId })
+    const review = await readReview(qx, { assign, courseId, submitId, blindId })
+    const seen = data.value?.grading
+    if (!review.grading || !seen || !(await hasDataToSave())) return review
+    // The form keeps what was typed, and so does not show a newer grade of somebody else.
+    const { onlinetimemodified, onlinegradedat, shown } = seen
+    return { ...review, grading: { ...review.grading, onlinetimemodified, onlinegradedat, shown } }
   }
 
   function invalidate(): Promise<void> {
@@ -49,7 +55,10 @@ export function useReview() {
 
   /** A refresh fills the form anew. */
   async function refreshUnlessTyped() {
-    return (await editing.mayDrop()) && screen.refresh.value?.()
+    if (!(await editing.mayDrop())) return
+    input.markSaved()
+    await discardDrafts()
+    await screen.refresh.value?.()
   }
 
   function toEdited({ form, scale }: Grading): EditedGrade {
@@ -59,7 +68,7 @@ export function useReview() {
   async function hasDataToSave(): Promise<boolean> {
     const { details, grading } = data.value ?? {}
     if (!details || !grading?.canSave) return false
-    if (JSON.stringify(form.value) !== JSON.stringify(toEdited(grading))) return true
+    if (input.isChanged.value) return true
     return feedback.hasFeedbackDataChanged(details.assign, submitId, grading.plugins)
   }
 
@@ -93,6 +102,7 @@ export function useReview() {
       await sync.submitGradingForm(values, courseId, grading)
     }
     if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) return
+    input.markSaved()
     await discardDrafts()
     tab.value = 'submission'
     // Before the event, upon which the assignment's page synchronises. A reload holds it again.

@@ -46,7 +46,7 @@ export function requires(...subfields: string[]) {
 }
 
 function isFilled(value: unknown): boolean {
-  return Array.isArray(value) ? value.length > 0 : !!value
+  return Array.isArray(value) ? value.length > 0 : !!String(value ?? '').trim()
 }
 
 /** The attributes of a field's main control. A template's own label finds it by "[[name#id]]". */

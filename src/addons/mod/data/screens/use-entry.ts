@@ -86,7 +86,7 @@ export function useEntry() {
     isDeleted = !!deleted
     if (isDeleted) return leaveIfDeleted()
     wanted = { ...wanted, entryid: ids[0] }
-    void screen.reload({ invalidate: true })
+    void screen.loadWith(readAnew)
   }
 
   /** Under another screen it waits, because going back would close that one instead. */

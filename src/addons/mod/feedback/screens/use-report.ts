@@ -57,6 +57,9 @@ export function useReport<Answer, Row>({ read, rowsOf, keyOf }: Report<Answer, R
     return toPage(await read(feedbackId, groupId, page))
   }
 
-  const paging = usePaging(() => data.value?.page, readPage, keyOf, { retriesFailedPage: true })
+  const paging = usePaging(() => data.value?.page, readPage, keyOf, {
+    retriesFailedPage: true,
+    subject: () => data.value?.groupId,
+  })
   return { ...screen, ...paging, data, module, selectedGroup }
 }

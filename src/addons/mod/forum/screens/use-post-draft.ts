@@ -11,7 +11,7 @@ export function usePostDraft() {
   /** What to post; nothing when a field is empty, which the user is told. */
   async function read() {
     const { subject, text, files } = draft.values
-    const missing = subject ? !text && 'erroremptymessage' : 'erroremptysubject'
+    const missing = subject.trim() ? !text.trim() && 'erroremptymessage' : 'erroremptysubject'
     if (missing) return void util.showErrorModal(`qxa.mod_forum.${missing}`, true)
     return { subject, message: await draft.html('text'), files: [...files] }
   }

@@ -38,7 +38,7 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
 
   useEvent(qxaModGlossaryAddEntryEvent, ({ glossaryid, cmid }) => {
     if (glossaryid !== activity.instance?.id && cmid !== module.id) return
-    void activity.reload({ invalidate: true })
+    void activity.load({ invalidate: true })
     activity.checkCompletion()
   })
 

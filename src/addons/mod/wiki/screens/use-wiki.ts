@@ -95,7 +95,7 @@ export function useWiki(params: PageParams) {
   useEvent(qxaModWikiPageCreatedEvent, async (event) => {
     const { pageid, pagetitle } = wanted()
     if (pageid || event.pagetitle !== pagetitle || event.siteid !== qx.$qxSite.getId()) return
-    await activity.reload({ sync: true })
+    await activity.load({ sync: true })
     if (wanted().pageid !== event.pageid) return
     await wikis.logPageView(event.pageid).catch(ignore('log the view'))
   })

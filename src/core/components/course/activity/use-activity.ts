@@ -73,7 +73,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     useScreenSync(sync.service, {
       ...sync,
       shows: (item) => item.instance === instance.value?.id,
-      onChanged: () => screen.reload({ invalidate: true }),
+      onChanged: () => screen.load({ invalidate: true }),
     })
 
   const screen = useLoads(fetchData, failure, fetchFirst)
