@@ -7,8 +7,9 @@
  */
 export interface HostOperations {
   /**
-   * Opens a document or media file with its default application; shows any other file in the file
-   * manager. Takes a path or a file: URL, and returns whether either worked.
+   * Opens a read-only copy of a document or media file with its default application; shows one of any
+   * other file in the file manager, and a folder itself. Takes a path or a file: URL, and returns whether
+   * that worked.
    */
   openItem(path: string): boolean
   showInFolder(path: string): boolean

@@ -53,6 +53,7 @@ export async function startHost(options: HostOptions) {
   const secretKey = await readSecretKey(dataFolder)
   const content = new ContentSites(folder, secretKey)
   const system = new System(folder, scheme, launch)
+  await system.cleanUp().catch(ignore('delete the copies of opened files'))
   const operations = makeOperations({
     appId,
     folder,

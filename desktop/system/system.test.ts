@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs'
-import { pathToFileURL } from 'node:url'
+import { readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { Folder } from '../files/folder.ts'
 import { System } from './system.ts'
@@ -19,10 +19,40 @@ test.each([`100% #1 what${questionMark}.pdf`, 'Ünï cödé.pdf', '-e.pdf', 'a%2
     for (const item of [name, root + name, `file://${root}${name}`, address]) {
       launch.mockClear()
       expect(await system.openItem(item)).toBe(true)
-      expect(launch.mock.calls).toEqual([['xdg-open', address]])
+      const copy = pathToFileURL(`${root}opened/${name}`).href
+      expect(launch.mock.calls).toEqual([['xdg-open', copy]])
     }
   },
 )
+
+test('what a program writes into an opened file, or beside it, is never replaced or deleted', async () => {
+  const { root, launch, system } = await setUp()
+  const original = `${root}Worksheet_${'0a'.repeat(16)}.docx`
+  const open = async (content: string) => {
+    writeFileSync(original, content)
+    await system.openItem(original)
+    const copy = fileURLToPath(launch.mock.lastCall?.[1] ?? '')
+    expect(readFileSync(copy, 'utf8')).toBe(content)
+    expect(statSync(copy).mode & 0o222).toBe(0)
+    return copy
+  }
+  const files = () => readdirSync(`${root}opened`).filter((name) => !name.startsWith('.'))
+
+  const first = await open('Questions')
+  expect(first).toBe(`${root}opened/Worksheet.docx`)
+  rmSync(first)
+  writeFileSync(first, 'Questions and answers')
+  writeFileSync(`${root}opened/Essay.docx`, 'Mine')
+  await open('Questions')
+  await open('New questions')
+  await system.openItem(original)
+  expect(files()).toHaveLength(4)
+
+  rmSync(original)
+  await system.cleanUp()
+  expect(files()).toEqual(['Essay.docx', 'Worksheet.docx'])
+  expect(readFileSync(first, 'utf8')).toBe('Questions and answers')
+})
 
 test('shows a file in its folder when nothing opens it', async () => {
   const { root, launch, system } = await setUp()

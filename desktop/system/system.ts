@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Folder } from '../files/folder.ts'
+import { OpenedCopies } from '../files/opened-copies.ts'
 import { ignore } from '../log.ts'
 import { isDocumentOrMedia } from './openable-types.ts'
 import type { Launch } from './programs.ts'
@@ -55,6 +57,7 @@ function showItems(path: string): string[] {
 /** Opens files and URLs with other applications. */
 export class System {
   readonly #opener: Opener
+  readonly #copies: OpenedCopies
 
   constructor(
     private readonly folder: Folder,
@@ -64,11 +67,19 @@ export class System {
     platform = process.platform,
   ) {
     this.#opener = opener(launch, platform)
+    this.#copies = new OpenedCopies(folder)
+  }
+
+  /** Deletes what earlier runs have left for other programs. */
+  cleanUp(): Promise<void> {
+    return this.#copies.cleanUp()
   }
 
   async openItem(item: string): Promise<boolean> {
-    const path = await this.#find(item)
-    if (!path) return false
+    const original = await this.#find(item)
+    if (!original) return false
+    if ((await stat(original)).isDirectory()) return this.#opener.show(original)
+    const path = await this.#copies.make(original)
     const isOpened = isDocumentOrMedia(path) && (await this.#opener.open(pathToFileURL(path).href))
     return isOpened || this.#opener.show(path)
   }

@@ -111,8 +111,8 @@ test('the cached sheet references local files, and is never parsed as HTML', asy
   await vi.waitFor(async () => expect(await cachedSheet(qx, siteId)).toContain('filesystem:'))
   const named = (await cachedSheet(qx, siteId)).matchAll(/url\("?(.*?)"?\)/g)
   expect([...named].map(([, address]) => address)).toEqual([
-    expect.stringMatching(/^filesystem:.*logo_\w+\.svg$/),
-    expect.stringMatching(/^filesystem:.*logo_\w+\.svg#a$/),
+    expect.stringMatching(/^filesystem:.*logo_\w+\.svg\?\d+$/),
+    expect.stringMatching(/^filesystem:.*logo_\w+\.svg\?\d+#a$/),
     '#b',
     'data:,c',
     `${practiceSite.url}/theme/missing.svg`,

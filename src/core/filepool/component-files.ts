@@ -13,7 +13,7 @@ import {
   type Link,
   type PoolRecords,
 } from './records'
-import type { ComponentId, FileSummary, PoolEntry } from './types'
+import type { ComponentId, FileSummary, FileUse, PoolEntry } from './types'
 
 /** Operations on all files of a component. Without an id, they cover all its instances. */
 export class ComponentFiles {
@@ -51,9 +51,39 @@ export class ComponentFiles {
     return fileIds.length ? true : Promise.reject()
   }
 
+  /** Removes the files that nothing else uses. */
   async removeAll(siteId: string, component: string, componentId?: ComponentId): Promise<void> {
     const fileIds = await this.#fileIds(siteId, component, componentId)
-    await Promise.all(fileIds.map((fileId) => this.remove({ siteId, fileId })))
+    await Promise.all(
+      fileIds.map(async (fileId) => {
+        const file = { siteId, fileId }
+        const uses = await this.records.usesOf(file)
+        const ended = uses.filter((use) => isUseOf(use, component, componentId))
+        await (ended.length < uses.length ? this.records.unlink(file, ended) : this.remove(file))
+      }),
+    )
+  }
+
+  /** What uses the files that a site's records list and the disk has lost, such as to a clean-up by hand. */
+  async findUsesOfLostFiles(siteId: string): Promise<FileUse[]> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const entries = await db.getAll<PoolEntry>(qxFilepoolStore)
+    const places = entries.map(({ fileId, path }) => ({
+      fileId,
+      ...getFileAndDirectoryFromPath(path),
+    }))
+    // One listing for a folder takes less than a question for each file.
+    const lost = [...Map.groupBy(places, ({ directory }) => directory)].map(
+      async ([directory, files]) => {
+        const contents = this.qx.$qxFS.getDirectoryContents(directory).catch(ignoreMissing)
+        const names = new Set((await contents)?.map(({ name }) => name))
+        return files.filter(({ name }) => !names.has(name))
+      },
+    )
+    const files = (await Promise.all(lost)).flat()
+    return (
+      await Promise.all(files.map(({ fileId }) => this.records.usesOf({ siteId, fileId })))
+    ).flat()
   }
 
   /** Removes a file with its record and links, whoever uses it. */
@@ -117,6 +147,12 @@ export class ComponentFiles {
       directory = getFileAndDirectoryFromPath(directory).directory
     }
   }
+}
+
+/** Without an id, any instance of the component will do. */
+export function isUseOf(use: FileUse, component: string, componentId?: ComponentId): boolean {
+  const isInstance = componentId === undefined || use.componentId === fixComponentId(componentId)
+  return use.component === component && isInstance
 }
 
 /** Whether there is no way to detect a newer version of the file. */

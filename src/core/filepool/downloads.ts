@@ -1,10 +1,11 @@
 import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { TransferError } from '@/core/files/errors'
 import { guessExtensionFromUrl } from '@/core/files/mime'
 import type { DownloadedFile } from '@/core/sites/calls/transfers'
 import type { TransferProgress } from '@/core/sites/types'
-import { limitTo } from '@/core/util/promises'
+import { limitTo, settleAll } from '@/core/util/promises'
 import { getFileDownloadId } from './ids'
 import { maxLimitedDuration } from './limits'
 import { isOutdated, type PoolRecords } from './records'
@@ -20,10 +21,10 @@ const maxTransfers = 4
 export class Downloads {
   readonly #running = new Map<
     string,
-    { download: Download } & Pick<WantedFile, 'revision' | 'maxBytes'>
+    { download: Download } & Pick<WantedFile, 'siteId' | 'fileId' | 'revision' | 'maxBytes'>
   >()
-  /** LIFO: a user may be waiting for the newest request, while packages take long anyway. */
-  readonly #limit = limitTo(maxTransfers, 'latest')
+  /** By account. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
+  readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
   /** The limits that downloads exceeded. Each text that shows the file would ask for it again. */
   readonly #exceeded = new Map<string, number>()
 
@@ -45,7 +46,9 @@ export class Downloads {
     const pooled = isUsable && (await this.records.findOnDisk(entry, wanted.path))
     try {
       if (!pooled) this.records.emit(wanted, { action: 'downloading' })
-      const address = pooled ? pooled.toURL() : await this.fetch(wanted, entry).onProgress(report)
+      const address = pooled
+        ? this.records.addressOf(pooled, entry)
+        : await this.fetch(wanted, entry).onProgress(report)
       if (use)
         await this.records.link(wanted, [use]).catch(ignore('link the file to its component'))
       this.records.emit(wanted, { action: 'download', success: true })
@@ -79,16 +82,26 @@ export class Downloads {
         return this.fetch(wanted, entry).onProgress(report)
       })
     }
-    const download: Download = new Job((report) =>
-      this.#limit(() => this.#downloadAndSave(wanted, path, report))
+    const download: Download = new Job((report, signal) =>
+      this.#limitOf(wanted.siteId)(() => this.#downloadAndSave(wanted, path, report, signal))
         .catch(async (failure) => {
           await this.#removeOrphanedFolder(wanted.siteId).catch(ignore('remove an orphaned folder'))
           throw failure
         })
         .finally(() => this.#running.delete(id)),
     )
-    this.#running.set(id, { download, revision: wanted.revision, maxBytes: wanted.maxBytes })
+    const { siteId, fileId, revision, maxBytes } = wanted
+    this.#running.set(id, { download, siteId, fileId, revision, maxBytes })
     return download
+  }
+
+  /** Ends a site's downloads, by default all of them. Resolves once none of them writes any more. */
+  async cancel(siteId: string, fileIds?: string[]): Promise<void> {
+    const ended = [...this.#running.values()].filter(
+      (running) => running.siteId === siteId && (fileIds?.includes(running.fileId) ?? true),
+    )
+    for (const { download } of ended) download.abort()
+    await settleAll(ended.map(({ download }) => download))
   }
 
   /** The download of a file that is under way, if any. */
@@ -96,14 +109,27 @@ export class Downloads {
     return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))?.download
   }
 
-  async #downloadAndSave(wanted: WantedFile, path: string, report: Report): Promise<string> {
+  #limitOf(siteId: string) {
+    const limit = this.#limits.get(siteId) ?? limitTo(maxTransfers, 'latest')
+    this.#limits.set(siteId, limit)
+    return limit
+  }
+
+  async #downloadAndSave(
+    wanted: WantedFile,
+    path: string,
+    report: Report,
+    signal: AbortSignal,
+  ): Promise<string> {
+    if (signal.aborted) throw new TransferError(TransferError.ABORT_ERR)
     const { siteId, fileId, url, revision, timemodified, isexternalfile, repositorytype } = wanted
-    const file = await this.#transfer(wanted, path, report)
+    const file = await this.#transfer(wanted, path, report, signal)
     const entry = {
       fileId,
       url,
       downloaded: Date.now(),
-      stale: false,
+      // In doubt it is fetched again when it is next needed.
+      stale: file.isDoubtful,
       revision,
       timemodified,
       isexternalfile,
@@ -120,7 +146,7 @@ export class Downloads {
         await this.qx.$qxFS.removeFile(file.path).catch(ignore('remove an orphaned file'))
       throw error
     }
-    return file.toURL()
+    return this.records.addressOf(file, entry)
   }
 
   /** A download that outlasts its account creates the account's folder again. */
@@ -130,12 +156,18 @@ export class Downloads {
     await files.removeDir(files.getSiteFolder(siteId))
   }
 
-  async #transfer(wanted: WantedFile, path: string, report: Report): Promise<DownloadedFile> {
+  async #transfer(
+    wanted: WantedFile,
+    path: string,
+    report: Report,
+    signal: AbortSignal,
+  ): Promise<DownloadedFile> {
     const address = await this.#findAddress(wanted)
-    const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path)
+    const transfer = this.qx.$qxWS.downloadFile(address, path, !wanted.path, wanted)
     // Otherwise the request can hang for minutes, even after the connection is back.
     const end = () => transfer.abort()
     addEventListener('offline', end)
+    signal.addEventListener('abort', end)
     const { maxBytes = Infinity } = wanted
     let isExceeded = false
     const giveUp = () => {
@@ -155,10 +187,13 @@ export class Downloads {
       const latest = await this.#findAddress(wanted).catch(
         ignore('renew the address of a download', () => address),
       )
-      return latest === address ? Promise.reject(error) : this.#transfer(wanted, path, report)
+      return latest === address
+        ? Promise.reject(error)
+        : this.#transfer(wanted, path, report, signal)
     } finally {
       clearTimeout(timer)
       removeEventListener('offline', end)
+      signal.removeEventListener('abort', end)
     }
   }
 

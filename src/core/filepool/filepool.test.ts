@@ -42,8 +42,8 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** The queue holds a Web Lock for as long as it runs. */
-const queueHasStopped = () => navigator.locks.request(qxFilepoolQueueStore, () => {})
+/** An account's queue holds a Web Lock for as long as it runs. */
+const queueHasStopped = () => navigator.locks.request(`${qxFilepoolQueueStore}:${siteId}`, () => {})
 
 function goOffline() {
   return vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
@@ -415,6 +415,104 @@ test('removing a package also removes its folder', async () => {
   expect(left.map(({ name }) => name)).toEqual([expect.stringMatching(/^pond_/)])
   await expect(pool.componentHasFiles(siteId, component, 3)).rejects.toBeUndefined()
   expect(await pool.componentHasFiles(siteId, component)).toBe(true)
+})
+
+test('a file that another component uses stays when one lets go of it', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  await pool.downloadUrl(siteId, fileurl, false, component, 1)
+  await pool.downloadUrl(siteId, fileurl, false, 'qxaModForum', 1)
+  await pool.removeFilesByComponent(siteId, component, 1)
+  await expect(pool.componentHasFiles(siteId, component, 1)).rejects.toBeUndefined()
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('downloaded')
+  await pool.removeFilesByComponent(siteId, 'qxaModForum')
+  expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('notdownloaded')
+})
+
+test.each([
+  ['a site', () => pool.removeAllFiles(siteId)],
+  ['a package', () => pool.removeFilesByComponent(siteId, component, 5)],
+])(
+  'deleting the files of %s ends its downloads, which are never complete then',
+  async (_of, remove) => {
+    const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
+    await student.practice.fault({ on: 'pond.mp3', hold: true })
+    // As an activity does that also reads from the site.
+    await pool.storePackageStatus(siteId, component, 5, 'downloading')
+    const arrived = pool.addFilesToQueueByUrl(siteId, list, component, 5)
+    await vi.waitFor(async () => expect(await student.downloadsOf('pond.mp3')).toBe(1))
+    await remove()
+    await expect(arrived).rejects.toBeUndefined()
+    await pool.storePackageStatus(siteId, component, 5, 'downloaded', 1, 1)
+    expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('notdownloaded')
+
+    const db = await pool.getSiteDb(siteId)
+    expect(await db.count(qxFilepoolStore)).toBe(0)
+    expect(await db.count(qxFilepoolLinksStore)).toBe(0)
+    const folder = pool.getFilepoolFolderPath(siteId)
+    expect(await files.getDirectorySize(folder).catch(() => 0)).toBe(0)
+
+    await student.practice.clearFaults()
+    await pool.prefetchPackage(siteId, list, component, 5)
+    expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('downloaded')
+  },
+)
+
+test('a package of which the disk has lost a file does not count as downloaded', async () => {
+  const list = ['Checklist.pdf', 'cells.jpg'].map(student.file)
+  await pool.downloadPackage(siteId, list, component, 1)
+  await pool.downloadPackage(siteId, [list[0]], component, 2)
+  await files.removeFile(await pool.getFilePathByUrl(siteId, list[1].fileurl))
+  expect(await pool.getFileStateByUrl(siteId, list[1].fileurl)).toBe('notdownloaded')
+  await pool.checkFiles(siteId)
+  expect(await pool.getPackageCurrentStatus(siteId, component, 1)).toBe('notdownloaded')
+  expect(await pool.getPackageCurrentStatus(siteId, component, 2)).toBe('downloaded')
+})
+
+test('a page in place of a file leaves the copy that was there', async () => {
+  const listed = student.file('Checklist.pdf')
+  const get = () =>
+    pool.downloadUrl(siteId, listed.fileurl, false, component, 1, 0, undefined, listed)
+  const { size } = await files.getMetadataFromPath(await get())
+  await pool.invalidateFileByUrl(siteId, listed.fileurl)
+  const page = '<title>Hotel Wi-Fi</title><p>Accept our terms</p>'
+  await student.practice.fault({ on: 'Checklist.pdf', status: 200, page })
+  await expect(get()).rejects.toMatchObject({ code: TransferError.NO_ANSWER })
+  expect(
+    (await files.getMetadataFromPath(await pool.getFilePathByUrl(siteId, listed.fileurl))).size,
+  ).toBe(size)
+  expect(await pool.getFileStateByUrl(siteId, listed.fileurl)).toBe('outdated')
+})
+
+test('a new version of a file has a new local URL', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const first = await pool.downloadUrl(siteId, fileurl)
+  expect(await pool.getUrlByUrl(siteId, fileurl)).toBe(first)
+  await pool.invalidateFileByUrl(siteId, fileurl)
+  const image = new Image()
+  image.src = await pool.downloadUrl(siteId, fileurl)
+  expect(image.src).not.toBe(first)
+  await image.decode()
+})
+
+test('a slow site holds up no other account', async () => {
+  const other = await signInStudent(qx)
+  await student.practice.fault({ on: 'pluginfile', hold: true })
+  const names = ['pond.jpg', 'cells.jpg', 'Checklist.pdf', 'pond.mp3', 'peas.csv']
+  const slow = names.map((name) => pool.downloadUrl(siteId, student.file(name).fileurl))
+  const queued = pool.addToQueueByUrl(siteId, student.file('Sheet 1.pdf').fileurl)
+  await vi.waitFor(async () => expect(await student.downloadsOf('pond.mp3')).toBe(1))
+  await pool.addToQueueByUrl(other.siteId, other.file('pond.jpg').fileurl)
+  await student.practice.clearFaults()
+  await Promise.all([...slow, queued])
+})
+
+test('a refused file does not pause the queue while the site fails', async () => {
+  await student.practice.fault({ on: 'pond.jpg', status: 403 })
+  await student.practice.fault({ on: 'core_site_get_info', status: 503 })
+  await expect(
+    pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl),
+  ).rejects.toBeUndefined()
+  await pool.addToQueueByUrl(siteId, student.file('cells.jpg').fileurl)
 })
 
 test('a package cannot write outside its folder', async () => {

@@ -9,11 +9,11 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import type { DBHandle } from '@/core/database'
-import { ignoreLost } from '@/core/files/errors'
+import { ignoreLost, ignoreMissing } from '@/core/files/errors'
 import { noteFailure } from '@/core/sites/fresh-view'
 import type { TransferProgress } from '@/core/sites/types'
 import { allPromises } from '@/core/util/promises'
-import { ComponentFiles, isFileUpdateUnknown } from './component-files'
+import { ComponentFiles, isFileUpdateUnknown, isUseOf } from './component-files'
 import { Downloads } from './downloads'
 import * as ids from './ids'
 import { LazyAddresses } from './lazy-addresses'
@@ -22,7 +22,7 @@ import { Migration } from './migration'
 import { PackageDownloads } from './package-download'
 import { PackageStatuses } from './package-status'
 import { DownloadQueue } from './queue'
-import { PoolRecords, isOutdated, qxFilepoolStore } from './records'
+import { PoolRecords, isOutdated, qxFilepoolLinksStore, qxFilepoolStore } from './records'
 import type {
   ComponentId,
   ContentFile,
@@ -31,6 +31,7 @@ import type {
   FileSummary,
   FileUse,
   PackageProgress,
+  QueueItem,
 } from './types'
 
 /**
@@ -168,7 +169,7 @@ export class Filepool {
     const wanted = await this.#records.want(siteId, url, timemodified, filePath)
     if (await this.#queue.isUnderWay(wanted)) return qxCoreDownloading
     const entry = await this.#records.find(wanted)
-    if (!entry) return qxCoreNotDownloaded
+    if (!entry || !(await this.#records.findOnDisk(entry))) return qxCoreNotDownloaded
     return isOutdated(entry, wanted) ? qxCoreOutdated : qxCoreDownloaded
   }
 
@@ -189,7 +190,10 @@ export class Filepool {
 
   /** The local URL of a pooled file. */
   async getInternalUrlByUrl(siteId: string, url: string): Promise<string> {
-    return (await this.qx.$qxFS.getFile(await this.getFilePathByUrl(siteId, url))).toURL()
+    const file = await this.#records.identify(siteId, url)
+    const entry = await this.#records.find(file)
+    const found = await this.qx.$qxFS.getFile(this.#records.pathOf(file, entry))
+    return this.#records.addressOf(found, entry)
   }
 
   /** The local URL of the folder named after a URL's file id. */
@@ -300,7 +304,7 @@ export class Filepool {
 
   /** Starts the queue if it is idle and able to run. */
   checkQueueProcessing() {
-    this.#queue.start()
+    void this.#queue.start()
   }
 
   getFilesByComponent(
@@ -329,13 +333,41 @@ export class Filepool {
     await this.#files.remove(await this.#records.identify(siteId, url))
   }
 
-  /** Also removes files that other components share. */
-  removeFilesByComponent(
+  /** Ends a component's downloads, and removes the files that no other component uses. */
+  async removeFilesByComponent(
     siteId: string,
     component: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    return this.#files.removeAll(siteId, component, componentId)
+    await this.#statuses.abandon(siteId, component, componentId)
+    const isItsOwn = ({ links }: QueueItem) =>
+      !!links.length && links.every((use) => isUseOf(use, component, componentId))
+    const cancelled = await this.#queue.cancel(siteId, isItsOwn)
+    const fileIds = cancelled.map(({ fileId }) => fileId)
+    await this.#downloads.cancel(siteId, fileIds)
+    await this.#files.removeAll(siteId, component, componentId)
+  }
+
+  /** Ends a site's downloads, and deletes its files with all records of them. */
+  async removeAllFiles(siteId: string): Promise<void> {
+    await this.#statuses.abandon(siteId)
+    await this.#queue.cancel(siteId, () => true)
+    await this.#downloads.cancel(siteId)
+    // Records first: a file that then fails to delete is simply downloaded again.
+    const db = await this.getSiteDb(siteId)
+    await Promise.all([db.removeAll(qxFilepoolStore), db.removeAll(qxFilepoolLinksStore)])
+    await this.#statuses.clearAllPackagesStatus(siteId)
+    await this.qx.$qxFS.removeDir(this.getFilepoolFolderPath(siteId)).catch(ignoreMissing)
+  }
+
+  /** Packages do not count as downloaded when the disk has lost some of their files. */
+  async checkFiles(siteId: string): Promise<void> {
+    if (!this.qx.$qxFS.isAvailable()) return
+    for (const { component, componentId } of await this.#files.findUsesOfLostFiles(siteId)) {
+      const owner = [siteId, component, componentId] as const
+      const status = await this.getPackageCurrentStatus(...owner)
+      if (status === qxCoreDownloaded) await this.storePackageStatus(...owner, qxCoreNotDownloaded)
+    }
   }
 
   /** Marks a file as stale, so that it is downloaded again when it is next needed. */

@@ -1,5 +1,6 @@
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import { qxCoreEventOnlineStatusChanged } from '@/core/events'
+import { qxCoreEventLogin, qxCoreEventOnlineStatusChanged } from '@/core/events'
 import { Filepool } from './filepool'
 import { queueStore } from './queue-items'
 import { siteStores } from './records'
@@ -9,7 +10,7 @@ export type * from './types'
 /** Milliseconds after start-up or a reconnect before the queue resumes. */
 const queueDelay = 1000
 
-/** Runs the download queue whenever there is a connection. */
+/** Runs the download queue whenever there is a connection, and looks for lost files at each login. */
 export const filepool: Module = {
   name: 'qx.core.filepool',
   services: { $qxFilepool: Filepool },
@@ -24,6 +25,10 @@ export const filepool: Module = {
       startSoon()
       // Any connection loss stops the queue, even one too short to trigger the status event.
       addEventListener('online', startSoon)
+    })
+    qx.$qxEvents.on(qxCoreEventLogin, () => {
+      const siteId = qx.$qxSitesManager.getCurrentSite()?.getId()
+      if (siteId) qx.$qxFilepool.checkFiles(siteId).catch(ignore('look for lost files'))
     })
     qx.$qxEvents.on(qxCoreEventOnlineStatusChanged, (isOnline) => {
       if (isOnline) start()

@@ -36,7 +36,7 @@ export class LazyAddresses {
     const entry = (await this.records.find(wanted)) ?? (await this.migration.restoreOldFile(wanted))
     const isUsable = !!entry && (!isOnline || !isOutdated(entry, wanted))
     const pooled = isUsable && (await this.records.findOnDisk(entry))
-    if (pooled) return pooled.toURL()
+    if (pooled) return this.records.addressOf(pooled, entry)
 
     this.#fetchLater(wanted, use, rules, isUsable).catch(ignore('queue a file'))
     return isOnline || !isUsable ? onlineAddress : Promise.reject()

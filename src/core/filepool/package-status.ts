@@ -9,6 +9,7 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
+import type { DBHandle } from '@/core/database'
 import { fixComponentId, getPackageId } from './ids'
 import { qxFilepoolPackagesStore } from './records'
 import type { ComponentId, PackageRecord } from './types'
@@ -29,6 +30,9 @@ const statusesByWeight: PackageStatus[] = [
  * always triggers the event, even when it is unchanged.
  */
 export class PackageStatuses {
+  /** The running downloads of which files were deleted meanwhile, so that they will never be complete. */
+  readonly #abandoned = new Set<string>()
+
   constructor(private readonly qx: Services) {}
 
   /**
@@ -38,10 +42,15 @@ export class PackageStatuses {
     siteId: string,
     component: string,
     componentId: ComponentId | undefined,
-    status: PackageStatus,
+    given: PackageStatus,
     revision?: Revision,
     timemodified?: number,
   ): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const run = nameRun(db, getPackageId(component, componentId))
+    const isAbandoned = given === qxCoreDownloaded && this.#abandoned.has(run)
+    const status = isAbandoned ? qxCoreNotDownloaded : given
+    if (isAbandoned || given === qxCoreDownloading) this.#abandoned.delete(run)
     const stored = await this.#find(siteId, component, componentId)
     const record: PackageRecord = {
       id: getPackageId(component, componentId),
@@ -62,11 +71,21 @@ export class PackageStatuses {
             previousdownloadtime: stored?.previousdownloadtime,
           }),
     }
-    if (stored?.status !== status) {
-      const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-      await db.insert(qxFilepoolPackagesStore, record)
-    }
+    if (stored?.status !== status) await db.insert(qxFilepoolPackagesStore, record)
     this.#announce(siteId, record)
+  }
+
+  /** Keeps the running downloads of a site, or those of a component, from counting as complete. */
+  async abandon(siteId: string, component?: string, componentId?: ComponentId): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const records = await db.getAll<PackageRecord>(qxFilepoolPackagesStore)
+    for (const record of records) {
+      const isMeant =
+        (component === undefined || record.component === component) &&
+        (componentId === undefined || record.componentId === fixComponentId(componentId))
+      if (isMeant && record.status === qxCoreDownloading)
+        this.#abandoned.add(nameRun(db, record.id))
+    }
   }
 
   /** The status, compared against the site's current revision and modification time. */
@@ -228,6 +247,11 @@ export class PackageStatuses {
       status,
     })
   }
+}
+
+/** Package ids repeat from one account to the next. */
+function nameRun(db: DBHandle, packageId: string): string {
+  return `${db.getName()}:${packageId}`
 }
 
 /**

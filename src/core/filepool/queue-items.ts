@@ -1,27 +1,33 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { StoreSchema } from '@/core/database'
+import type { Condition, StoreSchema } from '@/core/database'
 import { promiseWorks } from '@/core/util/promises'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
 
 export const qxFilepoolQueueStore = 'files_queue'
 
+/** The index that keeps each account's items together, in their order. */
+const accountOrder = 'accountOrder'
+
 export const queueStore: StoreSchema = {
   name: qxFilepoolQueueStore,
   keyPath: ['siteId', 'fileId'],
-  indexes: [{ name: 'sortorder' }],
+  indexes: [{ name: accountOrder, keyPath: ['siteId', 'sortorder'] }],
 }
 
-/** A key that sorts before every item's. */
+type Range = Condition extends [string, ...infer Rest] ? Rest : never
+
+/** Keys that sort before and after every item's. */
 const start: [] = []
+const end = [[]]
 
 /** The persisted download queue, shared by all sites. */
 export class QueueItems {
   /**
-   * A hint for the cursor: IndexedDB has to skip deleted entries, so a scan from the start gets
+   * Hints for the cursor, by account: IndexedDB has to skip deleted entries, so a scan from the start gets
    * slower with every item the store has held.
    */
-  #headHint: QueueItem['sortorder'] | [] = start
+  readonly #headHints = new Map<string, QueueItem['sortorder']>()
 
   constructor(private readonly qx: Services) {}
 
@@ -32,7 +38,8 @@ export class QueueItems {
 
   async save(item: QueueItem): Promise<void> {
     await this.#db.insert(qxFilepoolQueueStore, item)
-    if (indexedDB.cmp(item.sortorder, this.#headHint) < 0) this.#headHint = start
+    const hint = this.#headHints.get(item.siteId)
+    if (hint && indexedDB.cmp(item.sortorder, hint) < 0) this.#headHints.delete(item.siteId)
   }
 
   /** Resolves to whether it was removed. */
@@ -40,24 +47,44 @@ export class QueueItems {
     return promiseWorks(this.#db.remove(qxFilepoolQueueStore, [siteId, fileId]))
   }
 
-  /** The next item, skipping the given sites. */
-  async first(pausedSites: Set<string>): Promise<QueueItem | undefined> {
-    const findFrom = async (key: QueueItem['sortorder'] | []) => {
-      const limit = pausedSites.size ? undefined : 1
-      const items = this.#db.query<QueueItem>(
-        qxFilepoolQueueStore,
-        ['sortorder', '>=', key],
-        undefined,
-        false,
-        limit,
-      )
-      return (await items.catch(ignore('read the queue')))?.find(
-        ({ siteId }) => !pausedSites.has(siteId),
-      )
+  /** The accounts with queued files. */
+  async accounts(): Promise<string[]> {
+    const found: string[] = []
+    for (;;) {
+      const last = found.at(-1)
+      const [item] = await this.#query(['>', last === undefined ? start : [last, end]], 1)
+      if (!item) return found
+      found.push(item.siteId)
     }
-    const item = (await findFrom(this.#headHint)) ?? (await findFrom(start))
-    this.#headHint = item?.sortorder ?? start
+  }
+
+  async next(siteId: string): Promise<QueueItem | undefined> {
+    const hint = this.#headHints.get(siteId)
+    const item =
+      (hint && (await this.#from(siteId, hint, 1))[0]) ?? (await this.#from(siteId, start, 1))[0]
+    if (item) this.#headHints.set(siteId, item.sortorder)
+    else this.#headHints.delete(siteId)
     return item
+  }
+
+  all(siteId: string): Promise<QueueItem[]> {
+    return this.#from(siteId, start)
+  }
+
+  #from(siteId: string, key: QueueItem['sortorder'] | [], limit?: number): Promise<QueueItem[]> {
+    return this.#query(['>=', [siteId, key], '<', [siteId, end]], limit)
+  }
+
+  async #query(range: Range, limit?: number): Promise<QueueItem[]> {
+    const condition: Condition = [accountOrder, ...range]
+    const items = this.#db.query<QueueItem>(
+      qxFilepoolQueueStore,
+      condition,
+      undefined,
+      false,
+      limit,
+    )
+    return (await items.catch(ignore('read the queue'))) ?? []
   }
 
   get #db() {
@@ -76,10 +103,11 @@ export function order(item: Omit<QueueItem, 'sortorder'>): QueueItem {
 /** Merges another request for the file into its item. Omitted values are kept. */
 export function mergeRequest(
   item: QueueItem,
-  { revision, url, timemodified, path, isexternalfile, repositorytype, maxBytes }: WantedFile,
+  wanted: WantedFile,
   use: FileUse | undefined,
   priority: number,
 ): QueueItem {
+  const { revision, url, timemodified, path, isexternalfile, repositorytype, maxBytes } = wanted
   const isLinked = item.links.some(
     (link) => link.component === use?.component && link.componentId === use.componentId,
   )
@@ -91,6 +119,8 @@ export function mergeRequest(
     maxBytes: item.maxBytes && maxBytes && Math.max(item.maxBytes, maxBytes),
     isexternalfile,
     repositorytype,
+    filesize: wanted.filesize ?? item.filesize,
+    mimetype: wanted.mimetype ?? item.mimetype,
     priority: Math.max(item.priority, priority),
     links: use && !isLinked ? [...item.links, use] : item.links,
   })

@@ -1,10 +1,19 @@
 import { ignore, logFailure } from '@/kernel/log'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
+import {
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventQueueEmpty,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventSiteUpdated,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+} from '@/core/events'
 import { TransferError } from '@/core/files/errors'
+import type { Site } from '@/core/sites/site'
 import type { TransferProgress } from '@/core/sites/types'
-import { limitTo, promiseWorks } from '@/core/util/promises'
+import { limitTo } from '@/core/util/promises'
 import type { Downloads } from './downloads'
 import {
   QueueItems,
@@ -22,6 +31,15 @@ interface Failure {
   reason: unknown
 }
 
+/** The states of an account in which the site refuses everything. */
+const accountEvents = [
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+] as const
+
 /** The job shared by all callers that wait for one file. */
 interface Waiter {
   item: QueueItem
@@ -32,9 +50,9 @@ interface Waiter {
 }
 
 /**
- * Downloads files one at a time while online. The queue is persisted, the waiters are not. Windows
- * share the queue through a Web Lock. There is no pause between files, because timers in a
- * background tab are throttled to a second.
+ * Downloads each account's files one at a time while online, so that a slow site holds up no other. The
+ * queue is persisted, the waiters are not. Windows share an account's queue through a Web Lock. There is no
+ * pause between files, because timers in a background tab are throttled to a second.
  */
 export class DownloadQueue {
   readonly #items: QueueItems
@@ -46,7 +64,7 @@ export class DownloadQueue {
   readonly #waiters = new Map<string, Waiter>()
   /** Sites whose downloads wait for a new login. */
   readonly #pausedSites = new Set<string>()
-  #isWorking = false
+  readonly #workingSites = new Set<string>()
   #latestAdded = 0
 
   constructor(
@@ -77,9 +95,21 @@ export class DownloadQueue {
       return { waiter: this.#wait(item), isNew: !known }
     })
     // Also for a known item: another window may have queued it, and cannot settle this waiter.
-    this.start()
+    this.#startSite(wanted.siteId)
     if (isNew) this.records.emit(wanted, { action: 'downloading' })
     await waiter.outcome.onProgress(report)
+  }
+
+  /** Drops the queued files of a site that match, also those that are just being added. */
+  cancel(siteId: string, matches: (item: QueueItem) => boolean): Promise<QueueItem[]> {
+    return this.#serially(async () => {
+      const dropped = (await this.#items.all(siteId)).filter(matches)
+      for (const item of dropped) {
+        await this.#items.remove(item)
+        this.#announce(item, { reason: undefined })
+      }
+      return dropped
+    })
   }
 
   /** Whether a file waits here or is being downloaded. */
@@ -99,22 +129,34 @@ export class DownloadQueue {
     this.downloads.findRunning(wanted, await this.records.find(wanted))?.onProgress(report)
   }
 
-  /** Starts processing, unless the queue is running already or cannot run. */
-  start() {
-    if (this.#isWorking || !this.#canWork()) return
-    this.#isWorking = true
-    void navigator.locks.request(qxFilepoolQueueStore, () => this.#work())
+  /** Starts processing what is queued, unless that cannot be done now. */
+  async start(): Promise<void> {
+    if (!this.#canWork()) return
+    const awaited = [...this.#waiters.values()].map(({ item }) => item.siteId)
+    const sites = new Set([...(await this.#items.accounts()), ...awaited])
+    for (const siteId of sites) this.#startSite(siteId)
+    if (!sites.size) this.#announceEmpty()
   }
 
-  async #work(): Promise<void> {
+  #startSite(siteId: string) {
+    if (this.#workingSites.has(siteId) || !this.#canWork()) return
+    this.#workingSites.add(siteId)
+    void navigator.locks.request(`${qxFilepoolQueueStore}:${siteId}`, () => this.#work(siteId))
+  }
+
+  async #work(siteId: string): Promise<void> {
     let isEmpty = false
     while (this.#canWork()) {
-      const item = await this.#next()
+      const item = await this.#next(siteId)
       isEmpty = !item
       if (!item || !(await this.#process(item))) break
     }
-    this.#isWorking = false
-    if (isEmpty) this.qx.$qxEvents.trigger(qxCoreEventQueueEmpty)
+    this.#workingSites.delete(siteId)
+    if (isEmpty) this.#announceEmpty()
+  }
+
+  #announceEmpty() {
+    if (!this.#workingSites.size) this.qx.$qxEvents.trigger(qxCoreEventQueueEmpty)
   }
 
   #canWork(): boolean {
@@ -125,12 +167,13 @@ export class DownloadQueue {
    * The next stored item, or else one that another window has dequeued but is still awaited here.
    * Serialised with `add`, so that a file added as the queue runs empty restarts it.
    */
-  #next(): Promise<QueueItem | undefined> {
+  #next(siteId: string): Promise<QueueItem | undefined> {
     return this.#serially(async () => {
-      const item = await this.#items.first(this.#pausedSites)
+      if (this.#pausedSites.has(siteId)) return undefined
+      const item = await this.#items.next(siteId)
       if (item) return item
       const awaited = [...this.#waiters.values()].map(({ item }) => item)
-      return awaited.find(({ siteId }) => !this.#pausedSites.has(siteId))
+      return awaited.find((item) => item.siteId === siteId)
     }, true)
   }
 
@@ -146,20 +189,36 @@ export class DownloadQueue {
       if (!this.#canWork()) return false
       const { code, http_status } = (error ?? {}) as Partial<TransferError>
       if (http_status === httpForbidden && site) {
-        // With an expired token, this call also triggers the login prompt.
-        const isTokenValid = await promiseWorks(site.fetchSiteInfo())
+        const needsUser = await this.#needsUser(site)
         // A login meanwhile has renewed the token, so the item gets another try.
         if (site.getToken() !== token) return true
-        if (!isTokenValid) {
+        if (needsUser) {
           this.#pauseUntilLogin(item.siteId)
           return true
         }
       }
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, { reason: error })
       this.#announce(item, { reason: error })
-      return false
+      // What was cancelled is no longer queued. Any other item waits for the next start.
+      return !(await this.#items.find(item))
     }
     return this.#finish(item)
+  }
+
+  /**
+   * Whether the account gets no files until its user has done something, such as signing in again; asking
+   * for it also prompts for that. A site that does not answer says nothing.
+   */
+  async #needsUser(site: Site): Promise<boolean> {
+    let needsUser = false
+    const observers = accountEvents.map((event) =>
+      this.qx.$qxEvents.on(event, (data) => {
+        needsUser ||= (typeof data === 'string' ? data : data.siteid) === site.getId()
+      }),
+    )
+    await site.fetchSiteInfo().catch(ignore('ask for the state of the account'))
+    for (const observer of observers) observer.off()
+    return needsUser
   }
 
   #pauseUntilLogin(siteId: string) {
@@ -168,7 +227,7 @@ export class DownloadQueue {
       if (updated !== siteId) return
       observer.off()
       this.#pausedSites.delete(siteId)
-      this.start()
+      this.#startSite(siteId)
     })
   }
 

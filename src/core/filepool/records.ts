@@ -56,7 +56,7 @@ export class PoolRecords {
     url: string,
     timemodified = 0,
     path?: string,
-    { isexternalfile, repositorytype }: FileOptions = {},
+    { isexternalfile, repositorytype, filesize, mimetype }: FileOptions = {},
   ): Promise<WantedFile> {
     const { file, isOwn } = await this.#locate(siteId, url)
     return {
@@ -65,6 +65,8 @@ export class PoolRecords {
       path: path || undefined,
       isexternalfile,
       repositorytype,
+      filesize,
+      mimetype,
       maxBytes: isOwn ? undefined : qxFilepoolWifiDownloadThreshold,
     }
   }
@@ -115,10 +117,14 @@ export class PoolRecords {
   async forget(file: FileKey): Promise<void> {
     const { siteId, fileId } = file
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    const links = (await this.usesOf(file)).map(({ component, componentId }) =>
-      db.remove(qxFilepoolLinksStore, [fileId, component, componentId]),
-    )
-    await Promise.all([db.remove(qxFilepoolStore, fileId), ...links])
+    const unlinked = this.usesOf(file).then((uses) => this.unlink(file, uses))
+    await Promise.all([db.remove(qxFilepoolStore, fileId), unlinked])
+  }
+
+  async unlink({ siteId, fileId }: FileKey, uses: FileUse[]): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const keys = uses.map(({ component, componentId }) => [fileId, component, componentId])
+    await db.removeEach(qxFilepoolLinksStore, keys)
   }
 
   folder(siteId: string): string {
@@ -140,6 +146,11 @@ export class PoolRecords {
     if (wantedPath !== entry.path) return undefined
     // Only "not found" means that the file is lost; other errors propagate.
     return this.qx.$qxFS.getFile(entry.path).catch(ignoreMissing)
+  }
+
+  /** The local URL of a pooled file. Each download has its own, as a page shows an image that it has again. */
+  addressOf(file: FileEntry, entry: PoolEntry | undefined): string {
+    return entry ? `${file.toURL()}?${entry.downloaded}` : file.toURL()
   }
 
   emit({ siteId, fileId }: FileKey, event: FileEvent) {

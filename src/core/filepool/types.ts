@@ -1,4 +1,5 @@
 import type { PackageStatus } from '@/core/constants'
+import type { ListedFile } from '@/core/sites/calls/received-file'
 import type { TransferProgress } from '@/core/sites/types'
 
 /** The instance of a component that uses a file, such as a course module's id. */
@@ -9,24 +10,24 @@ export interface ContentFile extends FileOptions {
   filename?: string
   /** The folder within the list, "/" for its root. */
   filepath?: string
-  /** Bytes. */
-  filesize?: number
   /** The address; some lists call it `url`. */
   fileurl?: string
   url?: string
   /** Seconds. */
   timemodified?: number
-  mimetype?: string
   /** "file" for what can be downloaded of a module's contents. */
   type?: string
 }
 
 /** Metadata that is stored with a file and does not affect its download. */
-export interface FileOptions {
+export interface FileOrigin {
   /** Whether the file is a reference into an external repository. */
   isexternalfile?: boolean
   repositorytype?: string
 }
+
+/** What the site tells of a file beside its address and time. */
+export interface FileOptions extends FileOrigin, ListedFile {}
 
 export interface PackageProgress {
   packageDownload: true
@@ -93,7 +94,7 @@ export interface QueueItem extends WantedFile {
 }
 
 /** The record of a downloaded file. */
-export interface PoolEntry extends FileOptions {
+export interface PoolEntry extends FileOrigin {
   fileId: string
   /** Without the token. */
   url: string

@@ -120,6 +120,18 @@ test('a damaged package is not used, and is downloaded again at the next login',
   expect(await site.requests('test-good.zip')).toHaveLength(1)
 })
 
+test('a package that is slow to arrive holds up only the add-ons that need it', async () => {
+  await offer({ quick: {}, slow: {}, patient: { needs: ['slow'] } })
+  await site.fault({ on: 'test-slow.zip', hold: true })
+  const qx = start()
+  await signInAndLoad(qx)
+  expect(ran).toEqual(['quick'])
+  const loaded = addonsLoaded(qx)
+  await site.clearFaults()
+  await loaded
+  expect(ran).toEqual(['quick', 'slow', 'patient'])
+})
+
 test('a package with the wrong hash is not used', async () => {
   await offer({ good: {} })
   const qx = start()

@@ -3,7 +3,7 @@ import type { Module } from '@/kernel/module'
 import type { ServiceName, Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
 import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventRemoteAddonsLoaded } from '@/core/events'
-import { allPromises, settleAll } from '@/core/util/promises'
+import { allPromises, settleAll, within } from '@/core/util/promises'
 import { AddonLoading } from './loading'
 import { AddonPackages } from './packages'
 import { getModuleName, getRemoteAddonName, type RemoteAddon, type RemoteAddons } from './records'
@@ -57,15 +57,20 @@ export class AddonManager {
     return this.#packages.storeStatus(siteId, addon, status)
   }
 
-  /** Resolves to the site's add-ons whose packages are up to date or could be updated. */
-  async downloadRemoteAddons(siteId = this.#currentSite()): Promise<RemoteAddons> {
+  /**
+   * Resolves to the site's add-ons whose packages are up to date or could be updated. `ready` fills as the
+   * packages arrive.
+   */
+  async downloadRemoteAddons(
+    siteId = this.#currentSite(),
+    ready: RemoteAddons = new Map(),
+  ): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const { plugins = [] } = await site.read(
       'tool_mobile_get_plugins_supporting_mobile',
       {},
       { getFromCache: 0, membersExpected: ['plugins', 'warnings'] },
     )
-    const ready: RemoteAddons = new Map()
     const download = async (addon: RemoteAddon) => {
       if (site.isFeatureDisabled(`remoteAddOn_${getRemoteAddonName(addon)}`)) return
       await this.downloadRemoteAddon(addon, siteId)
@@ -170,14 +175,29 @@ export const remoteAddons: Module = {
   },
 }
 
+/** Milliseconds for which add-ons wait for slower packages, so that they come together. */
+const patience = 5000
+
 async function installAddons(qx: Services): Promise<void> {
   const { $qxAddonManager: manager, $qxEvents: events, $qxSitesManager: sites } = qx
   const siteId = sites.getCurrentSite()?.getId()
   if (!siteId) return
-  const addons = await manager.downloadRemoteAddons(siteId)
-  await manager.loadRemoteAddons(addons, siteId).catch(ignore('load every remote add-on'))
-  if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded()) {
-    events.trigger(qxCoreEventRemoteAddonsLoaded)
+  const ready: RemoteAddons = new Map()
+  const load = async () => {
+    const { size } = ready
+    // What an add-on needs may have arrived since the last attempt.
+    for (const addon of ready.values()) addon.loadPromise ||= undefined
+    await manager.loadRemoteAddons(ready, siteId).catch(ignore('load every remote add-on'))
+    if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded()) {
+      events.trigger(qxCoreEventRemoteAddonsLoaded)
+    }
+    return size
+  }
+  const arrived = manager.downloadRemoteAddons(siteId, ready)
+  for (let loaded = 0; ;) {
+    const isComplete = !!(await within(patience, arrived))
+    if (ready.size > loaded) loaded = await load()
+    if (isComplete) return
   }
 }
 

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
 import { getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
+import { withoutDigest } from '@/core/files/pooled-names'
 import type { InAppWindow } from './in-app-window'
 import { openFileOnPhone, openInAppOnPhone, openOnlineFileOnPhone } from './opening-mobile'
 
@@ -49,7 +50,8 @@ export class Opening {
    */
   async openFile(path: string): Promise<void> {
     if (this.#isRepeated(path)) return
-    if (this.qx.$qxApp.isDevice()) return openFileOnPhone(this.qx, path)
+    // The URL of a pooled file names its version, which other programs would take for a part of the path.
+    if (this.qx.$qxApp.isDevice()) return openFileOnPhone(this.qx, path.replace(/\?\d+$/, ''))
     try {
       const file = await this.qx.$qxFS.getFile(path)
       if (!this.qx.$qxApp.isDesktop()) return showInBrowser(await file.file())
@@ -157,6 +159,6 @@ function showInBrowser(file: File) {
   }
   const link = document.createElement('a')
   link.href = address
-  link.download = file.name
+  link.download = withoutDigest(file.name)
   link.click()
 }

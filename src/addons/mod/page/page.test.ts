@@ -52,6 +52,19 @@ test('the row gets its button back after a failed download, and loses it after a
   expect(app.qx.$qxNavigation.current?.state.name).toBe('site.qx_course-section')
 })
 
+test('a download has what the page borrows from elsewhere on the site', async () => {
+  const { files } = await practiceSite.state()
+  const { area, path, name } = files.find(({ area }) => area.includes('/course/section/'))!
+  const url = `${practiceSite.url}/pluginfile.php${area}${path}${name}`
+  await rewritePage(mapsId, `<p>Where we meet</p><img src="${url}">`)
+  const module = await app.findModule(mapsId)
+  const at = { module, courseId: historyId, site: await app.qx.$qxSitesManager.getSite() }
+  await app.qx.$qxaModPagePrefetchHandler.prefetch(at)
+  const pool = app.qx.$qxFilepool
+  const kept = await pool.getFilesByComponent(at.site.getId(), 'qxaModPage', mapsId)
+  expect(kept.map((file) => file.url)).toContainEqual(expect.stringContaining(area))
+})
+
 test('a failed status request stops the spinner of the row', async () => {
   vi.spyOn(app.qx.$qxCoursePrefetchDelegate, 'getModuleStatus').mockRejectedValue('Gone')
   await expect.element((await openRow()).getByLabelText('Loading')).not.toBeInTheDocument()

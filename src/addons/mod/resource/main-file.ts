@@ -13,6 +13,7 @@ import {
   getTimemodifiedFromFileList,
 } from '@/core/filepool/ids'
 import { isOnlineAddress } from '@/core/files/addresses'
+import { ignoreMissing } from '@/core/files/errors'
 import type { Site } from '@/core/sites/site'
 import { promiseWorks } from '@/core/util/promises'
 import { shouldOpenInBrowser, withoutDownloadParams } from './display'
@@ -54,7 +55,11 @@ export class MainFile {
 
   async #findPath(status: PackageStatus): Promise<string> {
     const { $qxApp: app, $qxFilepool: pool } = this.qx
-    if (status === qxCoreDownloaded) return this.#localUrl()
+    if (status === qxCoreDownloaded) {
+      // The disk may have lost it.
+      const copy = await this.#localUrl().catch(ignoreMissing)
+      if (copy) return copy
+    }
     // An outdated copy will do, but a download now would mark it as up to date.
     if (!app.isOnline()) {
       return status === qxCoreNotDownloaded ? Promise.reject() : this.#localUrl()

@@ -49,7 +49,7 @@ describe('with a site', () => {
     await button('Open the file').click()
     await expect
       .poll(() => openFile)
-      .toHaveBeenCalledWith(expect.stringMatching(/^filesystem:.*pdf$/))
+      .toHaveBeenCalledWith(expect.stringMatching(/^filesystem:.*pdf\?\d+$/))
     const { modules } = await practiceSite.state()
     expect(modules.find(({ id }) => id === handbookId)?.completed).toHaveProperty('3')
   })

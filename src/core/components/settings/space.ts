@@ -39,11 +39,8 @@ export async function measureSpace(qx: Services): Promise<SpaceUsage> {
  * shared files lie elsewhere in the site's folder.
  */
 export async function deleteDownloads(qx: Services, siteId: string): Promise<void> {
-  const { $qxAddonManager: addons, $qxFilepool: pool, $qxFS: files } = qx
-  // Records first: a file that then fails to delete is simply downloaded again.
-  await pool.clearFilepool(siteId)
-  await pool.clearAllPackagesStatus(siteId)
-  await files.removeDir(pool.getFilepoolFolderPath(siteId))
+  const { $qxAddonManager: addons, $qxFilepool: pool } = qx
+  await pool.removeAllFiles(siteId)
   if (!qx.$qxSitesManager.isCurrentSite(siteId)) return
   // The current site's add-ons and styles are in use, so download their files again.
   const styles = addons.get('$qxaRemoteStyles')

@@ -2,19 +2,29 @@ import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
+import { ignoreMissing } from '@/core/files/errors'
 import { getExtension, getFileExtension, removeExtension } from '@/core/files/mime'
 import { judgeUpload, rejectWith } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from '../types'
+import { checkReceivedFile, type ListedFile } from './received-file'
 
 export interface DownloadedFile extends FileEntry {
   /** The final path. */
   path: string
   /** Empty without `addExtension`; `undefined` when neither the path nor the MIME type gives one. */
   extension: string | undefined
+  /** Whether it may be something else that came in place of the file. */
+  isDoubtful: boolean
 }
 
 /** Extensions of online documents, which say nothing about the downloaded format. */
 const placeholders = ['gdoc', 'gsheet', 'gslides', 'gdraw']
+
+/** What ends a file name and could be an extension, known or not: "sb3" of "Rocket.sb3", but no number. */
+const ownExtension = /[^/]\.((?=\d*[a-z])[a-z\d]{1,10})$/i
+
+/** Types that name a container, and say little about the file. */
+const vagueTypes = /^(application\/(json|octet-stream|xml|zip)|text\/(plain|xml))$/
 
 /** Downloads to a temporary name and renames the file once it is complete. */
 export function downloadFile(
@@ -22,24 +32,40 @@ export function downloadFile(
   url: string,
   path: string,
   addExtension: boolean,
+  listed: ListedFile = {},
 ): Job<DownloadedFile, TransferProgress> {
   return new Job(async (report, signal) => {
     if (!qx.$qxApp.isOnline(url)) return qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
     const temporary = `${path}.tmp`
-    await qx.$qxFS.createFile(temporary)
-    await follow(qx.$qxEmulatorFileTransfer.download(url, temporary), report, signal)
-    const place = addExtension ? await settleExtension(qx, url, path) : { path, extension: '' }
-    return { ...(await qx.$qxFS.moveFile(temporary, place.path)), ...place }
+    try {
+      const transfer = qx.$qxEmulatorFileTransfer.download(url, temporary)
+      const received = await follow(transfer, report, signal)
+      const isDoubtful = await checkReceivedFile(received, url, listed)
+      const type = received.contentType.split(';')[0].trim()
+      const place = addExtension ? settleExtension(url, path, type) : { path, extension: '' }
+      return { ...(await qx.$qxFS.moveFile(temporary, place.path)), ...place, isDoubtful }
+    } catch (failure) {
+      const removal = qx.$qxFS.removeFile(temporary).catch(ignoreMissing)
+      await removal.catch(ignore('remove what was received'))
+      throw failure
+    }
   })
 }
 
-async function settleExtension(qx: Services, url: string, path: string) {
-  const extension = getFileExtension(path)
-  if (extension && !placeholders.includes(extension)) return { path, extension }
-  const type = await qx.$qxWS.getRemoteFileMimeType(url)
+/** The file's known extension, or else that of its type. A type that says little leaves it its own. */
+function settleExtension(url: string, path: string, type: string) {
+  const known = getFileExtension(path)
+  const isPlaceholder = !!known && placeholders.includes(known)
+  if (known && (!isPlaceholder || type === 'application/json')) return { path, extension: known }
+  const own = isPlaceholder
+    ? undefined
+    : url.split(/[?#]/)[0].match(ownExtension)?.[1].toLowerCase()
   const fromType = type && getExtension(type, url)
-  if (!fromType || (extension && type === 'application/json')) return { path, extension }
-  return { path: `${removeExtension(path)}.${fromType}`, extension: fromType }
+  const extension = (own && vagueTypes.test(type) ? own : fromType) || own || known
+  if (!extension) return { path, extension }
+  const base =
+    own && path.endsWith(`.${own}`) ? path.slice(0, -own.length - 1) : removeExtension(path)
+  return { path: `${base}.${extension}`, extension }
 }
 
 /** Rejects with a text or an error marker, or with nothing when something was not given. */

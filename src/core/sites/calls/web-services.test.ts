@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { Job } from '@/kernel/job'
 import { core } from '@/core'
 import { emulator } from '@/core/components/emulator'
 import { bootForTest } from '@/testing/boot'
@@ -127,10 +128,29 @@ test('a download gets the extension that the site reports', async () => {
   expect(plain).toMatchObject({ path: 'tmp/handout', extension: '' })
 })
 
-test('a download that fails leaves what was there', async () => {
+test.each([
+  ['Rocket.sb3', 'application/octet-stream', 'sb3'],
+  ['Plan.drawio', 'document/unknown', 'drawio'],
+  ['Plan.drawio', 'text/xml; charset=utf-8', 'drawio'],
+  ['Report v1.2', 'application/pdf', 'pdf'],
+  ['Lecture.final', 'application/pdf', 'pdf'],
+  ['Report v1.2', 'document/unknown', undefined],
+])('"%s" of the type %s gets the extension %s', async (name, contentType, extension) => {
+  const url = `${siteurl}/pluginfile.php/1/${encodeURIComponent(name)}?forcedownload=1`
+  await qx.$qxFS.writeFile('tmp/program.tmp', 'a')
+  const received = { ...(await qx.$qxFS.getFile('tmp/program.tmp')), size: 1, contentType }
+  const transfer = new Job<typeof received, TransferProgress>(() => received)
+  vi.spyOn(qx.$qxEmulatorFileTransfer, 'download').mockReturnValueOnce(transfer)
+  const path = extension ? `tmp/program.${extension}` : 'tmp/program'
+  expect(await qx.$qxWS.downloadFile(url, 'tmp/program', true)).toMatchObject({ path, extension })
+})
+
+test('a download that fails leaves what was there, and nothing else', async () => {
+  await qx.$qxFS.removeDir('tmp')
   await qx.$qxFS.writeFile('tmp/notes.txt', 'mine')
   await expect(qx.$qxWS.downloadFile(`${siteurl}/none`, 'tmp/notes.txt')).rejects.toBeTruthy()
   expect(await qx.$qxFS.readFile('tmp/notes.txt')).toBe('mine')
+  expect(await qx.$qxFS.getDirectoryContents('tmp')).toHaveLength(1)
 })
 
 test('sizes and types are asked apart, and types once', async () => {

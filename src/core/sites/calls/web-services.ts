@@ -15,6 +15,7 @@ import {
   availabilityOf,
 } from './answers'
 import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
+import type { ListedFile } from './received-file'
 import { SharedRequests } from './shared-requests'
 import { Throttle } from './throttle'
 import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
@@ -153,8 +154,9 @@ export class WebServices {
     url: string,
     path: string,
     addExtension = false,
+    listed?: ListedFile,
   ): Job<DownloadedFile, TransferProgress> {
-    return downloadFile(this.qx, url, path, addExtension)
+    return downloadFile(this.qx, url, path, addExtension, listed)
   }
 
   /** Sends a file of the application into a draft area of the site. */

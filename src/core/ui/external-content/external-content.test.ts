@@ -1,4 +1,4 @@
-import { h, reactive } from 'vue'
+import { h, reactive, type Ref } from 'vue'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
@@ -9,6 +9,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import QxExternalImage from './QxExternalImage.vue'
 import QxFormatText from '../format-text/QxFormatText.vue'
+import { provideUserRefreshes } from '../page/user-refreshes'
 import { holdExternalContent, showExternalContent } from '.'
 import { placeSubtitles } from './subtitles'
 
@@ -108,6 +109,30 @@ test('a link opens a file of the site without giving the token away', async () =
   await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
   expect(isLocalFile(openFile.mock.lastCall![0])).toBe(true)
   expect(openInBrowser).not.toHaveBeenCalled()
+})
+
+test('after a refresh of its page a text shows and opens the newest files', async () => {
+  const qx = await start()
+  const { file, siteId } = await signInStudent(qx)
+  const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
+  // Its URL has no revision, so that of a new version is the same.
+  const url = file('cells.jpg').fileurl
+  const first = await qx.$qxFilepool.downloadUrl(siteId, url)
+  let refreshes: Ref<number> | undefined
+  const page = mountForTest(qx, {
+    setup: () => {
+      refreshes = provideUserRefreshes()
+      return () => h(QxFormatText, { text: `<a href="${url}">Cells</a><img src="${url}">` })
+    },
+  })
+  await vi.waitFor(() => expect(page.querySelector('img')?.src).toBe(first))
+  refreshes!.value++
+  await vi.waitFor(() => expect(page.querySelector('img')?.src).not.toBe(first))
+  page.querySelector('a')!.click()
+  await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
+  const [opened] = openFile.mock.lastCall!
+  expect(isLocalFile(opened)).toBe(true)
+  expect(opened).not.toBe(first)
 })
 
 test('a frame, an image map and a drawing reach a file of the site without the token', async () => {

@@ -1,7 +1,11 @@
 import { isPlatform } from '@ionic/vue'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { qxCoreDownloaded } from '@/core/constants'
 import { isOnlineAddress } from '@/core/files/addresses'
+import { getRevisionFromUrl } from '@/core/filepool/ids'
 import { extractUrlsFromCSS, replaceUrlsInCSS } from '@/core/util/html'
+import { settleAll } from '@/core/util/promises'
 import { isDownloadableUrl } from '@/core/util/urls'
 import { confine } from '../format-text/styles'
 import { chooseAddress, keepFile, type ExternalContentOptions, type FileUse } from './addresses'
@@ -77,7 +81,9 @@ async function showLink(qx: Services, link: Element, options: ExternalContentOpt
   if (!isDownloadableUrl(address)) return
   const chosen = await chooseAddress(qx, address, 'link', options)
   if (chosen === undefined) return link.remove()
-  if (isOnlineAddress(chosen) && chosen !== address && qx.$qxFS.isAvailable()) {
+  if (chosen !== address && qx.$qxFS.isAvailable()) {
+    if (!isOnlineAddress(chosen)) link.setAttribute(attribute, chosen)
+    link.setAttribute(held('href'), address)
     for (const tap of ['click', 'auxclick']) {
       link.addEventListener(tap, (event) => openCopy(qx, event, address, options), true)
     }
@@ -88,8 +94,8 @@ async function showLink(qx: Services, link: Element, options: ExternalContentOpt
 }
 
 /**
- * Downloads a protected file and opens the copy. Its online URL would reveal the token to other
- * programs, and to the file itself if that is a page.
+ * Opens the pool's copy of a file, downloading it if there is none or a newer version. The online URL of a
+ * protected file would reveal the token to other programs, and to the file itself if that is a page.
  */
 async function openCopy(
   qx: Services,
@@ -101,15 +107,40 @@ async function openCopy(
   event.preventDefault()
   event.stopPropagation()
   const { $qxFilepool: pool, $qxSitesManager: sites, $qxUtil: util } = qx
-  void util.showToast('qx.core.downloading', true)
   try {
-    const site = await sites.getSite(siteId)
-    await util.openFile(
-      await pool.downloadUrl(site.getId(), address, false, component, componentId),
-    )
+    const id = (await sites.getSite(siteId)).getId()
+    const state = await pool.getFileStateByUrl(id, address)
+    if (state !== qxCoreDownloaded) void util.showToast('qx.core.downloading', true)
+    const copy = await pool
+      .downloadUrl(id, address, false, component, componentId)
+      .catch((error) =>
+        pool
+          .getInternalUrlByUrl(id, address)
+          .catch(ignore('find an older copy', () => Promise.reject(error))),
+      )
+    await util.openFile(copy)
   } catch (error) {
     util.showErrorModalDefault(error, 'qx.core.errordownloading')
   }
+}
+
+/** Fetches the files of a shown text anew. Without a revision in its URL, a new version looks the same. */
+export async function refreshFiles(
+  qx: Services,
+  text: Element,
+  options: ExternalContentOptions,
+): Promise<void> {
+  const { $qxFilepool: pool, $qxSitesManager: sites } = qx
+  const refresh = async (element: Element) => {
+    const address = element.getAttribute(held('src')) ?? element.getAttribute(held('href')) ?? ''
+    if (!isDownloadableUrl(address) || getRevisionFromUrl(address)) return
+    const site = await sites.getSite(options.siteId)
+    await pool.invalidateFileByUrl(site.getId(), address)
+    // Not a video, which may be playing.
+    if (element.localName === 'img') await showFile(qx, element, 'src', options)
+  }
+  const elements = text.querySelectorAll(`[${held('src')}], [${held('href')}]`)
+  await settleAll([...elements].map(refresh))
 }
 
 async function showFile(

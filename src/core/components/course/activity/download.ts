@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, ref } from 'vue'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreDownloaded,
@@ -20,6 +20,8 @@ export interface DownloadOptions {
   confirm?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<unknown>)
   /** Downloads at once instead of through the queue, for a user who waits to open it. */
   immediate?: boolean
+  /** The player can also do without a download, so that a file that cannot be had keeps nobody out. */
+  playsOnline?: boolean
   /** Loads the module's contents before the first status, for a handler whose status depends on them. */
   needsContents?: boolean
 }
@@ -105,6 +107,17 @@ export function useModuleDownload(
     })
   }
 
+  /** Downloads, or leaves it to the player to get from the site what cannot be downloaded. */
+  async function startOrPlayOnline(): Promise<boolean> {
+    try {
+      return await whileBusy(confirmAndDownload())
+    } catch (error) {
+      logFailure('Could not download before playing', error)
+      if (!isDisposed) void util.showToast('qx.core.errordownloadingsomefiles', true)
+      return true
+    }
+  }
+
   /** Downloads without asking and then reads the module's contents; after a failure, what is there. */
   async function forReading<T>(read: () => Promise<T>): Promise<T> {
     const downloading = promiseWorks(locate().then(({ at, handler }) => handler.download(at)))
@@ -134,6 +147,8 @@ export function useModuleDownload(
     if (status.value === qxCoreDownloaded || status.value === qxCoreNotDownloadable) return true
     if (!app.isOnline() && (hasWaiting || status.value === qxCoreOutdated)) return true
     if (!hasWaiting) {
+      const canPlayOnline = options.playsOnline && app.isOnline()
+      if (canPlayOnline && status.value !== qxCoreOutdated) return startOrPlayOnline()
       const isReady = await start()
       hasMissedUpdate.value = !isReady
       return isReady

@@ -193,6 +193,19 @@ test('a player opens on an outdated download only offline, or for waiting work',
   expect(download.isUpdateMissed).toBe(false)
 })
 
+test('a failed download keeps nobody out of a player that can do without', async () => {
+  const module = await app.findModule(mapsId)
+  const download = await openScreen(() =>
+    useModuleDownload(app.qx, module, 3, { confirm: false, playsOnline: true }),
+  )
+  await expect.poll(() => download.status).toBe('notdownloaded')
+  await practiceSite.fault({ on: 'pluginfile', status: 503 })
+  expect(await download.beforePlaying()).toBe(true)
+  expect(download.status).toBe('notdownloaded')
+  app.goOffline()
+  expect(await download.beforePlaying()).toBe(false)
+})
+
 test("an activity's own link goes to its target, or shows why it cannot", async () => {
   const follow = (query: string) =>
     app.qx.$qxContentLinksHelper.handleLink(`${practiceSite.url}/mod/essay/draft.php?${query}`)

@@ -101,6 +101,9 @@ export class ModulePrefetchHandler implements Handler {
     return undefined
   }
 
+  /** Downloads what the contents show without listing it. */
+  protected async downloadBorrowedFiles(_at: Place, _prefetch: boolean): Promise<void> {}
+
   /** With `dirPath` the content files keep their own paths below that folder. */
   downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
     const { $qxFilepool: pool } = this.qx
@@ -117,6 +120,8 @@ export class ModulePrefetchHandler implements Handler {
       const [siteId, ...owner] = this.#packageOf(at)
       // First, as the pool counts the package as downloaded once it has the contents.
       await pool.downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, ...owner)
+      // Pages in a folder of their own are shown in a frame, which has no access to the pool.
+      if (!dirPath) await this.downloadBorrowedFiles(at, prefetch)
       const contents = this.getContentDownloadableFiles(at.module)
       const request = [siteId, contents, ...owner, revision, timemod, dirPath] as const
       await (prefetch ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))

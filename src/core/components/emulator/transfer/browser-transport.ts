@@ -2,6 +2,7 @@ import type { FileSystem } from '@/core/files'
 import { TransferError } from '@/core/files/errors'
 import { createSiteBoundRequest } from '@/core/site-bound-request'
 import { IdleTimeout } from '@/core/util/idle-timeout'
+import type { ReceivedFile } from '@/core/sites/calls/received-file'
 import { isPortalPage } from '@/core/util/redirects'
 import {
   refusedAnswer,
@@ -16,7 +17,10 @@ import {
 export class BrowserTransport implements Transport {
   constructor(private readonly files: FileSystem) {}
 
-  async receive({ url, headers, path }: FileRequest, { report, signal }: Listener): Promise<void> {
+  async receive(
+    { url, headers, path }: FileRequest,
+    { report, signal }: Listener,
+  ): Promise<ReceivedFile> {
     const idle = new IdleTimeout(signal)
     const read = async () => {
       // The HTTP cache could be stale, and would store the URL with the token on disk.
@@ -28,9 +32,12 @@ export class BrowserTransport implements Transport {
         idle.restart()
         report(progress)
       }
-      return readWithProgress(response, onProgress).catch(() => fail(signal))
+      const content = await readWithProgress(response, onProgress).catch(() => fail(signal))
+      return { content, contentType: response.headers.get('Content-Type') ?? '' }
     }
-    await this.files.writeFile(path, await read().finally(() => idle.stop()))
+    const { content, contentType } = await read().finally(() => idle.stop())
+    await this.files.writeFile(path, content)
+    return { size: content.size, contentType }
   }
 
   async send(request: FormRequest, listener: Listener): Promise<UploadAnswer> {

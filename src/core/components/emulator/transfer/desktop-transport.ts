@@ -1,5 +1,6 @@
 import { TransferError } from '@/core/files/errors'
 import type { Host, HostCallOptions } from '@/core/host'
+import type { ReceivedFile } from '@/core/sites/calls/received-file'
 import type { HostError } from '../../../../../desktop/host-api.ts'
 import {
   refusedAnswer,
@@ -14,8 +15,9 @@ import {
 export class DesktopTransport implements Transport {
   constructor(private readonly host: Host) {}
 
-  async receive(request: FileRequest, listener: Listener): Promise<void> {
-    await this.host.call('download', request, toOptions(listener)).catch(fail)
+  async receive(request: FileRequest, listener: Listener): Promise<ReceivedFile> {
+    const answer = await this.host.call('download', request, toOptions(listener)).catch(fail)
+    return { size: answer.entry.size, contentType: answer.headers['content-type'] ?? '' }
   }
 
   async send({ file, ...request }: FormRequest, listener: Listener): Promise<UploadAnswer> {

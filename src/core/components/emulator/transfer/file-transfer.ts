@@ -2,6 +2,7 @@ import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
+import type { ReceivedFile } from '@/core/sites/calls/received-file'
 import type { TransferProgress } from '@/core/sites/types'
 import { BrowserTransport } from './browser-transport'
 import type { Transport, UploadAnswer } from './transport'
@@ -39,7 +40,7 @@ export class EmulatorFileTransfer {
     url: string,
     path: string,
     headers: Record<string, string> = {},
-  ): Job<FileEntry, TransferProgress> {
+  ): Job<FileEntry & ReceivedFile, TransferProgress> {
     const address = takeCredentials(url)
     return new Job(async (report, signal) => {
       const request = {
@@ -47,8 +48,8 @@ export class EmulatorFileTransfer {
         headers: { ...headers, ...address.headers },
         path: await this.qx.$qxFS.getFullPath(path),
       }
-      await this.#transport.receive(request, { report, signal })
-      return this.qx.$qxFS.getFile(path)
+      const received = await this.#transport.receive(request, { report, signal })
+      return { ...(await this.qx.$qxFS.getFile(path)), ...received }
     })
   }
 

@@ -1,5 +1,6 @@
 import type { FileEntry } from '@/core/files/entries'
 import { TransferError } from '@/core/files/errors'
+import type { ReceivedFile } from '@/core/sites/calls/received-file'
 import type { TransferProgress } from '@/core/sites/types'
 
 export interface FileRequest {
@@ -38,7 +39,7 @@ export interface Listener {
 /** Moves files between this machine and sites. Fails with a `TransferError`. */
 export interface Transport {
   /** Writes the file only for a successful response. */
-  receive(request: FileRequest, listener: Listener): Promise<void>
+  receive(request: FileRequest, listener: Listener): Promise<ReceivedFile>
   /** Resolves for any HTTP status. */
   send(request: FormRequest, listener: Listener): Promise<UploadAnswer>
 }

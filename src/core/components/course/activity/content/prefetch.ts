@@ -1,9 +1,16 @@
 import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
+import { addressOf } from '@/core/filepool/ids'
+import { getFileExtension, getMimeType } from '@/core/files/mime'
+import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { ModulePrefetchHandler } from '../../prefetch/handler'
 import type { Place } from '../../types'
 import type { ContentService } from './service'
 import type { ContentRecord } from './wire'
+
+function isPage({ filename = '' }: ContentFile): boolean {
+  return getMimeType(getFileExtension(filename)) === 'text/html'
+}
 
 /** Downloads an activity that consists of its module's `contents`. */
 export abstract class ContentPrefetch extends ModulePrefetchHandler {
@@ -19,6 +26,25 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
 
   override isEnabled(): Promise<boolean> | boolean {
     return this.qx.$qxSite.canDownloadFiles() && this.service.isPluginEnabled()
+  }
+
+  /** What the pages show from elsewhere on the site. It may fail, as anybody can name any address. */
+  protected override async downloadBorrowedFiles({ module, site }: Place, prefetch: boolean) {
+    const { $qxFilepool: pool, $qxFS: files } = this.qx
+    const siteId = site.getId()
+    const download = (listed: ContentFile[]) =>
+      pool.downloadOrPrefetchFiles(siteId, listed, prefetch, false, this.component, module.id)
+    try {
+      const pages = this.getContentDownloadableFiles(module).filter(isPage)
+      await download(pages)
+      for (const page of pages) {
+        const html = await files.readFile(await pool.getFilePathByUrl(siteId, addressOf(page)))
+        const borrowed = extractDownloadableFilesFromHtmlAsFakeFileObjects(html)
+        await download(borrowed).catch(ignore('download the files of a page'))
+      }
+    } catch (failure) {
+      ignore('download the files of some pages')(failure)
+    }
   }
 
   override async getIntroFiles(at: Place): Promise<ContentFile[]> {

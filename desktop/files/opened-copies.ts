@@ -1,0 +1,111 @@
+import { constants } from 'node:fs'
+import * as fs from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { freeNames } from '../../src/core/files/free-names.ts'
+import { withoutDigest } from '../../src/core/files/pooled-names.ts'
+import { ignore } from '../log.ts'
+import type { Folder } from './folder.ts'
+
+const copiesFolder = 'opened'
+
+/** Lists the copies with their size and modification time, one a line. */
+const listFile = '.copies'
+
+interface Copy {
+  name: string
+  /** Bytes. */
+  size: number
+  /** Milliseconds since 1970. */
+  modified: number
+}
+
+/**
+ * The files that other programs open. They get a read-only copy, and so ask where to save: the original
+ * may be replaced or deleted at any time. As "Save as" begins in the copy's folder, nothing in there is
+ * ever replaced, and only copies that are still as they were made are deleted.
+ */
+export class OpenedCopies {
+  /** The copies of this run, by the path and version of the original. */
+  readonly #copies = new Map<string, Promise<Copy>>()
+
+  constructor(private readonly folder: Folder) {}
+
+  /** Deletes the copies of earlier runs. */
+  async cleanUp(): Promise<void> {
+    const list = await this.#locate(listFile)
+    const lines = await fs.readFile(list, 'utf8').catch(ignore('read the list of opened files'))
+    if (!lines) return
+    const left = await Promise.all(lines.split('\n').map((line) => this.#remove(line)))
+    await fs.writeFile(list, left.join(''))
+  }
+
+  /** The path of a file's copy. Opening a file again gives the same one, unless either has changed. */
+  async make(original: string): Promise<string> {
+    const { size, mtimeMs } = await fs.stat(original)
+    const version = `${size} ${mtimeMs} ${original}`
+    const copy = this.#reuse(this.#copies.get(version)).then(
+      (known) => known ?? this.#copy(original),
+    )
+    this.#copies.set(version, copy)
+    return this.#locate((await copy).name)
+  }
+
+  async #reuse(copy: Promise<Copy> | undefined): Promise<Copy | undefined> {
+    const known = await copy?.catch(ignore('make an earlier copy'))
+    return known && (await this.#isUnchanged(known)) ? known : undefined
+  }
+
+  async #copy(original: string): Promise<Copy> {
+    await fs.mkdir(await this.#locate(''), { recursive: true })
+    const name = await this.#copyUnderFreeName(original)
+    const path = await this.#locate(name)
+    await fs.chmod(path, 0o444)
+    const { size, mtimeMs: modified } = await fs.stat(path)
+    await fs.appendFile(await this.#locate(listFile), `${size} ${modified} ${name}\n`)
+    return { name, size, modified }
+  }
+
+  async #copyUnderFreeName(original: string): Promise<string> {
+    const wanted = withoutDigest(basename(original))
+    for (;;) {
+      const name = freeNames(await fs.readdir(await this.#locate('')))(wanted)
+      try {
+        await copyOrLink(original, await this.#locate(name))
+        return name
+      } catch (error) {
+        // Another file took the name meanwhile.
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      }
+    }
+  }
+
+  async #isUnchanged({ name, size, modified }: Copy): Promise<boolean> {
+    const stats = await fs.stat(await this.#locate(name)).catch(ignore('look at a copy'))
+    return stats?.size === size && stats.mtimeMs === modified
+  }
+
+  /** Deletes the copy of a line. Resolves to the line if the copy is in use, as Windows tells. */
+  async #remove(line: string): Promise<string> {
+    const [, size, modified, name] = line.match(/^(\d+) ([\d.]+) (.+)$/) ?? []
+    const copy = { name, size: Number(size), modified: Number(modified) }
+    if (!name || !(await this.#isUnchanged(copy))) return ''
+    return fs.rm(await this.#locate(name)).then(
+      () => '',
+      () => `${line}\n`,
+    )
+  }
+
+  #locate(name: string): Promise<string> {
+    return this.folder.locate(join(copiesFolder, name))
+  }
+}
+
+/** A hard link does for a file that is too large to be there twice, as downloads replace whole files. */
+async function copyOrLink(original: string, target: string): Promise<void> {
+  try {
+    await fs.copyFile(original, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error
+    await fs.link(original, target)
+  }
+}

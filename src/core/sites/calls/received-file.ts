@@ -1,0 +1,61 @@
+import type { FileEntry } from '@/core/files/entries'
+import { TransferError } from '@/core/files/errors'
+import { getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
+
+/** What a site's list says about a file. Some sites tell a wrong size, or none. */
+export interface ListedFile {
+  /** Bytes. */
+  filesize?: number
+  mimetype?: string
+}
+
+/** A response as it came. */
+export interface ReceivedFile {
+  /** Bytes. */
+  size: number
+  /** The Content-Type header; empty without one. */
+  contentType: string
+}
+
+/** Bytes. What a gateway or a site says in place of a file is shorter. */
+const maxReplyLength = 1_000_000
+
+/** The formats in which gateways and sites say something. */
+const replyFormats = [/html/i, /json/i]
+
+/**
+ * Rejects with a `TransferError` when the login page of a network or an error of the site came with
+ * status 200 in place of a file. Resolves to whether the content is in doubt: a page in place of another
+ * page can be told by its size alone, which the site may have wrong.
+ */
+export async function checkReceivedFile(
+  file: FileEntry & ReceivedFile,
+  url: string,
+  { filesize, mimetype }: ListedFile,
+): Promise<boolean> {
+  const { size, contentType } = file
+  const isText = /^\s*text\/|html|json/i.test(contentType)
+  if (size === filesize || !isText || size > maxReplyLength) return false
+  const text = (await (await file.file()).text()).trimStart()
+  // As with HTTP 403, the token may have expired.
+  if (isSiteError(text)) throw new TransferError(TransferError.CONNECTION_ERR, 403)
+  const format = replyFormats.find((each) => each.test(contentType))
+  // Some servers send every file as HTML.
+  if (!format || !/^[<{["]/.test(text)) return false
+  const extension = guessExtensionFromUrl(url)
+  // A script of the site can send any file.
+  const expected = (extension !== 'php' && getMimeType(extension)) || mimetype
+  const isExpected = expected ? format.test(expected) : !filesize
+  if (!isExpected) throw new TransferError(TransferError.NO_ANSWER)
+  return !!filesize
+}
+
+function isSiteError(text: string): boolean {
+  if (!text.startsWith('{')) return false
+  try {
+    const { errorcode, error, exception } = JSON.parse(text) as Record<string, unknown>
+    return typeof errorcode === 'string' && !!(error ?? exception)
+  } catch {
+    return false
+  }
+}
