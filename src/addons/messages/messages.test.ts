@@ -155,8 +155,11 @@ describe('the queue', () => {
     expect(await sync.syncDiscussion(amara)).toHaveLength(1)
     expect((await textsOnSite()).map((text) => text.trim())).toEqual(['ok', 'ok', 'bye'])
     expect(await queued()).toMatchObject([{ smallmessage: '😀' }])
-    await sync.getSyncWarnings(amara)
-    expect(await sync.syncDiscussion(amara)).toEqual([])
+    const { $qxSite: site, $qxSyncWarnings: warnings } = app.qx
+    const siteId = site.getId() ?? ''
+    await warnings.markSeen(siteId, await warnings.claim(siteId))
+    await sync.syncDiscussion(amara)
+    expect(await warnings.hasUnseen(siteId)).toBe(false)
 
     await expect(messages.sendMessage(amara, '🎉')).rejects.toEqual(expect.any(String))
     expect(await queued()).toHaveLength(1)

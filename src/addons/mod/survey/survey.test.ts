@@ -122,7 +122,7 @@ test('new answers do not pass for the earlier ones whose reply was lost', async 
   await practiceSite.fault({ on: submit, lose: true, times: 1 })
   await sync.submitAnswers(item, 'Learning', answers)
   const again = sync.submitAnswers(item, 'Learning', [{ key: 'q2', value: '1' }])
-  await expect(again).rejects.toMatch(/You have already/)
+  await expect(again).rejects.toMatch(/saved something else here/)
   expect(await answersOnSite()).toEqual(ratings)
 })
 

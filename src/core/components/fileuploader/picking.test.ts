@@ -172,13 +172,14 @@ test('a photo, an audio and a video recording become attachments', async () => {
 }, 40000)
 
 test.each(['Camera', 'Audio', 'Video'])(
-  'cancelling %s is silent and ends every track',
+  'cancelling %s asks before the recording is lost, and ends every track',
   async (name) => {
     const tracks = watchTracks()
     const selection = expect(helper.selectFile()).rejects.toBeUndefined()
     await click(name)
     await page.getByRole('button', { name: /^(Take|Record)/ }).click()
     await click('Cancel')
+    await click('OK')
     await expect.poll(() => tracks.every(({ readyState }) => readyState === 'ended')).toBe(true)
     expect(tracks).not.toEqual([])
     await click('Cancel')

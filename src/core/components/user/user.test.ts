@@ -79,7 +79,8 @@ test('preferences and the switch for all notifications reach the site', async ()
 
 test.each([
   [{ userid: '9', userids: [1] }, 9],
-  [{ userids: [9, 1] }, 9],
+  [{ userids: [9] }, 9],
+  [{ userids: [9, 1] }, 0],
   [{ field: 'id', values: [9] }, 9],
   [{ field: 'username', values: ['9'] }, 0],
   [{ userlist: [{ userid: 9, courseid: 2 }] }, 9],

@@ -46,7 +46,8 @@ export function requires(...subfields: string[]) {
 }
 
 function isFilled(value: unknown): boolean {
-  return Array.isArray(value) ? value.length > 0 : !!String(value ?? '').trim()
+  if (Array.isArray(value)) return value.length > 0
+  return typeof value === 'string' ? !!value.trim() : !!value
 }
 
 /** The attributes of a field's main control. A template's own label finds it by "[[name#id]]". */

@@ -28,22 +28,19 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.qx.$qxSite.canDownloadFiles() && this.service.isPluginEnabled()
   }
 
-  /** What the pages show from elsewhere on the site. It may fail, as anybody can name any address. */
+  /** What the pages show from elsewhere on the site. */
   protected override async downloadBorrowedFiles({ module, site }: Place, prefetch: boolean) {
     const { $qxFilepool: pool, $qxFS: files } = this.qx
     const siteId = site.getId()
     const download = (listed: ContentFile[]) =>
       pool.downloadOrPrefetchFiles(siteId, listed, prefetch, false, this.component, module.id)
-    try {
-      const pages = this.getContentDownloadableFiles(module).filter(isPage)
-      await download(pages)
-      for (const page of pages) {
-        const html = await files.readFile(await pool.getFilePathByUrl(siteId, addressOf(page)))
-        const borrowed = extractDownloadableFilesFromHtmlAsFakeFileObjects(html)
-        await download(borrowed).catch(ignore('download the files of a page'))
-      }
-    } catch (failure) {
-      ignore('download the files of some pages')(failure)
+    const read = async (page: ContentFile) =>
+      files.readFile(await pool.getFilePathByUrl(siteId, addressOf(page)))
+    const pages = this.getContentDownloadableFiles(module).filter(isPage)
+    await download(pages)
+    for (const page of pages) {
+      const html = await read(page).catch(ignore('read a page that is gone from the site'))
+      await download(extractDownloadableFilesFromHtmlAsFakeFileObjects(html ?? ''))
     }
   }
 
