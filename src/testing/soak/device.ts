@@ -61,11 +61,10 @@ export class Device implements DeviceControls {
   }
 
   /** Notes which foreign work an answer shows. */
-  onShown(token: string, body: unknown) {
+  onShown(token: string, isShown: (mark: string) => boolean) {
     const account = this.tokens.get(token)
-    if (!account || !this.foreign.size) return
-    const text = typeof body === 'string' ? body : ''
-    for (const [mark, seenBy] of this.foreign) if (text.includes(mark)) seenBy.add(account)
+    if (!account) return
+    for (const [mark, seenBy] of this.foreign) if (isShown(mark)) seenBy.add(account)
   }
 
   knownTo(account: Account): string[] {

@@ -70,6 +70,11 @@ function isRefusing(body: unknown): boolean {
   return /"(errorcode|warningcode|errormessage|notification)":"[^"]/.test(text)
 }
 
+function showsUnmarked(mark: string, called: string, form = new URLSearchParams()): boolean {
+  const piece = device.pieces.find((each) => each.isUnmarked && each.mark === mark)
+  return !!piece && !!kindOf(piece.kind).showsUnmarked?.(piece, called, form)
+}
+
 /** Numbers the calls, so that the judge knows which answers arrived. Returns those under way. */
 function followCalls({ $qxHttp: http }: Services): Set<number> {
   const underWay = new Set<number>()
@@ -88,7 +93,9 @@ function followCalls({ $qxHttp: http }: Services): Set<number> {
       const called = form?.get('wsfunction') ?? ''
       // No form shows the comments that the gradebook has.
       const isGradebook = called.startsWith('gradereport_')
-      if (!isGradebook) device.onShown(form?.get('wstoken') ?? '', answer.body)
+      const text = typeof answer.body === 'string' ? answer.body : ''
+      const isShown = (mark: string) => text.includes(mark) || showsUnmarked(mark, called, form)
+      if (!isGradebook) device.onShown(form?.get('wstoken') ?? '', isShown)
       if (writes.includes(called) && isRefusing(answer.body)) device.onRefusal()
       return answer
     },

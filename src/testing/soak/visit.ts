@@ -1,6 +1,8 @@
 import { effectScope } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
+import { isRefusal } from '@/core/util/failures'
 import { useModuleDownload } from '@/core/components/course/activity/download'
 import type { ActivitySync, SyncItem } from '@/core/components/course/activity/sync/sync'
 import type { User } from './kind'
@@ -19,6 +21,14 @@ export async function beforePlaying(qx: Services, moduleId: number, hasWaiting: 
   const options = { invalidates: 'never', confirm: false } as const
   const download = scope.run(() => useModuleDownload(qx, module, courseId, options))
   return download?.beforePlaying(hasWaiting).finally(() => scope.stop())
+}
+
+/** Reads as a screen does that shows the latest, unless the site cannot be reached. */
+export async function readFresh<T>(qx: Services, read: (how: Reading) => Promise<T>): Promise<T> {
+  if (!qx.$qxApp.isOnline()) return read({ cache: 'any-age' })
+  return read({ cache: 'never' }).catch((error) =>
+    isRefusal(error) ? Promise.reject(error) : read({ cache: 'any-age' }),
+  )
 }
 
 /** For work whose waiting records are told apart by the second: people are not that fast. */

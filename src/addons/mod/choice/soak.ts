@@ -1,15 +1,19 @@
 import type { SoakKind } from '@/testing/soak/kind'
+import { readFresh } from '@/testing/soak/visit'
 
 const courseid = 2
 /** One whose answer can be changed, and one whose answer is final. */
 const moduleIds = [125, 126]
 
 /** No `responses` is the removal of an answer. */
+const optionsFunction = 'mod_choice_get_choice_options'
+
 const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
   name: 'choice',
   writes: ['mod_choice_submit_choice_response', 'mod_choice_delete_choice_responses'],
   optional: ['mod_choice_get_choice_results'],
   stores: ['qxa_mod_choice_offline_responses'],
+  conflicts: ['qxa.mod_choice.warninganswerchanged'],
 
   async prepare({ qx }) {
     for (const moduleId of moduleIds) {
@@ -21,7 +25,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
   async act({ qx, userid, random, mark, save }) {
     const { $qxaModChoice: choices, $qxaModChoiceSync: sync } = qx
     const choice = await choices.getChoice(courseid, random.pick(moduleIds))
-    const options = await choices.getOptions(choice.id)
+    const options = await readFresh(qx, (how) => choices.getOptions(choice.id, how))
     const basedOn = options.filter(({ checked }) => checked).map(({ id }) => id)
     const item = { instance: choice.id, courseid, userid }
     const isRemoval = choice.allowupdate && random.chance(0.25)
@@ -40,6 +44,29 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
         : sync.submitResponse(item, choice.name, responses, { basedOn }),
     )
   },
+
+  /** The user answers on another device, where the first choice can be changed. */
+  async elsewhere({ random, mark, pieces, signIn, write }, state) {
+    const [piece] = random.some(
+      pieces.filter(({ account, data }) => account !== 'elsewhere' && data.choiceid === 1),
+      1,
+    )
+    const choice = state.choices.find(({ id }) => id === 1)
+    if (!piece || !choice) return
+    const writer = await signIn(piece.account)
+    const responses = [random.pick(choice.options).id]
+    const work = {
+      mark: mark(),
+      isUnmarked: true,
+      data: { choiceid: choice.id, responses },
+      slot: piece.slot,
+      warnsAt: piece.warnsAt,
+    }
+    await write(writer, work, () => writer.call('mod_choice_submit_choice_response', work.data))
+  },
+
+  showsUnmarked: ({ data }, called, parameters) =>
+    called === optionsFunction && parameters.get('choiceid') === String(data.choiceid),
 
   find({ userid, data: { choiceid, responses } }, state) {
     const options = state.choices.find(({ id }) => id === choiceid)?.options ?? []

@@ -1,7 +1,5 @@
-import type { Reading } from '@/core/components/course/activity/service'
-import { isRefusal } from '@/core/util/failures'
 import type { SoakKind, User } from '@/testing/soak/kind'
-import { maybeSync, passSecond, placeOf, whileHolding } from '@/testing/soak/visit'
+import { maybeSync, passSecond, placeOf, readFresh, whileHolding } from '@/testing/soak/visit'
 import { qxaModFeedbackComponent } from './constants'
 import { qxaModFeedbackResponsesStore } from './sync/offline'
 
@@ -59,17 +57,14 @@ const pages: SoakKind<Data> = {
 async function fill(user: User<Data>) {
   const { qx, random, mark, save } = user
   const { $qxaModFeedback: feedbacks, $qxaModFeedbackHelper: helper } = qx
-  const readFresh = <T>(read: (how: Reading) => Promise<T>) =>
-    read({ cache: qx.$qxApp.isOnline() ? 'never' : 'any-age' }).catch((error) =>
-      isRefusal(error) ? Promise.reject(error) : read({ cache: 'any-age' }),
-    )
-
-  const access = await readFresh((how) => feedbacks.getFeedbackAccessInformation(feedbackid, how))
+  const access = await readFresh(qx, (how) =>
+    feedbacks.getFeedbackAccessInformation(feedbackid, how),
+  )
   if (!access.cansubmit) return
   const round = await findRound(user)
-  let page = await readFresh((how) => feedbacks.getResumePage(feedbackid, how))
+  let page = await readFresh(qx, (how) => feedbacks.getResumePage(feedbackid, how))
   for (let moves = random.int(1, 5); moves > 0; moves--) {
-    const shown = await readFresh((how) => helper.getPageItemsWithValues(feedbackid, page, how))
+    const shown = await readFresh(qx, (how) => helper.getPageItemsWithValues(feedbackid, page, how))
     const goPrevious = shown.hasprevpage && random.chance(0.2)
     const data = { round, submits: !goPrevious && !shown.hasnextpage }
     const work = { mark: mark(), data, slot: `${round}#${page}`, scope: `${round}`, warnsAt }
