@@ -157,7 +157,7 @@ describe('the queue', () => {
     expect(await queued()).toMatchObject([{ smallmessage: '😀' }])
     const { $qxSite: site, $qxSyncWarnings: warnings } = app.qx
     const siteId = site.getId() ?? ''
-    await warnings.markSeen(siteId, await warnings.claim(siteId))
+    await warnings.markSeen(await warnings.claim(siteId))
     await sync.syncDiscussion(amara)
     expect(await warnings.hasUnseen(siteId)).toBe(false)
 

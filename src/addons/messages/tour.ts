@@ -46,7 +46,10 @@ export default {
     await app.click('Send')
     await app.see('has blocked you')
     await app.stop('refused')
-    await app.click('OK', 'View profile', 'Add contact')
+    await app.click('OK')
+    // The refused text stays in its field, and leaving it there would have to be confirmed.
+    await app.fill('New message', '')
+    await app.click('View profile', 'Add contact')
     await app.find('Remove contact')
     await app.stop('profile')
 

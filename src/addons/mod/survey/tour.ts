@@ -20,7 +20,8 @@ export default {
 
     await app.goOffline()
     await app.keyboard.activate(/^Submit/)
-    await app.keyboard.activate(/^OK/)
+    // A second Enter would count as a double press, which answers no question.
+    await app.keyboard.activate(/^OK/, 'Space')
     await app.see(/has offline data/)
     await app.keyboard.expectFocus(/^About your learning/)
     await app.stop('waiting')

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OnlineAttachment } from '@/core/files/attachments'
-import { FileError, ignoreMissing } from '@/core/files/errors'
+import { FileError, ignoreMissing, TransferError } from '@/core/files/errors'
 import { bootForTest } from '@/testing/boot'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -82,7 +82,9 @@ test('a second file of the same name gets a free one, also when it is stored fir
 test("a gateway's answer to a download is never uploaded in the place of the user's file", async () => {
   const { online } = await uploader.storeFilesToUpload(folder, [notes])
   await practiceSite.fault({ on: 'Notes', status: 200, body: { message: 'Log in' }, times: 1 })
-  await expect(uploader.uploadOrReuploadFiles(online)).rejects.toContain('Error downloading')
+  await expect(uploader.uploadOrReuploadFiles(online)).rejects.toMatchObject({
+    code: TransferError.NO_ANSWER,
+  })
   expect(await practiceSite.requests('upload.php')).toEqual([])
   const id = await uploader.uploadOrReuploadFiles(online)
   expect(await draft(id)).toEqual({ 'Notes on cells.txt': expect.stringContaining('nucleus') })

@@ -52,7 +52,9 @@ function writeAnswer(control: AnswerControl, value: AnswerValue) {
   if (control instanceof HTMLTextAreaElement) control.textContent = String(value)
   else if (control instanceof HTMLSelectElement) selectOption(control, String(value))
   else if (isCheckable(control)) control.toggleAttribute('checked', isChosen(control, value))
-  else (control as HTMLInputElement).setAttribute('value', String(value))
+  // The hidden "0" before a checkbox stays.
+  else if (typeof value !== 'boolean')
+    (control as HTMLInputElement).setAttribute('value', String(value))
 }
 
 function selectOption({ options }: HTMLSelectElement, value: string) {

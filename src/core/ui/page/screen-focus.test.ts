@@ -91,7 +91,8 @@ test.each(['{PageDown}', '{ArrowDown}', ' '])('"%s" scrolls a newly opened scree
 
 test.each([
   ['Send', '{Enter}'],
-  ['Confirm', '{Enter}{Enter}'],
+  // A second Enter would count as a double press, which answers no question.
+  ['Confirm', '{Enter} '],
   ['Skip', '{Enter}'],
 ])('"%s" hands the focus to the title when it goes with its form', async (name, keys) => {
   await button('Survey').click()

@@ -2,12 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
+import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
 import type { Attachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
 import { statusBadge } from '../labels'
 import { readForEditing } from '../screens/read-for-editing'
 import { readSubmission } from '../screens/read-submission'
-import type { WaitingSubmission } from './offline'
 import { itemOf, type OwnWork } from './sync'
 import {
   assignOnSite,
@@ -168,13 +168,16 @@ test.each(['screen', 'background'])(
 )
 
 test('an edit after a save during which the application ended is no conflict', async () => {
-  const { submissions } = app.qx.$qxaModAssignOffline
+  const database = await app.qx.$qxSitesManager.getSiteDb(app.qx.$qxSite.getId() ?? '')
   const work = await open()
-  const stored: WaitingSubmission[] = []
-  dropAfter('saveSubmissionOnline', async () => void stored.push(...(await submissions.list())))
+  const logged: object[] = []
+  dropAfter('saveSubmissionOnline', async () => {
+    logged.push(...(await database.getAll<object>(qxCoreUnfinishedSavesStore)))
+  })
   await write(work)
-  // What the save has stored before its call is all that is left.
-  await submissions.put(stored[0])
+  // What the save has logged before its call is all that is left.
+  expect(logged).toHaveLength(1)
+  await database.insert(qxCoreUnfinishedSavesStore, logged[0])
   app.goOffline()
   await write(work, '<p>Better :-)</p>')
   await sync().submitForGrading(work, true)
