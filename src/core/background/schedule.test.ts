@@ -6,6 +6,7 @@ import {
   qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
+import { siteVerdict } from '@/core/util/failures'
 import { makeMachine, startOn } from '@/testing/machine'
 import { intervalOf, timeToNextRun, type PeriodicTask } from './schedule'
 
@@ -173,6 +174,24 @@ test('work is sent soon after a start and a sign-in, once for all reasons', asyn
   qx.$qxEvents.trigger(qxCoreEventLogin)
   await clock.advance(minute)
   expect(catchUp).toHaveBeenCalledTimes(2)
+})
+
+test('what could not be sent while online is tried again within minutes, unless it was refused', async () => {
+  const { clock, qx } = begin()
+  const tasks = {
+    fine: vi.fn(),
+    failing: vi.fn(() => Promise.reject('The site is down for a moment.')),
+    refused: vi.fn(() => Promise.reject(siteVerdict('This file is too large.'))),
+  }
+  for (const [name, catchUp] of Object.entries(tasks)) {
+    qx.$qxCronDelegate.register(name, { execute: () => {}, catchUp })
+  }
+  await clock.advance(20_000)
+  expect(tasks.failing).toHaveBeenCalledTimes(2)
+  await clock.advance(hour)
+  expect(tasks.failing).toHaveBeenCalledTimes(4)
+  expect(tasks.fine).toHaveBeenCalledTimes(1)
+  expect(tasks.refused).toHaveBeenCalledTimes(1)
 })
 
 test('a waiting task resumes when the connection flickers as it returns', async () => {

@@ -2,6 +2,7 @@ import { ignore, logFailure } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import { qxCoreSettingsSyncOnlyOnWifi } from '@/core/settings'
+import { isRefusal } from '@/core/util/failures'
 import { allPromises, limitTo } from '@/core/util/promises'
 
 export const qxCoreCronInterval = 3600000
@@ -14,6 +15,9 @@ export const qxCoreCronStore = 'cron'
 
 /** Milliseconds that the first screen has for its own requests before waiting work is sent. */
 const catchUpDelay = 3000
+
+/** Milliseconds until what a catch-up could not send is tried again. Then it is left to the schedule. */
+const catchUpRetries = [15_000, 45_000, 120_000]
 
 /** A task that runs on a schedule. */
 export interface PeriodicTask {
@@ -58,6 +62,7 @@ export class CronDelegate {
   readonly #tasks = new Map<string, TaskRecord>()
   readonly #queue = limitTo(1)
   #cancelCatchUp?: () => void
+  #cancelRetry?: () => void
 
   constructor(private readonly qx: Services) {}
 
@@ -102,17 +107,36 @@ export class CronDelegate {
   }
 
   /** Lets the tasks send their waiting work. Their timers stay as they are. */
-  async catchUp(): Promise<void> {
+  catchUp(): Promise<void> {
     this.#cancelCatchUp?.()
     this.#cancelCatchUp = undefined
+    this.#cancelRetry?.()
+    return this.#catchUp(
+      this.#records((task) => !!task.catchUp),
+      catchUpRetries,
+    )
+  }
+
+  async #catchUp(records: TaskRecord[], [retryDelay, ...laterDelays]: number[]): Promise<void> {
     await this.qx.$qxApp.ready()
     if (!this.qx.$qxApp.isOnline() || (await this.#mustWaitForWifi())) return
-    const runs = this.#records((task) => !!task.catchUp).map(({ name, task }) =>
-      this.#queue(() =>
-        this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.catchUp?.()),
-      ),
-    )
-    await allPromises(runs)
+    const failed: TaskRecord[] = []
+    const run = async (record: TaskRecord) => {
+      const { name, task } = record
+      const work = () =>
+        this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.catchUp?.())
+      await this.#queue(work).catch((failure) => {
+        if (!isRefusal(failure)) failed.push(record)
+        return Promise.reject(failure)
+      })
+    }
+    await allPromises(records.map(run)).finally(() => {
+      if (!failed.length || !retryDelay) return
+      this.#cancelRetry?.()
+      this.#cancelRetry = this.qx.$qxClock.after(retryDelay, () => {
+        this.#catchUp(failed, laterDelays).catch(ignore('send the waiting work again'))
+      })
+    })
   }
 
   /** Whether any task has waiting work of an account. Rejects when that cannot be read. */

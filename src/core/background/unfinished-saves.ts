@@ -35,12 +35,17 @@ export function logSave<T>(database: DBHandle, work: (note: NoteChange) => Promi
 /** Applies the notes of saves whose window has ended, which the browser tells by their released locks. */
 export async function recoverSaves(database: DBHandle): Promise<void> {
   const store = qxCoreUnfinishedSavesStore
-  for (const { id } of await database.getAll<UnfinishedSave>(store)) {
-    await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
-      const left = lock && (await database.find<UnfinishedSave>(store, id))
-      if (left) await database.transact([left.change, { store, remove: [id] }])
-    })
-  }
+  const listNotes = () => database.getAll<UnfinishedSave>(store)
+  if (!(await listNotes()).length) return
+  // One after the other: whoever comes second must not read the waiting work before the first is done.
+  await navigator.locks.request('recovery of unfinished saves', async () => {
+    for (const { id } of await listNotes()) {
+      await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
+        const left = lock && (await database.find<UnfinishedSave>(store, id))
+        if (left) await database.transact([left.change, { store, remove: [id] }])
+      })
+    }
+  })
 }
 
 const lockOf = (id: string) => `unfinished save ${id}`

@@ -149,7 +149,7 @@ export class WaitingSender {
     if (!waiting.isSaved) {
       const [{ site, reconciled }, info] = await Promise.all([
         this.checkGrade(waiting),
-        qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId),
+        lookUp(qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId)),
       ])
       const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
       const account = await qx.$qxSitesManager.getSite(siteId)

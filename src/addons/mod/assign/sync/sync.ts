@@ -229,7 +229,12 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const [submissions, grades] = await this.#listRecords({ assignmentid: instance }, siteId)
     if (!submissions.length && !grades.length) return
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
-    const assign = await this.qx.$qxaModAssign.getAssignmentById(courseid, instance, { siteId })
+    const waiting = submissions.length
+      ? this.#offline.submissions.placeOf(submissions[0])
+      : this.#offline.grades.placeOf(grades[0])
+    const how = { siteId, cache: 'fallback' } as const
+    const reading = this.qx.$qxaModAssign.getAssignmentById(courseid, instance, how)
+    const assign = await this.findActivity(reading, run, courseid, waiting)
     const sender = new WaitingSender(this.qx, assign, siteId)
     const warning = (_record: object, error: string) => this.deletedWarning(assign.name, error)
     const sending = [

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { RecordPlace } from '@/core/background/record-version'
 import { WaitingStore } from '@/core/background/waiting-store'
 import { convertAnswersArrayToObject, type Answers } from '@/core/components/question/answers'
 import { getState } from '@/core/components/question/states'
@@ -65,6 +66,10 @@ export class QuizOffline {
   async getQuizAttempts(quizid: number, siteId?: string): Promise<WaitingAttempt[]> {
     const userid = (await this.qx.$qxSitesManager.getSite(siteId)).getUserId()
     return this.#attempts.list({ quizid, userid }, siteId)
+  }
+
+  placeOf(attempt: WaitingAttempt): RecordPlace {
+    return this.#attempts.placeOf(attempt)
   }
 
   async getAttemptAnswers(attemptId: number, siteId?: string): Promise<Answers> {

@@ -66,13 +66,15 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   protected async work({ instance, courseid }: QuizItem, run: SyncRun, mayAsk: boolean) {
     const { $qxaModQuiz: quizzes, $qxaModQuizPrefetchHandler: download } = this.qx
     const { siteId } = run
-    const quiz = await quizzes.getQuizById(courseid, instance, { siteId })
     const waiting = (await this.#offline.getQuizAttempts(instance, siteId)).at(-1)
     if (!waiting) {
+      const quiz = await quizzes.getQuizById(courseid, instance, { siteId })
       if (isQuizOffline(quiz)) await this.#invalidateAll(quiz, undefined, siteId)
       return { attemptFinished: false }
     }
 
+    const reading = quizzes.getQuizById(courseid, instance, { siteId, cache: 'fallback' })
+    const quiz = await this.findActivity(reading, run, courseid, this.#offline.placeOf(waiting))
     const attempts = await quizzes.getUserAttempts(instance, { siteId, cache: 'never' })
     const attempt = attempts.find(({ id }) => id === waiting.id)
     const groups = classifyAnswersInQuestions(

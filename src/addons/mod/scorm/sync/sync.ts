@@ -43,14 +43,18 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     const { instance: id, courseid } = item
     const { siteId } = run
     const fresh = { siteId, cache: 'never' } as const
-    const scorm = await scorms.getScormById(courseid, id, { siteId })
-    if (scorm.warningmessage) return { attemptFinished: false }
-    const { online, offline } = await scorms.getAttemptCount(id, fresh)
-    if (!offline.length) return { attemptFinished: false }
-
-    const last = { number: online.length, offline: false }
-    const wasIncomplete = last.number > 0 && (await scorms.isAttemptIncomplete(id, last, fresh))
     const store = await this.qx.$qxaModScormOffline.open(id, siteId)
+    const [first] = await store.getAttempts()
+    if (!first) return { attemptFinished: false }
+    const waiting = store.placeOf(first.attempt)
+    const reading = scorms.getScormById(courseid, id, { siteId, cache: 'fallback' })
+    const scorm = await this.findActivity(reading, run, courseid, waiting)
+    // The site tells so why a package is closed to the user.
+    if (scorm.warningmessage) return this.holdBack(scorm.warningmessage, run, courseid, waiting)
+
+    const online = await scorms.getOnlineAttemptCount(id, fresh)
+    const last = { number: online, offline: false }
+    const wasIncomplete = last.number > 0 && (await scorms.isAttemptIncomplete(id, last, fresh))
     await new AttemptSender(this.qx, scorm, store, run).sendAll(last.number, wasIncomplete)
     if (!run.updated) return { attemptFinished: false }
 

@@ -70,6 +70,16 @@ test('a screen shows the warnings of an earlier run, and reloads after a run of 
   await expect.poll(() => read).toHaveBeenCalledTimes(2)
 })
 
+test('an open screen tells why a run in the background could not send its work', async () => {
+  await openIndex()
+  await keep()
+  const refuse = { errorcode: 'maxbytes', message: 'Too big' }
+  await practiceSite.fault({ on: 'upload.php', refuse })
+  const scheduled = sync().syncAll(undefined, { ignoreInterval: true })
+  await expect(scheduled).rejects.toBe('Too big')
+  await expect.element(shownText(/does not accept one of its files/)).toBeVisible()
+})
+
 test('a silent site keeps no screen with waiting work closed', async () => {
   await keep()
   await app.findModule(mapsId)

@@ -1,6 +1,8 @@
 import { onUnmounted } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import { qxCoreEventSyncWarningsStored } from '@/core/events'
+import { useEvent } from '@/core/ui/events'
 import { completeAll } from '@/core/util/promises'
 import type { ActivitySync, Synced, SyncItem } from './sync/sync'
 
@@ -37,6 +39,15 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     if (!running) onChanged()
   })
   onUnmounted(stop)
+  // A run in the background that could not send the work changes nothing else here.
+  useEvent(qxCoreEventSyncWarningsStored, ({ siteid }) => {
+    if (siteid === siteId && !running) void showWaitingWarnings()
+  })
+
+  async function showWaitingWarnings() {
+    const items = await listWaiting().catch(ignore('list the waiting work', () => []))
+    await Promise.all(items.map(showWarnings))
+  }
 
   async function listWaiting(): Promise<Item[]> {
     return (await service.listWaiting(siteId)).filter(shows)

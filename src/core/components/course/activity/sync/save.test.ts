@@ -85,7 +85,9 @@ test('work outlasts the end of the application during the attempt to send it', a
   expect(await waitingNames()).toEqual(['old.essay'])
   // The browser releases the locks of a window that ends.
   await navigator.locks.request(name, { steal: true }, () => {})
-  expect(await waitingNames()).toEqual(['new.essay'])
+  // At a start many read at once, and none may take the work for missing.
+  const reads = await Promise.all([waitingNames(), waitingNames(), waitingNames()])
+  expect(reads).toEqual([['new.essay'], ['new.essay'], ['new.essay']])
   await saving
 })
 

@@ -1,8 +1,10 @@
 import { notifyAll } from '@/kernel/listeners'
 import { ignore } from '@/kernel/log'
+import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
+import { lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import { sendOrKeep, type Save, type SaveResult } from './save'
@@ -176,6 +178,38 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** What this device has sent of things that others can change too. */
   async sentVersions(siteId = this.#currentSiteId): Promise<SentVersions> {
     return new SentVersions(await this.qx.$qxSitesManager.getSite(siteId), this.component)
+  }
+
+  /**
+   * For `work` that cannot be sent without the activity's record. A site lists no activity that is deleted or
+   * hidden, or whose course the user has left: the work then keeps waiting, and the user is told.
+   */
+  protected async findActivity<T>(
+    reading: Promise<T>,
+    run: SyncRun,
+    courseId: number,
+    waiting: RecordPlace,
+  ): Promise<T> {
+    const activity = await lookUp(reading)
+    if (activity) return activity
+    const reason = this.qx.$qxLang.instant('qx.core.erroractivitynotlisted')
+    return this.holdBack(reason, run, courseId, waiting)
+  }
+
+  /** Tells the user why work keeps waiting, and ends the run. */
+  protected async holdBack(
+    reason: string,
+    run: SyncRun,
+    courseId: number,
+    waiting: RecordPlace,
+  ): Promise<never> {
+    const course = await this.qx.$qxCourses
+      .getUserCourse(courseId, true, run.siteId)
+      .catch(ignore('name the course'))
+    const names = [this.translatedModuleName(), course?.fullname]
+    const params = { name: names.filter(Boolean).join(', '), reason }
+    await run.warn(this.qx.$qxLang.instant('qx.core.warningworkwaits', params), waiting)
+    return Promise.reject()
   }
 
   async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {
