@@ -3,8 +3,12 @@ import { getAnswersFromForm } from '@/core/components/question/form'
 import { parseInertly } from '@/core/util/inert'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { QuestionForm } from '@/testing/questions'
+import { bank, typeOf } from '../../../../../practice-site/questions/index.ts'
 import { Preflight } from '../accessrules/preflight'
 import { attemptOnSite } from '../testing'
+import type { QuizQuestion } from '../wire'
+import { PageAnswers } from './page-answers'
 import { openAttempt, readStart } from './start'
 
 const app = setUpActivityTests()
@@ -76,4 +80,27 @@ test('an attempt that one window has finished stays finished', async () => {
   await second.save({ [text]: 'blue' })
   expect(await answersOnSite()).toEqual([undefined, 'blue'])
   expect((await attemptOnSite()).state).toBe('finished')
+})
+
+test('questions of every type have nothing to save until they are answered', async () => {
+  const questions = Object.values(bank).filter(({ type }) => type !== 'description')
+  const form = new QuestionForm(app.qx, questions, { behaviour: 'deferredcbm' })
+  const shown = new Map<number, QuizQuestion>()
+  form.alter = (question) => {
+    shown.set(question.slot, question as QuizQuestion)
+    return question
+  }
+  const countBusy = () =>
+    document.querySelectorAll('.qxa-drag:not(:has([role=button])), [aria-busy=true]').length
+
+  const responses = questions.map((question) => typeOf(question).rightResponse(question))
+  for (const given of [[], responses]) {
+    given.forEach((response, index) => {
+      form.usage.slots[index].response = { ...response, '-certainty': '2' }
+    })
+    await form.show()
+    await expect.poll(countBusy).toBe(0)
+    expect(Object.keys(form.answers).length).toBeGreaterThan(questions.length)
+    expect(new PageAnswers([...shown.values()]).pick(form.answers)).toEqual({})
+  }
 })

@@ -39,22 +39,26 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     if (!running) onChanged()
   })
   onUnmounted(stop)
-  // A run in the background that could not send the work changes nothing else here.
+  // Also of a run that has changed nothing, because the user has to change the work first.
   useEvent(qxCoreEventSyncWarningsStored, ({ siteid }) => {
     if (siteid === siteId && !running) void showWaitingWarnings()
   })
-
-  async function showWaitingWarnings() {
-    const items = await listWaiting().catch(ignore('list the waiting work', () => []))
-    await Promise.all(items.map(showWarnings))
-  }
 
   async function listWaiting(): Promise<Item[]> {
     return (await service.listWaiting(siteId)).filter(shows)
   }
 
-  const showWarnings = (item: Item) =>
-    service.showSyncWarnings([service.warningsIdOf(item)], siteId)
+  const showWarnings = (...items: Item[]) =>
+    service.showSyncWarnings(
+      items.map((item) => service.warningsIdOf(item)),
+      siteId,
+    )
+
+  /** The warnings about everything of the screen that waits, and about its own item. */
+  async function showWaitingWarnings(...own: Item[]): Promise<boolean> {
+    const waiting = await listWaiting().catch(ignore('list the waiting work', () => []))
+    return showWarnings(...own, ...waiting)
+  }
 
   async function syncWithWaiting(own: Item) {
     const others = (await listWaiting()).filter((item) => service.idOf(item) !== service.idOf(own))
@@ -74,7 +78,7 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     work.catch(ignore('synchronise'))
     const [outcome] = await Promise.allSettled([showsFailure ? work : site.unlessSilent(work)])
     // Also those of earlier runs in the background. They say more than the failure does.
-    const hasWarned = await showWarnings(own)
+    const hasWarned = await showWaitingWarnings(own)
     if (outcome.status === 'rejected' && showsFailure && !hasWarned) {
       util.showErrorModalDefault(outcome.reason, failure)
     }
