@@ -53,3 +53,24 @@ test.each([
   }
   expect(incomplete).toEqual([])
 })
+
+test.each([
+  ['an intro', 125, (intro: string) => ({ modules: { 125: { intro } } })],
+  ['a text', 133, (content: string) => ({ subwikis: { 1: { pages: { 11: { content } } } } })],
+])('a picture that %s borrows from another activity is downloaded too', async (_, id, showing) => {
+  const { $qxCourse: courses, $qxFilepool: pool, $qxSite: site } = app.qx
+  const folder = await app.findModule(124)
+  await courses.loadModuleContents(folder, folder.course)
+  const { fileurl = '' } = folder.contents?.find(({ type }) => type === 'file') ?? {}
+  await practiceSite.change(showing(`<p><img src="${fileurl}"></p>`))
+
+  const module = await app.findModule(id)
+  await app.qx.$qxCoursePrefetchDelegate.prefetchModule(module, module.course, true)
+  expect(await pool.getFileStateByUrl(site.getId() ?? '', fileurl)).toBe('downloaded')
+})
+
+test('a graded assignment can be downloaded although its course hides the gradebook', async () => {
+  await practiceSite.fault({ on: 'gradereport_user', refuse: { errorcode: 'nopermissions' } })
+  const module = await app.findModule(171)
+  await app.qx.$qxCoursePrefetchDelegate.prefetchModule(module, module.course, true)
+})

@@ -358,7 +358,7 @@ test('a request made during the download of the same file is not lost', async ()
   expect(await pool.getFilesByComponent(siteId, component, 2)).toMatchObject([{ path }])
 })
 
-test('a package with a missing file keeps its earlier status until a try completes it', async () => {
+test('a package that lacks a file keeps its earlier status until a try completes it', async () => {
   const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
   const events: string[] = []
   const observer = qx.$qxEvents.on(
@@ -367,7 +367,7 @@ test('a package with a missing file keeps its earlier status until a try complet
       if (siteid === siteId) events.push(`${componentId} ${status}`)
     },
   )
-  await student.practice.fault({ on: 'pond.mp3', status: 404, times: 1 })
+  await student.practice.fault({ on: 'pond.mp3', status: 503, times: 1 })
   const failed = pool.downloadPackage(siteId, list, component, '7')
   expect(pool.getPackageDownloadPromise(siteId, component, 7)).toBe(failed)
   await expect(failed).rejects.toBeUndefined()
@@ -390,6 +390,16 @@ test('a package with a missing file keeps its earlier status until a try complet
     ])
   })
   observer.off()
+})
+
+test.each([
+  ['one of its files', 'downloaded', 'pond.mp3'],
+  ['all of its files', 'notdownloaded', 'pluginfile'],
+])('a package of which the site has lost %s is then %s', async (_, status, on) => {
+  const list = ['Checklist.pdf', 'pond.mp3'].map(student.file)
+  await student.practice.fault({ on, status: 404 })
+  await pool.prefetchPackage(siteId, list, component, 7).catch(() => {})
+  expect(await pool.getPackageCurrentStatus(siteId, component, 7)).toBe(status)
 })
 
 test('removing a package also removes its folder', async () => {

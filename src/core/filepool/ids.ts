@@ -51,6 +51,12 @@ export function addressOf({ url, fileurl }: ContentFile): string {
   return url || fileurl || ''
 }
 
+/** Where a site keeps a file, which its records and its texts may address differently. */
+export function getPathOnSite(file: ContentFile): string {
+  const path = addressOf(file).replace(/^[^?#]*?\/pluginfile\.php(?:\?file=)?/, '')
+  return safeDecodeURIComponent(path.split(/[?&#]/)[0])
+}
+
 /** The URL to store; the current token is added at download time. */
 export function withoutToken(url: string): string {
   return removeParams(url, accessParam)

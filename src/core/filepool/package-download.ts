@@ -1,6 +1,7 @@
 import { Job } from '@/kernel/job'
 import { ExpectedError, ignore } from '@/kernel/log'
 import { qxCoreDownloaded, qxCoreDownloading } from '@/core/constants'
+import { ignoreLost } from '@/core/files/errors'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TransferProgress } from '@/core/sites/types'
 import { getPackageId, getRevisionFromFileList, getTimemodifiedFromFileList } from './ids'
@@ -57,9 +58,13 @@ export class PackageDownloads {
     await this.statuses.storePackageStatus(...owner, qxCoreDownloading)
     try {
       // When one file fails, the others still finish, and a retry reuses them.
-      await Promise.all(
-        files.map(async (file) => getFile(file, pathOf(file, dirPath)).onProgress(count())),
-      )
+      const arrivals = files.map(async (file) => {
+        await getFile(file, pathOf(file, dirPath)).onProgress(count())
+        return true
+      })
+      const arrived = await Promise.all(arrivals.map((arrival) => arrival.catch(ignoreLost)))
+      // What the site has lost is left out, as long as something remains.
+      if (files.length && !arrived.some(Boolean)) await Promise.all(arrivals)
       await this.statuses.storePackageStatus(...owner, qxCoreDownloaded, revision, timemodified)
     } catch (failure) {
       ignore('download a package')(failure)

@@ -174,14 +174,16 @@ export class AssignPrefetch extends ActivityPrefetch {
     // A blind grader is shown nobody but the other graders.
     const isBlind = isMarkedBlind(assign) && userId !== at.site.getUserId()
     const shown = isBlind ? [feedback?.grade?.grader] : people
-    // Also for the form in which a grader gives the first grade offline.
-    const gradeItems = this.#getGradeItems(at, userId)
+    const plugins = [...submission.plugins, ...(feedback?.plugins ?? [])]
+    const texts = plugins.flatMap(({ editorfields = [] }) => editorfields.map(({ text }) => text))
     await Promise.all([
+      this.queueFilesOfTexts(at, texts),
       this.fetchPeople(
         at,
         shown.filter((id = 0) => id > 0).map((userid) => ({ userid })),
       ),
-      feedback ? gradeItems : gradeItems.catch(ignore('read the gradebook')),
+      // Also for the form in which a grader gives the first grade offline. A course may hide its gradebook.
+      this.#getGradeItems(at, userId).catch(ignore('read the gradebook')),
       ...(submission.id ? submission.plugins : []).map((plugin) =>
         submitted.prefetch(assign, submission, plugin, siteId),
       ),

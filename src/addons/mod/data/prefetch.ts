@@ -68,6 +68,13 @@ export class DataPrefetch extends ActivityPrefetch {
     await Promise.all([
       service.getFields(id, fresh),
       this.queueFiles(at, this.#listFiles(at, database, entries)),
+      this.queueFilesOfTexts(at, [
+        database.listtemplateheader,
+        database.listtemplate,
+        database.listtemplatefooter,
+        database.singletemplate,
+        ...entries.flatMap(({ contents }) => contents.map(({ content }) => content)),
+      ]),
       ...groupIds.map((groupId) => service.getDatabaseAccessInformation(id, groupId, fresh)),
       ...entries.map((entry) => fetchEntry(entry).catch(ignore('read an entry'))),
       showsAuthors && this.fetchPeople(at, entries),

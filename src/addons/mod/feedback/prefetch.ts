@@ -49,12 +49,16 @@ export class FeedbackPrefetch extends ActivityPrefetch {
   }
 
   protected async fetch(at: Place) {
-    const { id } = await this.#getFeedback(at)
+    const { id, page_after_submit } = await this.#getFeedback(at)
     const fresh = { siteId: at.site.getId(), cache: 'never' } as const
     const access = await this.service.getFeedbackAccessInformation(id, fresh)
     const mayAnswer = access.cancomplete && access.cansubmit && !access.isempty
     await Promise.all([
       this.getFiles(at).then((files) => this.queueFiles(at, files)),
+      this.service
+        .getItems(id, { siteId: at.site.getId() })
+        .then((items) => items.map(({ presentation }) => presentation))
+        .then((texts) => this.queueFilesOfTexts(at, [page_after_submit, ...texts])),
       (access.canedititems || access.canviewreports) &&
         this.#fetchReports(at, id, access.isanonymous),
       mayAnswer && this.#fetchAttempt(id, fresh),

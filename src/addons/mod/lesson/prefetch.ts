@@ -99,16 +99,17 @@ export class LessonPrefetch extends ActivityPrefetch {
     const pages = await this.service.getPages(lessonId, how)
     const hasRandomBranch = pages.some(({ jumps }) => jumps?.includes(LESSON_RANDOMBRANCH))
     const fetchPage = async (pageId: number) => {
-      const { contentfiles = [], answers = [] } = await this.service.getPageData(
-        lessonId,
-        pageId,
-        how,
-      )
+      const data = await this.service.getPageData(lessonId, pageId, how)
+      const { contentfiles = [], answers = [], pagecontent } = data
       const ofAnswers = answers.flatMap(({ answerfiles = [], responsefiles = [] }) => [
         ...answerfiles,
         ...responsefiles,
       ])
-      await this.queueFiles(at, [...contentfiles, ...ofAnswers])
+      const texts = answers.flatMap(({ answer, response }) => [answer, response])
+      await Promise.all([
+        this.queueFiles(at, [...contentfiles, ...ofAnswers]),
+        this.queueFilesOfTexts(at, [pagecontent, ...texts]),
+      ])
     }
     await Promise.all([
       ...pages.map(({ page }) => fetchPage(page.id)),

@@ -73,7 +73,8 @@ export class WikiPrefetch extends ActivityPrefetch {
         cache: timemodified > since ? 'never' : 'any-age',
       }),
     )
-    await Promise.all(pages)
+    const texts = (await Promise.all(pages)).map(({ cachedcontent }) => cachedcontent)
+    await this.queueFilesOfTexts(at, texts)
   }
 
   /** The subwiki picker shows their names. */

@@ -1,6 +1,9 @@
 import { md5 } from 'js-md5'
 import type { ContentFile } from '@/core/filepool'
-import { extractDownloadableFilesFromHtml } from '@/core/util/html'
+import {
+  extractDownloadableFilesFromHtml,
+  extractDownloadableFilesFromHtmlAsFakeFileObjects,
+} from '@/core/util/html'
 import { ModulePrefetchHandler, versionOfFiles, type PackageVersion } from '../prefetch/handler'
 import type { Place } from '../types'
 import type { ActivityService } from './service'
@@ -55,6 +58,12 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   /** Downloads files as part of the module, except what is gone from the site. */
   protected queueFiles({ module, site }: Place, files: ContentFile[]): Promise<void> {
     return this.qx.$qxFilepool.addFilesToQueueByUrl(site.getId(), files, this.component, module.id)
+  }
+
+  /** Downloads what texts show, such as pictures of the course, which the site does not list with them. */
+  protected queueFilesOfTexts(at: Place, texts: (string | null | undefined)[]): Promise<void> {
+    const shown = texts.map((text) => extractDownloadableFilesFromHtmlAsFakeFileObjects(text ?? ''))
+    return this.queueFiles(at, shown.flat())
   }
 
   /** Fetches the profiles and pictures of the people whom the activity shows, as far as the site has them. */

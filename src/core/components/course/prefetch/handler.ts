@@ -9,6 +9,7 @@ import {
 import type { ContentFile, FileEventName } from '@/core/filepool'
 import {
   addressOf,
+  getPathOnSite,
   getRevisionFromFileList,
   getTimemodifiedFromFileList,
 } from '@/core/filepool/ids'
@@ -210,14 +211,16 @@ export class ModulePrefetchHandler implements Handler {
     return this.getIntroFilesFromInstance(module)
   }
 
-  /** Sites that do not list an intro's files leave them to be found in its markup. */
+  /** An intro also shows files that the site does not list with it, such as pictures of the course. */
   getIntroFilesFromInstance(
     module: CourseModule,
-    instance?: { intro?: string; introfiles?: ContentFile[] },
+    { intro, introfiles = [] }: { intro?: string; introfiles?: ContentFile[] } = {},
   ): ContentFile[] {
-    if (instance?.introfiles) return instance.introfiles
-    const intro = instance?.intro || module.description
-    return intro ? extractDownloadableFilesFromHtmlAsFakeFileObjects(intro) : []
+    const shown = extractDownloadableFilesFromHtmlAsFakeFileObjects(
+      intro || module.description || '',
+    )
+    const listed = new Set(introfiles.map(getPathOnSite))
+    return [...introfiles, ...shown.filter((file) => !listed.has(getPathOnSite(file)))]
   }
 
   getContentDownloadableFiles({ contents = [] }: CourseModule): ContentFile[] {
