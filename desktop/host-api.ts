@@ -12,6 +12,8 @@ export interface HostOperations {
    * that worked.
    */
   openItem(path: string): boolean
+  /** Deletes the copies that `openItem` made of a folder's files, except those that were changed since. */
+  discardCopies(folder: string): void
   showInFolder(path: string): boolean
   /**
    * Opens a URL with the system's default handler, and returns whether that worked. Takes http,

@@ -26,6 +26,7 @@ export function makeOperations(parts: Parts): Operations {
   const transfers = new Transfers(folder, files)
   return {
     openItem: (path) => system.openItem(path),
+    discardCopies: (folder) => system.discardCopies(folder),
     showInFolder: (path) => system.showInFolder(path),
     openExternal: (url) => system.openExternal(url),
     closeSecondaryWindows: async () => (await shell()).closeSecondaryWindows(),

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs'
 import * as fs from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import { freeNames } from '../../src/core/files/free-names.ts'
 import { withoutDigest } from '../../src/core/files/pooled-names.ts'
 import { ignore } from '../log.ts'
@@ -26,7 +26,7 @@ interface Copy {
  */
 export class OpenedCopies {
   /** The copies of this run, by the path and version of the original. */
-  readonly #copies = new Map<string, Promise<Copy>>()
+  readonly #copies = new Map<string, { original: string; copy: Promise<Copy> }>()
 
   constructor(private readonly folder: Folder) {}
 
@@ -43,11 +43,22 @@ export class OpenedCopies {
   async make(original: string): Promise<string> {
     const { size, mtimeMs } = await fs.stat(original)
     const version = `${size} ${mtimeMs} ${original}`
-    const copy = this.#reuse(this.#copies.get(version)).then(
+    const copy = this.#reuse(this.#copies.get(version)?.copy).then(
       (known) => known ?? this.#copy(original),
     )
-    this.#copies.set(version, copy)
+    this.#copies.set(version, { original, copy })
     return this.#locate((await copy).name)
+  }
+
+  /** Deletes the copies of the files that lay in a folder, such as that of a deleted account. */
+  async discard(folder: string): Promise<void> {
+    const path = (await this.folder.locate(folder)) + sep
+    const discarded = [...this.#copies.values()].filter(({ original }) => original.startsWith(path))
+    for (const { copy } of discarded) {
+      const made = await copy.catch(ignore('make a copy'))
+      // One that is in use on Windows stays until the next start.
+      if (made) await this.#removeUnchanged(made)
+    }
   }
 
   async #reuse(copy: Promise<Copy> | undefined): Promise<Copy | undefined> {
@@ -88,10 +99,15 @@ export class OpenedCopies {
   async #remove(line: string): Promise<string> {
     const [, size, modified, name] = line.match(/^(\d+) ([\d.]+) (.+)$/) ?? []
     const copy = { name, size: Number(size), modified: Number(modified) }
-    if (!name || !(await this.#isUnchanged(copy))) return ''
-    return fs.rm(await this.#locate(name)).then(
-      () => '',
-      () => `${line}\n`,
+    return !name || (await this.#removeUnchanged(copy)) ? '' : `${line}\n`
+  }
+
+  /** Resolves to false when the copy is in use, as Windows tells. */
+  async #removeUnchanged(copy: Copy): Promise<boolean> {
+    if (!(await this.#isUnchanged(copy))) return true
+    return fs.rm(await this.#locate(copy.name)).then(
+      () => true,
+      () => false,
     )
   }
 

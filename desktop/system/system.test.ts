@@ -1,4 +1,5 @@
-import { readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { Folder } from '../files/folder.ts'
@@ -52,6 +53,21 @@ test('what a program writes into an opened file, or beside it, is never replaced
   await system.cleanUp()
   expect(files()).toEqual(['Essay.docx', 'Worksheet.docx'])
   expect(readFileSync(first, 'utf8')).toBe('Questions and answers')
+})
+
+test('the copies of a folder’s files go with it, unless they were changed', async () => {
+  const { root, launch, system } = await setUp()
+  for (const name of ['ann/a.pdf', 'ann/b.odt', 'anna/c.pdf']) {
+    mkdirSync(dirname(root + name), { recursive: true })
+    writeFileSync(root + name, name)
+    await system.openItem(name)
+  }
+  const [, second] = launch.mock.calls.map(([, address]) => fileURLToPath(address))
+  rmSync(second)
+  writeFileSync(second, 'Mine')
+  rmSync(`${root}ann`, { recursive: true })
+  await system.discardCopies('ann')
+  expect(readdirSync(`${root}opened`).sort()).toEqual(['.copies', 'b.odt', 'c.pdf'])
 })
 
 test('shows a file in its folder when nothing opens it', async () => {

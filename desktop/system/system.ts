@@ -75,6 +75,11 @@ export class System {
     return this.#copies.cleanUp()
   }
 
+  /** Deletes what other programs got of a folder's files, except what they have changed. */
+  discardCopies(folder: string): Promise<void> {
+    return this.#copies.discard(folder)
+  }
+
   async openItem(item: string): Promise<boolean> {
     const original = await this.#find(item)
     if (!original) return false

@@ -438,6 +438,20 @@ test('a file that another component uses stays when one lets go of it', async ()
   expect(await pool.getFileStateByUrl(siteId, fileurl)).toBe('notdownloaded')
 })
 
+test('a queued file still comes for the component that is left, and for it alone', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  await student.practice.fault({ on: 'pond.jpg', hold: true })
+  const queued = [component, 'qxaModForum'].map((user) =>
+    pool.addToQueueByUrl(siteId, fileurl, user, 1),
+  )
+  await vi.waitFor(async () => expect(await student.downloadsOf('pond.jpg')).toBe(1))
+  await pool.removeFilesByComponent(siteId, component, 1)
+  await student.practice.clearFaults()
+  await Promise.all(queued)
+  expect(await pool.componentHasFiles(siteId, 'qxaModForum', 1)).toBe(true)
+  await expect(pool.componentHasFiles(siteId, component, 1)).rejects.toBeUndefined()
+})
+
 test.each([
   ['a site', () => pool.removeAllFiles(siteId)],
   ['a package', () => pool.removeFilesByComponent(siteId, component, 5)],
@@ -464,6 +478,26 @@ test.each([
     await student.practice.clearFaults()
     await pool.prefetchPackage(siteId, list, component, 5)
     expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('downloaded')
+  },
+)
+
+test.each([
+  ['a site', 'removeDir', () => pool.removeAllFiles(siteId)],
+  ['a package', 'removeFile', () => pool.removeFilesByComponent(siteId, component, 5)],
+] as const)(
+  'a download that begins while the files of %s are being deleted is not complete',
+  async (_of, removal, remove) => {
+    const list = [student.file('cells.jpg')]
+    await pool.prefetchPackage(siteId, list, component, 5)
+    const removeFromDisk = files[removal].bind(files)
+    vi.spyOn(files, removal).mockImplementationOnce(async (path) => {
+      await pool.storePackageStatus(siteId, component, 5, 'downloading')
+      await pool.addFilesToQueueByUrl(siteId, list, component, 5)
+      return removeFromDisk(path)
+    })
+    await remove()
+    await pool.storePackageStatus(siteId, component, 5, 'downloaded', 1, 1)
+    expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('notdownloaded')
   },
 )
 

@@ -31,7 +31,6 @@ import type {
   FileSummary,
   FileUse,
   PackageProgress,
-  QueueItem,
 } from './types'
 
 /**
@@ -339,25 +338,32 @@ export class Filepool {
     component: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    await this.#statuses.abandon(siteId, component, componentId)
-    const isItsOwn = ({ links }: QueueItem) =>
-      !!links.length && links.every((use) => isUseOf(use, component, componentId))
-    const cancelled = await this.#queue.cancel(siteId, isItsOwn)
-    const fileIds = cancelled.map(({ fileId }) => fileId)
-    await this.#downloads.cancel(siteId, fileIds)
-    await this.#files.removeAll(siteId, component, componentId)
+    const hasEnded = (use: FileUse) => isUseOf(use, component, componentId)
+    try {
+      const cancelled = await this.#queue.cancel(siteId, hasEnded)
+      const fileIds = cancelled.map(({ fileId }) => fileId)
+      await this.#downloads.cancel(siteId, fileIds)
+      await this.#files.removeAll(siteId, component, componentId)
+    } finally {
+      // Last, as a download may have begun meanwhile.
+      await this.#statuses.abandon(siteId, component, componentId)
+    }
   }
 
   /** Ends a site's downloads, and deletes its files with all records of them. */
   async removeAllFiles(siteId: string): Promise<void> {
-    await this.#statuses.abandon(siteId)
-    await this.#queue.cancel(siteId, () => true)
+    await this.#queue.cancel(siteId)
     await this.#downloads.cancel(siteId)
     // Records first: a file that then fails to delete is simply downloaded again.
     const db = await this.getSiteDb(siteId)
     await Promise.all([db.removeAll(qxFilepoolStore), db.removeAll(qxFilepoolLinksStore)])
-    await this.#statuses.clearAllPackagesStatus(siteId)
-    await this.qx.$qxFS.removeDir(this.getFilepoolFolderPath(siteId)).catch(ignoreMissing)
+    try {
+      await this.qx.$qxFS.removeDir(this.getFilepoolFolderPath(siteId)).catch(ignoreMissing)
+    } finally {
+      // Last, as a download may have begun meanwhile.
+      await this.#statuses.abandon(siteId)
+      await this.#statuses.clearAllPackagesStatus(siteId)
+    }
   }
 
   /** Packages do not count as downloaded when the disk has lost some of their files. */

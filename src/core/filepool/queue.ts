@@ -100,13 +100,23 @@ export class DownloadQueue {
     await waiter.outcome.onProgress(report)
   }
 
-  /** Drops the queued files of a site that match, also those that are just being added. */
-  cancel(siteId: string, matches: (item: QueueItem) => boolean): Promise<QueueItem[]> {
+  /**
+   * Drops a site's queued files, also those that are just being added: all of them, or those that nothing
+   * uses any more once the given uses have ended.
+   */
+  cancel(siteId: string, hasEnded?: (use: FileUse) => boolean): Promise<QueueItem[]> {
     return this.#serially(async () => {
-      const dropped = (await this.#items.all(siteId)).filter(matches)
-      for (const item of dropped) {
+      const dropped: QueueItem[] = []
+      for (const item of await this.#items.all(siteId)) {
+        const links = hasEnded ? item.links.filter((use) => !hasEnded(use)) : []
+        if (hasEnded && links.length === item.links.length) continue
+        if (links.length) {
+          await this.#items.save({ ...item, links })
+          continue
+        }
         await this.#items.remove(item)
         this.#announce(item, { reason: undefined })
+        dropped.push(item)
       }
       return dropped
     })

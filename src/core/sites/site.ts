@@ -1,5 +1,6 @@
 import { markRaw } from 'vue'
 import type { Job } from '@/kernel/job'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
@@ -307,7 +308,10 @@ export class Site {
   async deleteFolder(): Promise<void> {
     const { $qxFS: files } = this.#qx
     if (!files.isAvailable()) return
-    await files.removeDir(files.getSiteFolder(this.#id)).catch(ignoreMissing)
+    const folder = files.getSiteFolder(this.#id)
+    await files.removeDir(folder).catch(ignoreMissing)
+    if (!this.#qx.$qxApp.isDesktop()) return
+    await this.#qx.$qxHost.call('discardCopies', folder).catch(ignore('delete opened copies'))
   }
 
   /**

@@ -17,8 +17,9 @@ export class Book extends ContentService<ContentRecord> {
 
   /** The chapter's markup, with the site's addresses in place of relative ones. */
   getChapterContent(map: ContentsMap, chapterId: string, moduleId: number): Promise<string> {
-    const { indexUrl, paths = {} } = map[chapterId] ?? {}
-    return indexUrl ? this.readHtml(indexUrl, moduleId, paths) : Promise.reject()
+    const { indexUrl, indexSize, paths = {} } = map[chapterId] ?? {}
+    if (!indexUrl) return Promise.reject()
+    return this.readHtml({ fileurl: indexUrl, filesize: indexSize }, moduleId, paths)
   }
 
   async logView(bookid: number, chapterid?: string): Promise<void> {

@@ -11,6 +11,8 @@ export interface Chapter extends TocEntry {
 export interface ChapterFiles {
   /** The address of the chapter's text. */
   indexUrl?: string
+  /** Bytes, as the site lists it. */
+  indexSize?: number
   /** The addresses of its other files, by the relative paths under which the text names them. */
   paths: Record<string, string>
 }
@@ -29,12 +31,13 @@ export function getTocList(contents?: ModuleContent[]): Chapter[] {
 
 export function getContentsMap(contents: ModuleContent[] = []): ContentsMap {
   const map: ContentsMap = {}
-  for (const { type, filepath = '', filename, fileurl } of contents) {
+  for (const { type, filepath = '', filename, fileurl, filesize } of contents) {
     const [root, id] = filepath.match(/\/(\d+)\//) ?? []
     if (type !== 'file' || !root || !fileurl) continue
     const chapter = (map[id] ??= { paths: {} })
     if (filepath === root && filename === 'index.html') {
       chapter.indexUrl = fileurl
+      chapter.indexSize = filesize
     } else if (filepath === root) {
       // The text names a file as its address does, but without the query.
       const inAddress = fileurl.split(`mod_book/chapter${root}`)[1]?.split('?')[0]

@@ -13,8 +13,8 @@ export class Page extends ContentService<ContentRecord> {
 
   /** The page's markup, with the site's addresses in place of relative ones. */
   getPageHtml(contents: ModuleContent[], moduleId: number): Promise<string> {
-    const url = contents.findLast(isMainPage)?.fileurl
-    return url ? this.readHtml(url, moduleId, mapPaths(contents)) : Promise.reject()
+    const page = contents.findLast(isMainPage)
+    return page ? this.readHtml(page, moduleId, mapPaths(contents)) : Promise.reject()
   }
 
   async logView(pageid: number): Promise<void> {

@@ -53,7 +53,7 @@ export class Resource extends ContentService<ResourceRecord> {
       return Promise.reject()
     }
     const paths = mapFilePaths(contents.filter((file) => file !== page))
-    return this.readHtml(page.fileurl, moduleId, paths, markHtmlLink)
+    return this.readHtml(page, moduleId, paths, markHtmlLink)
   }
 
   async logView(resourceid: number): Promise<void> {

@@ -5,6 +5,7 @@ import { checkReceivedFile } from './received-file'
 const login = '<!doctype html><title>Hotel Wi-Fi</title><p>Accept our terms'
 const refusal = JSON.stringify({ error: 'Invalid token', errorcode: 'invalidtoken' })
 const page = '<p>Grasses have hollow stems.</p>'
+const drawing = '<?xml version="1.0"?><!-- Map --><svg xmlns="http://www.w3.org/2000/svg"/>'
 const table = '<table><tr><td>Mark</td></tr></table>'
 
 function receive(content: string, contentType: string, url: string, listed = {}) {
@@ -44,6 +45,8 @@ test.each([
     {},
     { code: CONNECTION_ERR, http_status: 403 },
   ],
+  ['a login page without a type', login, '', key, {}, { code: NO_ANSWER }],
+  ['one for a drawing', login, 'text/html', 'a/map.svg', {}, { code: NO_ANSWER }],
   ['one for a page', refusal, 'text/plain', 'a/index.html', {}, { http_status: 403 }],
 ])('%s is not taken for the file', async (_what, content, type, url, listed, failure) => {
   await expect(receive(content, type, url, listed)).rejects.toMatchObject(failure)
@@ -69,6 +72,10 @@ test.each([
     false,
   ],
   ['a document that the site calls HTML', '%PDF-1.4 …', 'text/html', key, { filesize: 1 }, false],
+  ['a drawing that the site calls HTML', drawing, 'text/html', 'a/map.svg', {}, false],
+  ['data that the site calls HTML', '[1, 2]', 'text/html', 'a/b.json', { filesize: 9 }, true],
+  ['a sheet that the site calls HTML', '"Name","Mark"', 'text/html', 'a/b.csv', {}, false],
+  ['a whole page without a size', login, 'text/html', 'a/index.html', { filesize: 0 }, true],
   ['a file of no known type and size', page, 'text/html', 'a/file.php?id=5', {}, false],
 ])(
   '%s is taken for the file, and perhaps with a doubt',

@@ -20,9 +20,6 @@ export interface ReceivedFile {
 /** Bytes. What a gateway or a site says in place of a file is shorter. */
 const maxReplyLength = 1_000_000
 
-/** The formats in which gateways and sites say something. */
-const replyFormats = [/html/i, /json/i]
-
 /**
  * Rejects with a `TransferError` when the login page of a network or an error of the site came with
  * status 200 in place of a file. Resolves to whether the content is in doubt: a page in place of another
@@ -34,20 +31,37 @@ export async function checkReceivedFile(
   { filesize, mimetype }: ListedFile,
 ): Promise<boolean> {
   const { size, contentType } = file
-  const isText = /^\s*text\/|html|json/i.test(contentType)
+  const isText = !contentType || /^\s*text\/|html|json/i.test(contentType)
   if (size === filesize || !isText || size > maxReplyLength) return false
   const text = (await (await file.file()).text()).trimStart()
   // As with HTTP 403, the token may have expired.
   if (isSiteError(text)) throw new TransferError(TransferError.CONNECTION_ERR, 403)
-  const format = replyFormats.find((each) => each.test(contentType))
-  // Some servers send every file as HTML.
-  if (!format || !/^[<{["]/.test(text)) return false
+  const format = formatOfReply(text, contentType)
+  if (!format) return false
   const extension = guessExtensionFromUrl(url)
   // A script of the site can send any file.
   const expected = (extension !== 'php' && getMimeType(extension)) || mimetype
   const isExpected = expected ? format.test(expected) : !filesize
   if (!isExpected) throw new TransferError(TransferError.NO_ANSWER)
-  return !!filesize
+  // Sites list pages that they generate without a size. These are seldom whole documents.
+  return !!filesize || /^<(!doctype|html|head|meta|title)\b/i.test(text)
+}
+
+/**
+ * The types of file that may read like this, if it could be what a gateway or a site says. Some servers send
+ * every file as HTML, and others name no type, so the text has to read like a reply too.
+ */
+function formatOfReply(text: string, contentType: string): RegExp | undefined {
+  if (/^\s*text\/(?!html)/i.test(contentType)) return undefined
+  if (text.startsWith('<')) return isHtml(text) ? /html/i : undefined
+  if (!/^[{["]/.test(text)) return undefined
+  return /json/i.test(contentType) ? /json/i : /json|javascript|^text\//i
+}
+
+/** Tells HTML from other markup, such as SVG, by its first element. */
+function isHtml(text: string): boolean {
+  const [, name] = text.match(/<([a-z][\w:.-]*)/i) ?? []
+  return !!name && !(document.createElement(name) instanceof HTMLUnknownElement)
 }
 
 function isSiteError(text: string): boolean {

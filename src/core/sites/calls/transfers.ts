@@ -23,8 +23,8 @@ const placeholders = ['gdoc', 'gsheet', 'gslides', 'gdraw']
 /** What ends a file name and could be an extension, known or not: "sb3" of "Rocket.sb3", but no number. */
 const ownExtension = /[^/]\.((?=\d*[a-z])[a-z\d]{1,10})$/i
 
-/** Types that name a container, and say little about the file. */
-const vagueTypes = /^(application\/(json|octet-stream|xml|zip)|text\/(plain|xml))$/
+/** Types that say little about a file: those of containers, and HTML, as which some servers send every file. */
+const vagueTypes = /^(application\/(json|octet-stream|xml|zip)|text\/(html|plain|xml))$/
 
 /** Downloads to a temporary name and renames the file once it is complete. */
 export function downloadFile(

@@ -130,6 +130,7 @@ test('a download gets the extension that the site reports', async () => {
 
 test.each([
   ['Rocket.sb3', 'application/octet-stream', 'sb3'],
+  ['Wings.sb3', 'text/html; charset=utf-8', 'sb3'],
   ['Plan.drawio', 'document/unknown', 'drawio'],
   ['Plan.drawio', 'text/xml; charset=utf-8', 'drawio'],
   ['Report v1.2', 'application/pdf', 'pdf'],

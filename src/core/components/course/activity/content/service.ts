@@ -1,3 +1,5 @@
+import type { ContentFile } from '@/core/filepool'
+import { addressOf } from '@/core/filepool/ids'
 import { restoreSourcesInHtml } from '@/core/util/html'
 import { allPromises } from '@/core/util/promises'
 import type { CourseModule } from '../../types'
@@ -44,22 +46,25 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
 
   /** Reads an HTML file through the file pool, with the site's addresses in place of relative ones. */
   protected async readHtml(
-    url: string,
+    page: ContentFile,
     moduleId: number,
     paths: Record<string, string>,
     onLink?: (link: HTMLAnchorElement, path: string) => void,
   ): Promise<string> {
-    return restoreSourcesInHtml(await this.#readText(url, moduleId), paths, onLink)
+    return restoreSourcesInHtml(await this.#readText(page, moduleId), paths, onLink)
   }
 
-  async #readText(url: string, moduleId: number): Promise<string> {
+  async #readText(page: ContentFile, moduleId: number): Promise<string> {
     const { $qxFilepool: pool, $qxFS: files, $qxHttp: http } = this.qx
     const site = await this.site()
+    const url = addressOf(page)
     if (!files.isAvailable()) {
       const { data } = await http.get(site.fixPluginfileURL(url), { responseType: 'text' })
       return typeof data === 'string' ? data : Promise.reject()
     }
-    await pool.downloadUrl(site.getId(), url, false, this.component, moduleId)
+    // The screen has just brought the download up to date, as far as the site could be reached.
+    const owner = [this.component, moduleId] as const
+    await pool.downloadUrl(site.getId(), url, true, ...owner, undefined, undefined, page)
     return files.readFile(await pool.getFilePathByUrl(site.getId(), url))
   }
 }
