@@ -5,16 +5,18 @@ import type { Services } from '../services'
 import { provideServices } from '../vue'
 import { Navigation } from './navigation'
 import ViewStack from './ViewStack.vue'
-import { useView } from './view'
+import { useView, type View } from './view'
 
 let qx: Services
 let events: string[]
+let views: View<unknown>[]
 let unmount: () => void
 
 function screen(name: string) {
   const component = defineComponent({
     setup() {
       const view = useView<{ n?: number }>()
+      views.push(view)
       const title = `${name}${view.params.n ?? ''}`
       view.onEntered(({ back }) => events.push(`${title} entered${back ? ' back' : ''}`))
       view.onLeaving(() => events.push(`${title} leaving`))
@@ -46,6 +48,7 @@ const browserBack = async () => {
 
 beforeEach(async () => {
   events = []
+  views = []
   qx = boot([{ name: 'test', services: { $qxNavigation: Navigation } }])
   qx.$qxNavigation.states.add(
     { name: 'start', path: '/start', screen: screen('start') },
@@ -92,6 +95,18 @@ test('a covered screen keeps its state, and going back destroys the top one', as
   expect(events.slice(-3)).toEqual(['b destroyed', 'b destroyed', 'a entered back'])
   await navigation.settled()
   expect(location.hash).toBe('#/site/a')
+})
+
+test('a screen opens another after a wait only while it is on top', async () => {
+  const { $qxNavigation: navigation } = qx
+  await navigation.go('site.a')
+  const { open } = views.at(-1)!
+  await navigation.go('site.b')
+  expect(await open('site.b', { n: 2 })).toBe(false)
+  expect(shown()).toEqual(['b1'])
+  await navigation.back()
+  expect(await open('site.b', { n: 2 })).toBe(true)
+  expect(shown()).toEqual(['b2'])
 })
 
 test('entering the signed-in screens clears the stack', async () => {

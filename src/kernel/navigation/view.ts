@@ -1,5 +1,6 @@
 import { getCurrentInstance, inject, onUnmounted, type InjectionKey } from 'vue'
 import { useServices } from '../vue'
+import type { Navigation } from './navigation'
 import type { Params, Target } from './states'
 import type { TransitionListener, Visit } from './visit'
 
@@ -13,6 +14,8 @@ export interface View<P> {
   behind(): Target[]
   /** False once the user has left or another screen covers this one, as after a long wait. */
   isOnTop(): boolean
+  /** Opens a screen after a wait, such as a download, unless this one is no longer on top. */
+  open: Navigation['go']
   /** Each time the screen is shown, the first time included. */
   onEntered(listener: TransitionListener): void
   /** Just before another screen replaces or covers this one. */
@@ -29,12 +32,14 @@ export function useView<P = Params>(): View<P> {
   const navigation = useServices().$qxNavigation
   // Captured so that hooks can still be registered after setup, such as once data has loaded.
   const component = getCurrentInstance()
+  const isOnTop = () => navigation.visits.at(-1) === visit
   const whileMounted = (off: () => void) => void onUnmounted(off, component)
   return {
     visit,
     params: visit.params as P,
     behind: () => navigation.behind(visit).map((below) => below.target),
-    isOnTop: () => navigation.visits.at(-1) === visit,
+    isOnTop,
+    open: async (...target) => isOnTop() && navigation.go(...target),
     onEntered: (listener) => whileMounted(visit.on('entered', listener)),
     onLeaving: (listener) => whileMounted(visit.on('leaving', listener)),
     onLeft: (listener) => whileMounted(visit.on('left', listener)),

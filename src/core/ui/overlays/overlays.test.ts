@@ -1,6 +1,6 @@
 import { h, nextTick } from 'vue'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { core } from '@/core'
 import { qxCoreEventLogin } from '@/core/events'
@@ -125,7 +125,9 @@ test('a dialog is not answered by somebody who goes on typing, until the keys ha
   }
   field.focus()
   await userEvent.keyboard('Hello! you{Enter}{Escape} are')
-  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  const question = page.getByRole('alertdialog')
+  await expect.element(question.getByRole('alert')).toHaveTextContent('just opened')
+  await expect.element(question).toBeVisible()
   expect(onAnswer).not.toHaveBeenCalled()
   await vi.waitFor(
     async () => {
@@ -134,6 +136,33 @@ test('a dialog is not answered by somebody who goes on typing, until the keys ha
     },
     { timeout: 5000 },
   )
+})
+
+test('a second press does not answer the question that a busy page was about to ask', async () => {
+  const button = document.body.appendChild(document.createElement('button'))
+  onTestFinished(() => button.remove())
+  const onAnswer = vi.fn()
+  // The type of the provider's session would bring Node's types into the page.
+  const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
+  const key = { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
+  let pressed: Promise<unknown> | undefined
+  const ask = () => {
+    const end = performance.now() + 800
+    while (performance.now() < end);
+    void outcome(qx.$qxUtil.showConfirm('Submit it?')).then(onAnswer)
+  }
+  button.onclick = () => {
+    const timestamp = Date.now() / 1000 + 0.5
+    pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
+    setTimeout(ask)
+  }
+  button.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  await pressed
+  expect(onAnswer).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(onAnswer).toHaveBeenCalledOnce())
 })
 
 test('a question ends with its account, and a message does not', async () => {

@@ -12,16 +12,23 @@ const interruption = 1500
 const doubleTime = 400
 /** Milliseconds that a user needs at least to see that a screen has changed by itself. */
 const reactionTime = 300
+/** Input that comes this soon after a surface was sent before, and was held up by a busy page. */
+const backlogTime = 100
+/** Milliseconds for which the notice stays after the last key that was not taken. */
+const noticeTime = 2500
 
 /**
  * Keeps input from what has only just appeared, and so was not meant by it: keys of somebody who goes
  * on typing while a dialog or another screen opens, a key that is held down or pressed twice, and the
- * second tap of a double tap.
+ * second tap of a double tap. Whoever types is told so; a double press or tap counts as one.
  */
-export function useUnseenInput({ $qxNavigation: navigation }: Services) {
+export function useUnseenInput({ $qxNavigation: navigation, $qxLang: language }: Services) {
   const controller = new AbortController()
   const { signal } = controller
-  const typing = new Typing()
+  const notice = new Notice()
+  const typing = new Typing((surface) => {
+    notice.show(surface, language.instant('qx.core.justopened'))
+  })
   const shield = new ClickShield()
   const onPointerdown = (event: PointerEvent) => {
     typing.end()
@@ -43,6 +50,7 @@ export function useUnseenInput({ $qxNavigation: navigation }: Services) {
   onUnmounted(() => {
     controller.abort()
     shield.remove()
+    notice.remove()
     for (const stop of stopListening) stop()
   })
 }
@@ -64,6 +72,8 @@ class Typing {
   readonly #opened = new WeakMap<Element, number>()
   #cancelledAt = -Infinity
 
+  constructor(private readonly onIgnoredText: (surface: Element) => void) {}
+
   end() {
     this.#last = undefined
   }
@@ -84,7 +94,8 @@ class Typing {
       if (entersText(event) && event.key !== 'Enter') {
         Object.assign(this.#last!, { time: event.timeStamp, isBlind: true })
       }
-      showRefusal(surface)
+      if (this.#last?.isText) this.onIgnoredText(surface)
+      flash(surface)
       return
     }
     const field = findField(event)
@@ -115,10 +126,13 @@ class Typing {
     // What follows a submitted field is what the user waits for.
     if (last.submits) return false
     const pause = event.timeStamp - last.time
-    if (!last.isText) return pause < doubleTime && event.key === last.key && presses(event)
-    // A page that is busy opening the surface holds up the keys, which is no pause of the user's.
     const opened = this.#opened.get(surface) ?? 0
-    const rest = Math.min(pause, event.timeStamp - opened)
+    const age = event.timeStamp - opened
+    if (!last.isText) {
+      return presses(event) && event.key === last.key && (pause < doubleTime || age < backlogTime)
+    }
+    // A page that is busy opening the surface holds up the keys, which is no pause of the user's.
+    const rest = Math.min(pause, age)
     const isLetter = event.key.length === 1 && event.key !== ' '
     const isBlind = last.isBlind || (isLetter && !findField(event))
     return opened - last.time < interruption && rest < (isBlind ? blindTypingPause : typingPause)
@@ -145,10 +159,37 @@ function findField(event: Event): HTMLElement | undefined {
 }
 
 /** Draws the eye of somebody who looks at the keys to the dialog that does not take them yet. */
-function showRefusal(surface: Element) {
+function flash(surface: Element) {
   if (!(surface instanceof HTMLDialogElement)) return
   const outline = ['3px solid var(--qx-primary-color)', '3px solid transparent']
   surface.animate({ outline }, 600)
+}
+
+/** A toast inside a surface: outside of a modal dialog, screen readers would not read it. */
+class Notice {
+  readonly #element = document.createElement('div')
+  #timer = 0
+
+  constructor() {
+    this.#element.className = 'qx-toast'
+    this.#element.popover = 'manual'
+    this.#element.role = 'alert'
+  }
+
+  show(surface: Element, text: string) {
+    if (this.#element.parentElement !== surface) {
+      this.#element.textContent = text
+      surface.append(this.#element)
+      this.#element.showPopover()
+    }
+    clearTimeout(this.#timer)
+    this.#timer = window.setTimeout(() => this.remove(), noticeTime)
+  }
+
+  remove() {
+    clearTimeout(this.#timer)
+    this.#element.remove()
+  }
 }
 
 /**
@@ -173,7 +214,7 @@ class ClickShield {
   coverLastClick() {
     const { x, y, time } = this.#last
     const area = { left: `${x - 24}px`, top: `${y - 24}px`, width: '48px', height: '48px' }
-    this.#show(time + doubleTime - performance.now(), area)
+    this.#show(Math.max(time + doubleTime - performance.now(), backlogTime), area)
   }
 
   /** A screen that follows no click comes as a surprise wherever the pointer is. */
@@ -188,7 +229,6 @@ class ClickShield {
   }
 
   #show(duration: number, area: Record<'left' | 'top' | 'width' | 'height', string>) {
-    if (duration <= 0) return
     this.remove()
     Object.assign(this.#element.style, area)
     // A modal dialog makes everything outside of it inert, which lets clicks through.
