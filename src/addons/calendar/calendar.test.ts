@@ -98,7 +98,8 @@ test.each([
 })
 
 test('stored sites get their reminders, unless they switch the calendar off', async () => {
-  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 600 * minute)] })
+  const marked = { ...event(1, timestamp() + 600 * minute), name: '<em>Event</em> 1' }
+  await practiceSite.change({ calendarEvents: [marked] })
   const site = await signIn(qx)
   await qx.$qxSitesManager.logout()
   site.setConfig({ tool_mobile_disabledfeatures: '$qxSideMenuDelegate_qxaCalendar' })

@@ -183,7 +183,7 @@ export class Calendar {
     }
     const reminder = {
       id: event.id,
-      title: event.name,
+      title: await this.qx.$qxText.formatText(event.name, true, true),
       text: qxToLocaleString(event.timestart),
       at: new Date((event.timestart - minutes * qxCoreSecondsMinute) * 1000),
       data: { eventid: event.id, siteid: siteId },

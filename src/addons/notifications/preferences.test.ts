@@ -38,6 +38,29 @@ test('a switch saves every processor that is on, or "none", also after a refresh
   await expect.poll(saved).toBe('none')
 })
 
+test('a switch that is turned during a refresh stays as it was saved', async () => {
+  await open()
+  await expect.element(forumPosts('Offline')).toBeVisible()
+  const isOn = () => (forumPosts('Offline').element() as HTMLInputElement).checked
+  const before = isOn()
+  const { transport } = qx.$qxHttp
+  const delivery = Promise.withResolvers<void>()
+  const send: typeof transport.send = async (request) => {
+    const answer = await transport.send(request)
+    if (JSON.stringify(request).includes('get_user_notification_preferences')) {
+      await delivery.promise
+    }
+    return answer
+  }
+  qx.$qxHttp.transport = { ...transport, send }
+  await button('Refresh').click()
+  await forumPosts('Offline').click()
+  await expect.poll(saved).toBeTruthy()
+  delivery.resolve()
+  await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled', 'true')
+  expect(isOn()).toBe(!before)
+})
+
 test('a failed save turns the switch back, and does not save again', async () => {
   await open()
   await practiceSite.fault({ on: saveFunction, refuse: { errorcode: 'no', message: 'Not now.' } })

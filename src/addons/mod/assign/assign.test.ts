@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { answerFileChooser } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
@@ -196,6 +196,20 @@ test('a refresh asks before it replaces a typed grade', async () => {
   await field('Grade out of 100').fill('8')
   await click('Refresh', 'Cancel')
   await expect.element(field('Grade out of 100')).toHaveValue('8')
+})
+
+test('a refresh under way leaves the grade that is being typed, and the focus', async () => {
+  await signInAsTeacher()
+  await openGradeTab(drawing, oliver)
+  await practiceSite.fault({ on: 'get_submission_status', hold: true })
+  await click('Refresh')
+  const grade = field('Grade out of 100')
+  await grade.click()
+  await userEvent.keyboard('7')
+  await practiceSite.clearFaults()
+  await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled', 'true')
+  await userEvent.keyboard('5')
+  await expect.element(grade).toHaveValue('75')
 })
 
 test('a scale and an outcome go to the whole team, and a later comment keeps them', async () => {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 import { setUpActivityTests } from '@/testing/activity'
@@ -151,6 +151,18 @@ test.each([
   await post({ message: 'Ice today' })
   await expect.element(shownText('Ice today')).toBeVisible()
   await focusIsThere()
+})
+
+test('posts that load while the window is behind another count as read when the user is back', async () => {
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  onTestFinished(() => hasFocus.mockRestore())
+  const logView = vi.spyOn(app.qx.$qxaModForum, 'logDiscussionView')
+  await openDiscussion(eggs)
+  await expect.element(button('Reply').first()).toBeVisible()
+  expect(logView).not.toHaveBeenCalled()
+  hasFocus.mockReturnValue(true)
+  dispatchEvent(new FocusEvent('focus'))
+  expect(logView).toHaveBeenCalledOnce()
 })
 
 test('a reply that is being typed is left alone when an earlier one is sent', async () => {

@@ -66,7 +66,7 @@ test('a closed course can be looked at, but not entered', async () => {
   await expect.element(shownText('Contents')).not.toBeInTheDocument()
 })
 
-test('enrolling asks for the key until it is right, and the course joins the list', async () => {
+test('enrolling asks for the key until it is right, and the course joins the list with its filter', async () => {
   await openSignedIn(qx, 'site.qx_courses')
   await button('Search courses').click()
   await search('statistics')
@@ -85,7 +85,14 @@ test('enrolling asks for the key until it is right, and the course joins the lis
 
   await qx.$qxNavigation.back(2)
   await expect.element(button('Statistics with Real Data')).toBeVisible()
-  await page.getByPlaceholder('Filter my courses').fill('STAT')
+
+  const filter = page.getByPlaceholder('Filter my courses')
+  await practiceSite.fault({ on: 'get_users_courses', hold: true })
+  await button('Refresh').click()
+  await filter.fill('STAT')
+  await practiceSite.clearFaults()
+  await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled', 'true')
+  await expect.element(filter).toHaveValue('STAT')
   await expect.poll(count('.qx-course-list-progress')).toBe(1)
 })
 

@@ -5,20 +5,36 @@ import { useServices } from '@/kernel/vue'
 /** Milliseconds after the last change at which the cached answer is read again. */
 const refreshDelay = 5000
 
-export interface CachedAnswer {
+export interface CachedAnswer<T = unknown> {
   invalidate(siteId?: string): Promise<unknown>
-  read(siteId?: string): Promise<unknown>
+  read(siteId?: string): Promise<T>
 }
 
 /**
- * Returns a debounced function that refreshes the cached answer behind a settings screen, so that
- * it shows the saved values next time. Leaving the screen runs a pending refresh at once.
+ * Keeps the cached answer behind a settings screen up to date with what the user saves there. Leaving the
+ * screen runs a pending refresh at once.
  */
-export function useDelayedRefresh(cache: CachedAnswer): () => void {
+export function useDelayedRefresh<T>(cache: CachedAnswer<T>) {
   const { $qxClock: clock, $qxSite: site } = useServices()
   const siteId = site.getId()
   let cancel: (() => void) | undefined
   let isUnmounted = false
+  let saves = 0
+  let saving: Promise<unknown> = Promise.resolve()
+
+  async function read(): Promise<T> {
+    const before = saves
+    const answer = await cache.read(siteId)
+    await saving
+    if (saves === before) return answer
+    await cache.invalidate(siteId).catch(ignore('invalidate the preferences'))
+    return read()
+  }
+
+  function track<R>(save: Promise<R>): Promise<R> {
+    saving = Promise.allSettled([saving, save]).then(() => saves++)
+    return save
+  }
 
   async function refresh() {
     cancel?.()
@@ -32,8 +48,17 @@ export function useDelayedRefresh(cache: CachedAnswer): () => void {
     if (cancel) void refresh()
   })
 
-  return () => {
+  function refreshLater() {
     cancel?.()
     cancel = clock.after(isUnmounted ? 0 : refreshDelay, refresh)
+  }
+
+  return {
+    /** Reads the answer for the screen, again if anything was saved meanwhile: it may be older than that. */
+    read,
+    /** Takes note of a save that is under way. */
+    track,
+    /** Debounced; call it after a save, so that the screen shows the saved values next time. */
+    refreshLater,
   }
 }

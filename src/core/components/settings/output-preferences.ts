@@ -9,15 +9,15 @@ export function preferenceValue({ processors }: OutputPreference, state: Presenc
   return names.join(',') || 'none'
 }
 
-export type PreferenceSaving = ReturnType<typeof usePreferenceSaving>
+export type PreferenceSaving = Omit<ReturnType<typeof usePreferenceSaving>, 'read'>
 
 /** Saves the switches of the message and notification preferences. A failed save turns back. */
-export function usePreferenceSaving(cache: CachedAnswer) {
+export function usePreferenceSaving<T>(cache: CachedAnswer<T>) {
   const { $qxSite: site, $qxUser: users, $qxUtil: util } = useServices()
   const siteId = site.getId()
   const updating = reactive(new Set<string>())
   const keyOf = ({ preferencekey }: OutputPreference, state: string) => `${preferencekey}_${state}`
-  const updatePreferencesAfterDelay = useDelayedRefresh(cache)
+  const { read, track, refreshLater } = useDelayedRefresh(cache)
 
   /** `processor` must be one of the records in `preference.processors`, not a copy. */
   async function changePreference(
@@ -31,8 +31,9 @@ export function usePreferenceSaving(cache: CachedAnswer) {
     updating.add(keyOf(preference, state))
     try {
       const name = keyOf(preference, setting.name)
-      await users.updateUserPreference(name, preferenceValue(preference, state), undefined, siteId)
-      updatePreferencesAfterDelay()
+      const value = preferenceValue(preference, state)
+      await track(users.updateUserPreference(name, value, undefined, siteId))
+      refreshLater()
     } catch (error) {
       util.showErrorModalDefault(error, 'qx.core.error')
       setting.checked = !isOn
@@ -49,11 +50,13 @@ export function usePreferenceSaving(cache: CachedAnswer) {
     save: () => Promise<unknown>,
   ) {
     record[field] = isOn
-    if (await util.perform(save, 'qx.core.error', 'qx.core.sending')) updatePreferencesAfterDelay()
+    const isSaved = await track(util.perform(save, 'qx.core.error', 'qx.core.sending'))
+    if (isSaved) refreshLater()
     else record[field] = !isOn
   }
 
   return {
+    read,
     changePreference,
     changeSwitch,
     isUpdating: (preference: OutputPreference, state: PresenceState) =>

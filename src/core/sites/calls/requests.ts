@@ -76,7 +76,10 @@ export class SiteRequests {
     private readonly qx: Services,
     private readonly site: Site,
   ) {
-    this.cache = new ResponseCache(() => (site.hasDb() ? site.getDb() : undefined))
+    this.cache = new ResponseCache(
+      () => (site.hasDb() ? site.getDb() : undefined),
+      () => site.getId(),
+    )
     this.refusedCharacters = new RefusedCharacters(site, this.cache)
     this.#secrets = new Secrets(qx)
   }

@@ -2,7 +2,7 @@ import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Condition, DBHandle } from '@/core/database'
 import type { CallParams } from '../types'
-import { tick } from './logical-clock'
+import { Invalidations } from './invalidations'
 
 export const qxCoreWSCacheStore = 'wscache'
 
@@ -43,11 +43,16 @@ export function getCacheId(method: string, data: CallParams): string {
  * offline.
  */
 export class ResponseCache {
-  readonly #invalidations = new Invalidations()
+  readonly #invalidations: Invalidations
   /** When the requests of the answers that were stored in this run began, by their ids. */
   readonly #asked = new Map<string, number>()
 
-  constructor(private readonly getDb: () => DBHandle | undefined) {}
+  constructor(
+    private readonly getDb: () => DBHandle | undefined,
+    getSiteId: () => string | undefined,
+  ) {
+    this.#invalidations = new Invalidations(getSiteId)
+  }
 
   /** Resolves with `undefined` when there is no usable entry. Never rejects. */
   async find(
@@ -96,12 +101,12 @@ export class ResponseCache {
   }
 
   expire(key: string): Promise<void> {
-    this.#invalidations.add(key)
+    this.#invalidations.add({ key, isPrefix: false })
     return this.#expire(['key', '=', key])
   }
 
   expireStartingWith(prefix: string): Promise<void> {
-    this.#invalidations.addPrefix(prefix)
+    this.#invalidations.add({ key: prefix, isPrefix: true })
     return this.#expire(prefix ? ['key', '>=', prefix, '<', `${prefix}\uffff`] : [])
   }
 
@@ -128,27 +133,5 @@ export class ResponseCache {
     await this.getDb()?.changeAll<CacheEntry>(qxCoreWSCacheStore, condition, (entry) =>
       entry.expirationtime > 0 ? { ...entry, expirationtime: 0 } : entry,
     )
-  }
-}
-
-/** When cache keys were last invalidated, one by one or by their beginnings. */
-class Invalidations {
-  readonly #keys = new Map<string, number>()
-  readonly #prefixes = new Map<string, number>()
-
-  add(key: string) {
-    this.#keys.set(key, tick())
-  }
-
-  addPrefix(prefix: string) {
-    this.#prefixes.set(prefix, tick())
-  }
-
-  latest(key = ''): number {
-    let latest = this.#keys.get(key) ?? 0
-    for (const [prefix, moment] of this.#prefixes) {
-      if (moment > latest && key.startsWith(prefix)) latest = moment
-    }
-    return latest
   }
 }

@@ -204,6 +204,20 @@ test.each([
   expect(JSON.stringify(await read())).toContain('Renamed')
 })
 
+test('an answer on its way counts as old once another window has invalidated its key', async () => {
+  const otherWindow = bootForTest({ modules: [...core, emulator] })
+  const sameAccount = await otherWindow.$qxSitesManager.getSite(site.getId())
+  const read = () => readGroups(2, { cacheKey: 'groups:2' })
+  const deliver = delayAnswer()
+  const early = read()
+  await expect.poll(requestCount).toBe(1)
+  await renameGroup('Renamed')
+  await sameAccount.invalidateWsCacheForKey('groups:2')
+  deliver()
+  await early
+  expect(JSON.stringify(await read())).toContain('Renamed')
+})
+
 test('after an invalidation no older request is joined, and its late answer replaces nothing', async () => {
   const read = () => readGroups(2, { cacheKey: 'groups:2' })
   const deliver = delayAnswer()
