@@ -81,6 +81,7 @@ test('a discussion that was read is not listed as unread any more', async () => 
   await expect.element(shownText('3 unread')).toBeVisible()
   await row('Whose eggs are these?').click()
   await waitForState(app.qx, discussionState)
+  await expect.poll(authors).not.toBe('')
   await app.qx.$qxNavigation.back()
   await expect.element(shownText('3 unread')).not.toBeInTheDocument()
   await app.openActivity(modules.fieldNotes)
@@ -173,6 +174,8 @@ test('a reply that is being typed is left alone when an earlier one is sent', as
   await expect.element(shownText('Not sent')).toBeVisible()
   await button('Reply').first().click()
   await write({ message: 'The next' })
+  // The rich editor, which takes over from the plain field that stands in for it.
+  await expect.element(field('Message')).toHaveAttribute('contenteditable', 'true')
   const editor = field('Message').element()
   app.goOnline()
   await app.qx.$qxaModForumSync.syncAll(undefined, { ignoreInterval: true })

@@ -244,9 +244,11 @@ test('a refused sign-up keeps the input, and a valid one asks to confirm the ema
   await heading('Connect to Kelvra').toBeVisible()
   await userEvent.keyboard(`${practiceSite.url}{Enter}`)
   await page.getByRole('button', { name: 'Create new account' }).click()
+  const send = () => page.getByRole('button', { name: /^Create my/ }).click()
   const field = (name: string) => page.getByRole('textbox', { name })
   await expect.element(field('Username')).toHaveFocus()
-  await userEvent.keyboard('student{Enter}')
+  await userEvent.keyboard('student')
+  await send()
   await expect.element(page.getByText('Missing surname')).toBeVisible()
 
   const answers = {
@@ -259,16 +261,16 @@ test('a refused sign-up keeps the input, and a valid one asks to confirm the ema
   for (const [name, answer] of Object.entries(answers)) await field(name).fill(answer)
   await page.getByRole('combobox', { name: 'House' }).selectOptions('Rowan')
   await page.getByRole('checkbox', { name: 'I understand and agree' }).click()
-  await userEvent.keyboard('{Enter}')
+  await send()
   await expect.element(page.getByText('Emails do not match')).toBeVisible()
   await field('Email (again)').fill('nora@oakfield.example')
-  await userEvent.keyboard('{Enter}')
+  await send()
   await expect.element(page.getByText('This username already exists')).toBeVisible()
 
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await field('Username').fill(' Nora ')
-  await userEvent.keyboard('{Enter}')
+  await send()
   await heading('Success').toBeVisible()
   await openScreen('qx_login.credentials')
   expect((await practiceSite.state()).users.at(-1)).toMatchObject({
