@@ -129,6 +129,7 @@ test.each([
     () => vi.spyOn(app.qx.$qxUtil, 'isRichTextEditorEnabled').mockRejectedValueOnce('Failed'),
   ],
 ])('typed line breaks arrive when the rich editor %s', async (_, loseEditor) => {
+  onTestFinished(() => app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, true))
   await loseEditor()
   await openDiscussion(temperatures)
   await button('Reply').click()

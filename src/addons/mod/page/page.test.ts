@@ -41,7 +41,7 @@ test('files go by their relative paths, and only one "index.html" is the page it
 })
 
 test('the row gets its button back after a failed download, and loses it after a good one', async () => {
-  await practiceSite.fault({ on: 'old%20map.jpg', status: 404 })
+  await practiceSite.fault({ on: 'old%20map.jpg', status: 503 })
   const row = await openRow()
   await row.getByLabelText('Download').click()
   await expect.element(page.getByText('Error downloading file.')).toBeVisible()
@@ -97,7 +97,7 @@ test.each([
   ['old%20map.jpg', /^Error downloading module files/, 1],
   ['index.html', 'The page could not be loaded.', 0],
 ])('without %s it says %s', async (on, message, views) => {
-  await practiceSite.fault({ on, status: 404 })
+  await practiceSite.fault({ on, status: 503 })
   await openPage()
   await expect.element(page.getByText(message)).toBeVisible()
   await expect.poll(() => practiceSite.requests('mod_page_view_page')).toHaveLength(views)

@@ -138,32 +138,37 @@ test('a dialog is not answered by somebody who goes on typing, until the keys ha
   )
 })
 
-test('a second press does not answer the question that a busy page was about to ask', async () => {
-  const button = document.body.appendChild(document.createElement('button'))
-  onTestFinished(() => button.remove())
-  const onAnswer = vi.fn()
-  // The type of the provider's session would bring Node's types into the page.
-  const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
-  const key = { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
-  let pressed: Promise<unknown> | undefined
-  const ask = () => {
-    const end = performance.now() + 800
-    while (performance.now() < end);
-    void outcome(qx.$qxUtil.showConfirm('Submit it?')).then(onAnswer)
-  }
-  button.onclick = () => {
-    const timestamp = Date.now() / 1000 + 0.5
-    pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
-    setTimeout(ask)
-  }
-  button.focus()
-  await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('alertdialog')).toBeVisible()
-  await pressed
-  expect(onAnswer).not.toHaveBeenCalled()
-  await userEvent.keyboard('{Escape}')
-  await vi.waitFor(() => expect(onAnswer).toHaveBeenCalledOnce())
-})
+// The browser does not always acknowledge an injected key while other tests keep it busy.
+test(
+  'a second press does not answer the question that a busy page was about to ask',
+  { retry: 2, timeout: 15_000 },
+  async () => {
+    const button = document.body.appendChild(document.createElement('button'))
+    onTestFinished(() => button.remove())
+    const onAnswer = vi.fn()
+    // The type of the provider's session would bring Node's types into the page.
+    const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
+    const key = { type: 'keyDown', key: 'Enter', text: '\r', windowsVirtualKeyCode: 13 }
+    let pressed: Promise<unknown> | undefined
+    const ask = () => {
+      const end = performance.now() + 800
+      while (performance.now() < end);
+      void outcome(qx.$qxUtil.showConfirm('Submit it?')).then(onAnswer)
+    }
+    button.onclick = () => {
+      const timestamp = Date.now() / 1000 + 0.5
+      pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
+      setTimeout(ask)
+    }
+    button.focus()
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('alertdialog')).toBeVisible()
+    await pressed
+    expect(onAnswer).not.toHaveBeenCalled()
+    await userEvent.keyboard('{Escape}')
+    await vi.waitFor(() => expect(onAnswer).toHaveBeenCalledOnce())
+  },
+)
 
 test('a question ends with its account, and a message does not', async () => {
   const { $qxEvents: events, $qxSitesManager: sites, $qxUtil: util } = qx

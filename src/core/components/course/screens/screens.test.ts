@@ -113,7 +113,7 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
 
 test('downloading all sections finishes the others when one fails, and says so', async () => {
   await signInForCourses(qx)
-  await practiceSite.fault({ on: 'old%20map.jpg', status: 404 })
+  await practiceSite.fault({ on: 'old%20map.jpg', status: 503 })
   await openCourse()
   await switchDownloadModeOn()
   const confirm = vi.spyOn(qx.$qxUtil, 'confirmDownloadSize').mockResolvedValue()
