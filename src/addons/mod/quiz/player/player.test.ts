@@ -187,9 +187,8 @@ test('a password that is changed during the attempt is asked for, and the page i
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'chlorophyll' })
 })
 
-test('a page of which nothing was answered is not saved, whatever the types of its questions', async () => {
-  await download(app, modules.everyType)
-  await start(modules.everyType, 'Continue the last attempt')
+/** Of the quiz with every type of question, each page once its questions are drawn. */
+async function turnEveryPage() {
   for (const slot of [1, 6, 11, 14, 18]) {
     await card(slot)
     const rendered = () => document.querySelectorAll('.qx-question-container').length
@@ -197,6 +196,12 @@ test('a page of which nothing was answered is not saved, whatever the types of i
     await press('Next')
   }
   await see('Summary of attempt')
+}
+
+test('a page of which nothing was answered is not saved, whatever the types of its questions', async () => {
+  await download(app, modules.everyType)
+  await start(modules.everyType, 'Continue the last attempt')
+  await turnEveryPage()
   const saved = await app.qx.$qxaModQuizOffline.getAttemptAnswers(1)
   expect(Object.keys(saved)).toEqual(['q1:1_-seen', 'q1:1_:sequencecheck'])
 })
@@ -323,13 +328,7 @@ test('right answers of every type survive the form, the device and the synchroni
   // The whole form is saved, as if the user had given all of its answers.
   vi.spyOn(AttemptSession.prototype, 'pickAnswers').mockImplementation((form) => form)
   await start(modules.everyType, 'Continue the last attempt')
-  for (const slot of [1, 6, 11, 14, 18]) {
-    await card(slot)
-    const rendered = () => document.querySelectorAll('.qx-question-container').length
-    await expect.poll(rendered).toBe(document.querySelectorAll('.qxa-quiz-card').length)
-    await press('Next')
-  }
-  await see('Summary of attempt')
+  await turnEveryPage()
   await submit(app)
   const states = (await attemptOnSite()).usage.slots.map(({ state }) => state)
   const automatic = Array<string>(17).fill('gradedright')
