@@ -26,6 +26,8 @@ export interface Fault {
   cut?: boolean
   /** The site handles the request, but its answer never arrives. */
   lose?: boolean
+  /** The connection stays open, but no answer ever comes. Without a `status` the site handles the request. */
+  silent?: boolean
   /** Bytes per second. */
   speed?: number
   /** The body has the right length but corrupted bytes. */

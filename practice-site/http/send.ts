@@ -20,8 +20,9 @@ interface Span {
 export async function send(
   response: ServerResponse,
   { status, headers, body, speed: usualSpeed }: Answer,
-  { cut, lose, damaged, speed = usualSpeed }: Fault = {},
+  { cut, lose, silent, damaged, speed = usualSpeed }: Fault = {},
 ): Promise<void> {
+  if (silent) return
   // Not a bare reset: Chromium would silently resend the request on a new connection.
   if (lose) return void response.socket?.end('HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\n')
   const { req: request } = response

@@ -197,6 +197,10 @@ export class History {
       case 'connection gone during a call':
         await this.#setOnline(false)
         return { lose: true }
+      case 'no answer, nor does the site act':
+        return { status: 503, silent: true }
+      case 'no answer, though the site acts':
+        return { silent: true }
       case '5xx':
         return { status: this.#random.pick([500, 502, 503, 504]) }
       case 'answer of a gateway':

@@ -17,6 +17,8 @@ const effectWeights = {
   'connection broken before the site acts': 4,
   'connection broken after the site acts': 6,
   'connection gone during a call': 1,
+  'no answer, nor does the site act': 2,
+  'no answer, though the site acts': 2,
   '5xx': 3,
   'answer of a gateway': 4,
   'site in maintenance': 1,

@@ -3,7 +3,7 @@ import type { DBHandle, StoreChange } from '@/core/database'
 
 export const qxCoreUnfinishedSavesStore = 'unfinished_saves'
 
-interface UnfinishedSave {
+export interface UnfinishedSave {
   id: string
   change: StoreChange
 }

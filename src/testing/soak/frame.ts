@@ -7,6 +7,7 @@ import { AttemptNotes } from '@/core/components/course/activity/sync/attempt-not
 import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
 import { refuseWrite } from '@/core/util/failures'
+import { IdleTimeout } from '@/core/util/idle-timeout'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '../boot'
 import { SoakCommands } from './commands'
@@ -112,6 +113,14 @@ function skipIdleTasks() {
   }
 }
 
+/** A silent site would take most of a history's time. */
+function cutSilenceShort() {
+  const { restart } = IdleTimeout.prototype
+  IdleTimeout.prototype.restart = function (time = 30_000) {
+    restart.call(this, time / 10)
+  }
+}
+
 /** The whole application sees the device's clock, whatever it reads it with. */
 function setClockWrong() {
   const { clockError } = device.options
@@ -168,6 +177,7 @@ async function start() {
   reportWrites()
   skipIdleTasks()
   setClockWrong()
+  cutSilenceShort()
   const { sabotage } = device.options
   if (sabotage === 'delete-first') deleteBeforeSending()
   if (sabotage === 'never-look') neverLook()

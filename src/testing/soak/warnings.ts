@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { qxCoreSynchronizationWarningsStore as store } from '@/core/background/sync-warnings'
+import { qxCoreUnfinishedSavesStore, type UnfinishedSave } from '@/core/background/unfinished-saves'
 import type { DBHandle } from '@/core/database'
 import type { Device } from './device'
 import type { Piece, Warning } from './kind'
@@ -42,12 +43,18 @@ function findCause(
   return device.wasJustRefused ? 'refusal' : undefined
 }
 
-/** The pieces that no waiting record holds. Any record of its kind may hold an unmarked one. */
+/**
+ * The pieces that no waiting record holds, nor the log of a save that a restart has cut. Any record of its
+ * kind may hold an unmarked one.
+ */
 export async function findGone(database: DBHandle, pieces: Piece[]): Promise<Piece[]> {
   const gone: Piece[] = []
+  const log = await database.getAll<UnfinishedSave>(qxCoreUnfinishedSavesStore)
   for (const [kind, ofKind] of Map.groupBy(pieces, ({ kind }) => kind)) {
-    const stores = await Promise.all(kindOf(kind).stores.map((name) => database.getAll(name)))
-    const waiting = stores.flat().map((record) => JSON.stringify(record))
+    const names = kindOf(kind).stores
+    const stores = await Promise.all(names.map((name) => database.getAll(name)))
+    const logged = log.filter(({ change }) => names.includes(change.store))
+    const waiting = [...stores.flat(), ...logged].map((record) => JSON.stringify(record))
     const isWaiting = ({ mark, isUnmarked }: Piece) =>
       waiting.some((record) => isUnmarked || record.includes(mark))
     gone.push(...ofKind.filter((piece) => !isWaiting(piece)))

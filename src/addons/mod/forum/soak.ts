@@ -39,7 +39,8 @@ const discussions: SoakKind<Data> = {
   async act(user) {
     const { qx, userid, random } = user
     const { discussions: store } = qx.$qxaModForumOffline
-    const [waiting] = random.some(await store.list({ userid }), random.int(0, 1))
+    const own = (await store.list({ userid })).filter(({ subject }) => subject !== twinText)
+    const [waiting] = random.some(own, random.int(0, 1))
     const { id: groupid } = random.pick(await qx.$qxGroups.getActivityAllowedGroups(moduleId))
     const post = waiting ?? { ...emptyPost(userid), groupid }
     await fillIn(user, {
