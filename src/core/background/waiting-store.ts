@@ -57,11 +57,11 @@ export class WaitingStore<R extends object> {
 
   /** How the database changes when a record takes the place of others. */
   replacement(record: R, replaces: R[]): StoreChange {
-    return {
-      store: this.schema.name,
-      remove: replaces.map((old) => this.#keyOf(old)),
-      put: [record],
-    }
+    return { ...this.removal(replaces), put: [record] }
+  }
+
+  removal(records: R[]): StoreChange {
+    return { store: this.schema.name, remove: records.map((old) => this.#keyOf(old)) }
   }
 
   /** Removes whatever is stored under a record's key, then the record's folder. */

@@ -25,7 +25,9 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
   const find = dealOut(pieces, search)
   const hasArrived = (piece: Piece) =>
     find(piece).some((found) => isForeign(piece) || hasFiles(found, piece))
-  const isHidden = (piece: Piece) => hidden.some((call) => call.includes(sentTextOf(piece)))
+  const countHidden = (piece: Piece) =>
+    hidden.filter((call) => call.includes(sentTextOf(piece))).length
+  const isHidden = (piece: Piece) => countHidden(piece) > 0
   const bars = (piece: Piece) =>
     !!rulesOf(piece.kind).isOnceOnly && isHidden(piece) && hasArrived(piece)
   const reasonOf = (piece: Piece): Fate | undefined => {
@@ -48,16 +50,16 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
       if (fate === 'lost') verdict.problems.push(describeLoss(piece, find(piece)))
     }
     const copies = new Set(work.flatMap(find).map(({ id }) => id)).size
-    const excuses = work.filter(isHidden).filter((piece) => {
-      if (wasBlind?.(piece, sentTextOf(piece))) return true
+    const countExcused = (piece: Piece): number => {
+      if (wasBlind?.(piece, sentTextOf(piece))) return countHidden(piece)
       // No search finds what somebody else has changed since.
-      if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return true
+      if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return 1
       // The user can replace a version without knowing that it has arrived. Nobody can take it back.
-      return (
-        rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark && find(piece).length === 1
-      )
-    })
-    if (copies > 1 + excuses.length) verdict.problems.push(`doubled: ${slot}, ${copies} times`)
+      const isFinal = rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark
+      return Number(isFinal && find(piece).length === 1)
+    }
+    const excused = work.filter(isHidden).reduce((sum, piece) => sum + countExcused(piece), 0)
+    if (copies > 1 + excused) verdict.problems.push(`doubled: ${slot}, ${copies} times`)
     else if (copies > 1) verdict.excusedDoubles++
   }
   return verdict

@@ -34,6 +34,8 @@ export interface SoakKind<Data = unknown> {
   isFinal?: boolean
   /** The form shows what others have written, rather than a waiting version in conflict with it. */
   showsOthers?: boolean
+  /** What users send now replaces what they have sent from elsewhere, seen or not. Its save resolves with true. */
+  isNewestValid?: boolean
   /** Whether the answer to a call shows a piece whose mark cannot be in it. */
   showsUnmarked?(piece: Piece<Data>, called: string, parameters: URLSearchParams): boolean
   /** Each slot has a form of its own: a version that waits hides nothing in the others of its scope. */

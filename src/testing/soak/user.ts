@@ -80,7 +80,10 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
     const details = [slot && `in slot ${slot}`, JSON.stringify(data), ...files].filter(Boolean)
     device.note(`${isDiscard ? 'discards' : 'saves'} ${mark} ${details.join(' ')}`)
     try {
-      await action().finally(haltIfKilled)
+      const isSent = (await action().finally(haltIfKilled)) === true
+      if (isSent && kindOf(kind).isNewestValid) {
+        piece.knows = device.pieces.filter((other) => other !== piece).map(({ mark }) => mark)
+      }
       device.foreign.delete(work.mark)
       piece.outcome = 'saved'
       device.note(`${mark} is done`)

@@ -14,6 +14,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
   optional: ['mod_choice_get_choice_results'],
   stores: ['qxa_mod_choice_offline_responses'],
   conflicts: ['qxa.mod_choice.warninganswerchanged'],
+  isNewestValid: true,
 
   async prepare({ qx }) {
     for (const moduleId of moduleIds) {

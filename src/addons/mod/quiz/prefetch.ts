@@ -68,23 +68,31 @@ export class QuizPrefetch extends ActivityPrefetch {
     return true
   }
 
-  /** Reads the quiz again after a synchronisation, and restores a download that was withdrawn. */
+  /**
+   * Reads the quiz again after a synchronisation. A download that was withdrawn is restored once the files
+   * are there too, for which nobody waits: they may need the next connection, or a new sign-in.
+   */
   async prefetchQuizAndLastAttempt(quiz: QuizRecord, wasDownloaded: boolean, siteId: string) {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const attempts = await withFreshView(site, (view) => this.#fetchLastAttempt(quiz, view.getId()))
-    if (wasDownloaded && attempts.length) await this.#correctStatus(quiz, attempts, siteId)
+    const { attempts, questions } = await withFreshView(site, (view) =>
+      this.#readLastAttempt(quiz, view.getId()),
+    )
+    const complete = async () => {
+      await withFreshView(site, (view) => this.#queueQuestionFiles(quiz, questions, view.getId()))
+      if (wasDownloaded && attempts.length) await this.#correctStatus(quiz, attempts, siteId)
+    }
+    void complete().catch(ignore('download the files of the quiz'))
   }
 
-  async #fetchLastAttempt(quiz: QuizRecord, siteId: string): Promise<Attempt[]> {
+  async #readLastAttempt(quiz: QuizRecord, siteId: string) {
     const [{ rules, attempts }] = await Promise.all([
       this.#fetchOverview(quiz, siteId),
       this.#fetchGrades(quiz, siteId),
     ])
     const attempt = attempts.at(-1)
-    if (!attempt) return []
+    if (!attempt) return { attempts, questions: [] }
     const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
-    await this.#prefetchAttempt(quiz, attempt, preflight, siteId)
-    return attempts
+    return { attempts, questions: await this.#readAttempt(quiz, attempt, preflight, siteId) }
   }
 
   protected async fetch(at: Place, single: boolean) {
@@ -106,7 +114,13 @@ export class QuizPrefetch extends ActivityPrefetch {
     const attempts = attempt ? before : await this.#afterStart(quiz, siteId)
     await Promise.all([
       this.#fetchGrades(quiz, siteId),
-      ...attempts.map((each) => this.#prefetchAttempt(quiz, each, preflight, siteId)),
+      ...attempts.map(async (each) =>
+        this.#queueQuestionFiles(
+          quiz,
+          await this.#readAttempt(quiz, each, preflight, siteId),
+          siteId,
+        ),
+      ),
     ])
     await this.#noteSynchronised(quiz, siteId).catch(ignore('store the synchronisation time'))
     return versionOf(attempts)
@@ -147,8 +161,14 @@ export class QuizPrefetch extends ActivityPrefetch {
     await this.service.getFeedbackForGrade(quiz.id, grade, how).catch(ignore('read the feedback'))
   }
 
-  async #prefetchAttempt(quiz: QuizRecord, attempt: Attempt, data: PreflightData, siteId: string) {
-    if (isAttemptFinished(attempt.state)) return this.#prefetchReview(quiz, attempt, siteId)
+  /** Resolves with the questions, whose files are still to be downloaded. */
+  async #readAttempt(
+    quiz: QuizRecord,
+    attempt: Attempt,
+    data: PreflightData,
+    siteId: string,
+  ): Promise<QuizQuestion[]> {
+    if (isAttemptFinished(attempt.state)) return this.#readReview(quiz, attempt, siteId)
     const how = fromSite(siteId)
     const pages = attempt.state === ATTEMPT_IN_PROGRESS ? undefined : []
     const [questions] = await Promise.all([
@@ -156,11 +176,11 @@ export class QuizPrefetch extends ActivityPrefetch {
       this.service.getAttemptAccessInformation(quiz.id, attempt.id, how),
       this.service.getAttemptSummary(attempt.id, data, how),
     ])
-    await this.#queueQuestionFiles(quiz, [...questions.values()], siteId)
+    return [...questions.values()]
   }
 
   /** A site may refuse the review. */
-  async #prefetchReview(quiz: QuizRecord, attempt: Attempt, siteId: string) {
+  async #readReview(quiz: QuizRecord, attempt: Attempt, siteId: string) {
     const how = fromSite(siteId)
     const grade = rescaleGrade(attempt.sumgrades, quiz)
     const read = (page: number) =>
@@ -170,7 +190,7 @@ export class QuizPrefetch extends ActivityPrefetch {
       ...getPagesFromLayout(attempt.layout).map(read),
       grade !== undefined && this.service.getFeedbackForGrade(quiz.id, grade, how),
     ])
-    await this.#queueQuestionFiles(quiz, whole?.questions ?? [], siteId)
+    return whole?.questions ?? []
   }
 
   #queueQuestionFiles({ coursemodule }: QuizRecord, questions: QuizQuestion[], siteId: string) {

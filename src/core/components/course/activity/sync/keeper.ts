@@ -13,6 +13,16 @@ export interface SaveContext {
   onceOnly: OnceOnlySender
 }
 
+/** What an attempt notes about itself, in case the application ends. */
+export interface SaveLog {
+  /** The work as it is now. */
+  keepNow(): Promise<void>
+  /** The work has arrived, so that only its remains are to be removed. */
+  noteSent(): Promise<void>
+}
+
+export const noLog: SaveLog = { keepNow: async () => {}, noteSent: async () => {} }
+
 /** Stores what one save leaves on the device. */
 export class Keeper<R extends object> {
   /** What has been copied so far, by folder: `keep` is called more than once. */
@@ -37,7 +47,7 @@ export class Keeper<R extends object> {
    * Runs an attempt to send the work, and sees to it that this waits if the application ends meanwhile.
    * After a failure nothing has changed on the device.
    */
-  async logDuring<T>(attempt: (keepNow: () => Promise<void>) => Promise<T>): Promise<T> {
+  async logDuring<T>(attempt: (log: SaveLog) => Promise<T>): Promise<T> {
     const { qx, siteId, onceOnly } = this.context
     const { store } = this.save
     const key = this.save.key && `${siteId}#${this.save.key}`
@@ -50,11 +60,15 @@ export class Keeper<R extends object> {
     }
     return logSave(database, async (note) => {
       const keepNow = () => log(note).catch(ignore('log a save'))
+      // Files go before the log does: a record without its files would wait for ever.
+      const dropLogged = (replaced: R[]) =>
+        note(store.removal(replaced)).catch(ignore('take a save out of the log'))
       const restoreNote = await this.#prepareNote()
       await keepNow()
       try {
-        return await attempt(keepNow)
+        return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })
       } catch (failure) {
+        await dropLogged([])
         await restoreNote?.().catch(ignore('restore the note of earlier attempts'))
         throw failure
       } finally {

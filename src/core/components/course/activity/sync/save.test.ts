@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
@@ -89,6 +90,19 @@ test('work outlasts the end of the application during the attempt to send it', a
   const reads = await Promise.all([waitingNames(), waitingNames(), waitingNames()])
   expect(reads).toEqual([['new.essay'], ['new.essay'], ['new.essay']])
   await saving
+})
+
+test('work that has arrived does not wait again if the application ends before its log is closed', async () => {
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  const { remove } = database
+  vi.spyOn(database, 'remove').mockImplementation((store, key) =>
+    store === qxCoreUnfinishedSavesStore
+      ? Promise.reject('Crash')
+      : remove.call(database, store, key),
+  )
+  expect(await sync().handIn(await pick('new.essay'))).toMatchObject({ sent: true })
+  await app.restart()
+  expect(await sync().essays.list()).toEqual([])
 })
 
 test('a save replaces only waiting work that its form has shown', async () => {

@@ -3,7 +3,7 @@ import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { toWriteFailure } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
-import { Keeper, type SaveContext } from './keeper'
+import { Keeper, noLog, type SaveContext, type SaveLog } from './keeper'
 
 /** Uploads files to a new draft area and resolves with its id. */
 export type Upload = (files: Attachment[], componentId?: ComponentId) => Promise<number>
@@ -67,13 +67,17 @@ export async function sendOrKeep<R extends object, A>(
     await keeper.keep()
     return { sent: false }
   }
-  const attempt = async (keepNow: () => Promise<void>): Promise<SaveResult<A>> => {
+  const attempt = async ({ keepNow, noteSent }: SaveLog): Promise<SaveResult<A>> => {
     const result = await send(context, save, keepNow)
-    if (result.sent) for (const record of replaced) await store.remove(record, siteId)
-    else await keeper.keep()
+    if (!result.sent) {
+      await keeper.keep()
+      return result
+    }
+    await noteSent()
+    for (const record of replaced) await store.remove(record, siteId)
     return result
   }
-  const result = await (waits === 'never' ? attempt(async () => {}) : keeper.logDuring(attempt))
+  const result = await (waits === 'never' ? attempt(noLog) : keeper.logDuring(attempt))
   // The device is online, so it was only a hiccup.
   if (!result.sent) qx.$qxCronDelegate.catchUpSoon()
   return result
