@@ -165,9 +165,18 @@ test.each([
   await answerOffline(finish)
   await sync()
   const siteId = app.qx.$qxSite.getId() ?? ''
-  expect(
-    await app.qx.$qxFilepool.getPackageData(siteId, 'qxaModQuiz', modules.sequential),
-  ).toMatchObject({ status, timemodified: (await attemptOnSite()).timemodified })
+  const { timemodified } = await attemptOnSite()
+  await expect
+    .poll(() => app.qx.$qxFilepool.getPackageData(siteId, 'qxaModQuiz', modules.sequential))
+    .toMatchObject({ status, timemodified })
+})
+
+test('a synchronisation does not wait for files that need the next connection', async () => {
+  await answerOffline(false)
+  const never = new Promise<never>(() => {})
+  vi.spyOn(app.qx.$qxQuestionHelper, 'prefetchQuestionFiles').mockReturnValue(never)
+  await sync()
+  expect(await stored()).toEqual({})
 })
 
 test('a download that may not ask starts no timed attempt', async () => {
