@@ -197,6 +197,14 @@ test.each([
   expect(Object.values(form.usage.slots[0].response)).toContain(answer)
 })
 
+test("a choice that is a link of the site's script is ticked by its text", async () => {
+  const { choices } = bank.powerhouse
+  const clear = { text: '<a href="#" role="button">Clear my choice</a>' }
+  const form = await open({ ...bank.powerhouse, choices: [...choices, clear] })
+  await page.getByText('Clear my choice').click()
+  expect(form.answers['q7:1_answer']).toBe(String(choices.length))
+})
+
 test('a wrong choice is reviewed with its own feedback', async () => {
   const form = await open(bank.powerhouse)
   await perform(form, [tick('The ribosome')])

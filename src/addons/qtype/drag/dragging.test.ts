@@ -178,6 +178,22 @@ describe('drops', () => {
     expect(fields()).toMatchObject({ p1: '1', p3: value })
   })
 
+  test('an item whose word is a link can be placed, and stays in the quiz', async () => {
+    await open('transport', { replace: [/>(\s*xylem\s*)</, '><a href="https://a.org/">$1</a><'] })
+    await tap('xylem', 'Gap 1')
+    expect(fields().p1).toBe('1')
+    expect(find('a')).toEqual([])
+  })
+
+  test('a gap in a table cell is as wide as elsewhere', async () => {
+    const cell = '<table><tr><td>Wood</td><td>$&</td></tr></table>'
+    await open('transport', { replace: [/<span class="[^"]*place1 .*?<\/span>/s, cell] })
+    await whenDrawn()
+    const [inCell, inText] = ['.place1', '.place3'].map((gap) => find(gap)[0].offsetWidth)
+    expect(inCell).toBe(inText)
+    expect(inCell).toBeGreaterThan(40)
+  })
+
   test('the pointer drags an item to a zone, not beside it, and back', async () => {
     await open('frogYear')
     await userEvent.dragAndDrop(control('Frog'), control('May'))
@@ -281,6 +297,15 @@ describe('markers', () => {
   })
 })
 
+test('a background drawing without a width of its own is shown', async () => {
+  const drawing = `<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 8 4'/>`
+  const address = `data:image/svg+xml,${encodeURIComponent(drawing)}`
+  await open('pondLife', { replace: [/src="[^"]*svg"/, `src="${address}"`] })
+  await whenDrawn()
+  const [{ offsetWidth, offsetHeight }] = find('.dropbackground')
+  expect([offsetWidth > 200, offsetHeight]).toEqual([true, Math.round(offsetWidth / 2)])
+})
+
 describe('a missing image', () => {
   const missing = () => `src="${practiceSite.url}/webservice/pluginfile.php/1/question/gone.png"`
 
@@ -301,5 +326,17 @@ describe('a missing image', () => {
     await open('frogYear', { replace: [/src="[^"]*tadpole.svg"/, missing()] })
     await tap('Tadpole', 'May')
     await expect.element(control('May: Tadpole')).toHaveTextContent('Tadpole')
+    await expect.element(form.slot().getByText('Try again')).toBeVisible()
+  })
+
+  test('is fetched once more by "Try again", and the answer is still there', async () => {
+    const choose = vi.spyOn(qx.$qxFilepool, 'getUrlByUrl').mockResolvedValue('/gone.png')
+    await open('pondLife', { saved: { c1: '75,75' }, replace: [/src="[^"]*svg"/, missing()] })
+    const retry = form.slot().getByText('Try again')
+    await expect.element(retry).toBeVisible()
+    choose.mockResolvedValue('/practice-site/assets/pond-life.svg')
+    await retry.click()
+    await expect.element(control('Vertebrate at 75, 75')).toBeVisible()
+    expect(fields().c1).toBe('75,75')
   })
 })

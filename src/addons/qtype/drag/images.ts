@@ -3,17 +3,31 @@ import { findAll } from './markup'
 
 /**
  * Waits for the background and the items' images. An item whose image failed shows its description
- * instead. Resolves false when the background failed.
+ * instead. Only a background is indispensable.
  */
-export async function waitForImages(area: HTMLElement, hasBackground: boolean): Promise<boolean> {
+export async function waitForImages(area: HTMLElement, hasBackground: boolean) {
   const background = area.querySelector<HTMLImageElement>('img.dropbackground')
-  const [hasLoaded] = await Promise.all([
+  const [isUsable, ...haveLoaded] = await Promise.all([
     !hasBackground || (!!background && whenSettled(background, area)),
     ...findAll<HTMLImageElement>(area, '.draghome img').map(async (image) => {
-      if (!(await whenSettled(image, area))) image.replaceWith(image.alt || '?')
+      const place = image.parentElement
+      const hasLoaded = await whenSettled(image, area)
+      if (hasLoaded) {
+        fixWidth(image)
+      } else {
+        image.remove()
+        place?.append(image.alt || '?')
+      }
+      return hasLoaded
     }),
   ])
-  return hasLoaded
+  return { isUsable, isWhole: isUsable && !haveLoaded.includes(false) }
+}
+
+/** An SVG image without a width fills a block, but collapses in a box that fits its content. */
+export function fixWidth(image: HTMLImageElement) {
+  if (image.matches('[width], [height], [style]')) return
+  image.width = Math.max(image.offsetWidth, image.naturalWidth)
 }
 
 /** Resolves with whether the image has loaded. */

@@ -1,3 +1,5 @@
+import { unwrapLinks } from '@/core/components/question/markup'
+
 /** The number in a class such as "choice3". */
 export function classNumber(element: Element, prefix: string): number | undefined {
   const pattern = new RegExp(`^${prefix}\\d+$`)
@@ -18,6 +20,7 @@ export function addElement(parent: Element, tag: string, className: string): HTM
 
 /** Moves a home's content into a child that carries the home's classes, and returns that child. */
 export function makeDrag(home: HTMLElement, className: string): HTMLElement {
+  unwrapLinks(home)
   const content = [...home.childNodes]
   const drag = addElement(home, 'span', home.className)
   drag.classList.replace('draghome', className)

@@ -1,4 +1,4 @@
-import { toField } from '@/core/components/question/markup'
+import { toField, unwrapLinks } from '@/core/components/question/markup'
 import { directiveInit } from '@/core/components/question/models'
 import type { Field, ShownQuestion } from '@/core/components/question/types'
 import type { TextParts } from '@/core/ui/format-text/parts'
@@ -98,5 +98,6 @@ function addZoneLabels(area: HTMLElement, zones: SiteZones) {
     const label = addElement(layer, 'button', `qx-zone-label markertext markertext${number}`)
     label.setAttribute('type', 'button')
     label.append(...parseInertly(markertext).childNodes)
+    unwrapLinks(label)
   }
 }

@@ -1,4 +1,5 @@
 import { ExpectedError } from '@/kernel/log'
+import { fixWidth } from './images'
 import { addElement } from './markup'
 
 export interface Point {
@@ -25,6 +26,7 @@ export class Picture {
     this.height = image.naturalHeight
     this.stage = addElement(area, 'div', 'qxa-drag-stage')
     image.draggable = false
+    fixWidth(image)
     image.replaceWith(this.stage)
     this.stage.append(image)
   }

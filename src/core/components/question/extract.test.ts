@@ -31,6 +31,11 @@ const init = (data: string, type = 'ddmarker') => `K.qtype_${type}.init_question
 test.each([
   ['the last call', [`${init('{"a":1}')}\n${init('{"a":{"b":2}}')}`], { a: { b: 2 } }],
   ['the last readable script', [init('{"a":1}'), init('{a:2}'), 'go()'], { a: 1 }],
+  [
+    'a call with its own end in a string',
+    [init('{"a":"\\"});","b":"})"}')],
+    { a: '"});', b: '})' },
+  ],
   ['no call that spans lines', [init('{\n"a":1}')], []],
   ['no call of another type', [init('{"a":1}', 'ddwtos')], []],
 ])('the initialisation data come from %s', (_, scripts, data) => {

@@ -114,10 +114,12 @@ export function extractQuestionScripts(question: ShownQuestion) {
   }
 }
 
-/** The argument of a script's last `init_question` call that stands on one line. */
+/** On one line, up to the first "});" outside a string. */
+const initCall = /K\.qtype_(\w+)\.init_question\(((?:"(?:\\.|[^"\\\n])*"|[^"\n])*?\})\);/g
+
+/** The argument of a script's last `init_question` call. */
 function readInitData(script: string, type: string): unknown {
-  const calls = [...script.matchAll(/K\.qtype_(\w+)\.init_question\((.*?\})\);/g)]
-  const argument = calls.findLast((call) => call[1] === type)?.[2]
+  const argument = [...script.matchAll(initCall)].findLast((call) => call[1] === type)?.[2]
   try {
     return argument && JSON.parse(argument)
   } catch (error) {

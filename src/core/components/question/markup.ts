@@ -20,3 +20,8 @@ export function toControl({ id, name, value, disabled }: HTMLInputElement): Cont
 export function findHiddenInput(root: Element, part: string): HTMLInputElement | null {
   return root.querySelector(`input[type=hidden][name*=${part}]`)
 }
+
+/** Replaces links by their content. Within a control they take its taps, and a copy lacks their listeners. */
+export function unwrapLinks(root: Element, selector = 'a') {
+  for (const link of root.querySelectorAll(selector)) link.replaceWith(...link.childNodes)
+}

@@ -1,6 +1,6 @@
 import { getContentsOfElement } from '@/core/util/elements'
 import { parseInertly } from '@/core/util/inert'
-import { toControl } from './markup'
+import { toControl, unwrapLinks } from './markup'
 import type { Control, Field, Question } from './types'
 
 /*
@@ -107,6 +107,8 @@ export function multiChoiceDirective(question: Question) {
 function readChoice(root: Element, input: HTMLInputElement): Choice | undefined {
   const label = findLabel(root, input)
   if (!label) return undefined
+  // The site's own script handles these, such as "Clear my choice".
+  unwrapLinks(label, 'a[href="#"], a:not([href])')
   const choice = { ...toControl(input), checked: input.checked, text: label.innerHTML }
   if (!input.checked) return choice
   const row = input.parentElement

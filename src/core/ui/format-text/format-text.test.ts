@@ -243,6 +243,42 @@ test('a table keeps its width and its missing lines, and a wide one scrolls', as
   expect(wide.parentElement!.offsetWidth).toBe(400)
 })
 
+test.each([
+  ['a block of fixed width', '<div style="width: 900px">Text</div>'],
+  ['columns', '<div style="display: flex"><p style="flex: 0 0 900px">Text</p></div>'],
+  ['a long formula', `<math>${'<mi>x</mi><mo>+</mo>'.repeat(60)}</math>`],
+])('%s scrolls in a narrow window', async (_, text) => {
+  const { root, content } = await show(text)
+  content.scrollLeft = 9999
+  expect(content.scrollLeft).toBeGreaterThan(200)
+  expect(root.offsetWidth).toBe(400)
+})
+
+test('a long word breaks beside other things, but not in a table', async () => {
+  const { root, content } = await show('x'.repeat(90))
+  root.parentElement!.style.display = 'flex'
+  expect(root.getBoundingClientRect().width).toBe(400)
+  content.innerHTML = `<table><tr><td>${'<td>Photosynthesis'.repeat(9)}</table>`
+  expect(content.querySelector('td + td')!.clientHeight).toBeLessThan(40)
+})
+
+test('the number of a list pasted from Word stays in sight', async () => {
+  const { root, content } = await show('<p style="text-indent:-18.0pt">1. Oak</p>')
+  const range = document.createRange()
+  range.selectNodeContents(content.querySelector('p')!)
+  expect(range.getBoundingClientRect().left).toBeGreaterThanOrEqual(root.offsetLeft)
+})
+
+test('old attributes align cells and images', async () => {
+  const { content } = await show(`<table><tr><td align="right" valign="bottom"><th align="center">
+    <th><tr align="center"><td></table><img align="right" width="9">`)
+  const styles = [...content.querySelectorAll('td, th')].map((cell) => getComputedStyle(cell))
+  const aligned = styles.map(({ textAlign }) => textAlign.replace('-webkit-', ''))
+  expect(aligned).toEqual(['right', 'center', 'start', 'center'])
+  expect(styles.map(({ verticalAlign }) => verticalAlign).slice(0, 2)).toEqual(['bottom', 'top'])
+  expect(content.querySelector('img')!.getBoundingClientRect().right).toBeGreaterThan(380)
+})
+
 test('a text that grows while its images load is cut then', async () => {
   const { root, content } = await show('Text', { maxHeight: '100' })
   content.append(Object.assign(document.createElement('div'), { style: 'height: 200px' }))

@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { ExternalContentOptions } from '../external-content'
+import { floatLike } from './floats'
 
 /** Pixels, for a text that has not been laid out yet. */
 const assumedTextWidth = 100
@@ -32,7 +33,7 @@ export function adaptImages(
 function wrapImage(image: HTMLImageElement): HTMLElement {
   const container = image.ownerDocument.createElement('span')
   container.className = 'qx-adapted-img-container'
-  container.style.float = image.style.float
+  floatLike(image, container)
   const names = [...image.classList]
   const side =
     names.find((name) => /right$/i.test(name)) ?? names.find((name) => /left$/i.test(name))
@@ -43,7 +44,7 @@ function wrapImage(image: HTMLImageElement): HTMLElement {
 }
 
 function isWiderThanText(image: HTMLImageElement, text: HTMLElement): boolean {
-  return widthOf(image) > (text.offsetWidth || assumedTextWidth)
+  return widthOf(image) > (text.parentElement?.offsetWidth || assumedTextWidth)
 }
 
 /** The declared width in pixels, or else the natural width. */

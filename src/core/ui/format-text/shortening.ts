@@ -8,7 +8,7 @@ export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref
 
   const measure = () => {
     const wasTooHigh = isTooHigh.value
-    isTooHigh.value = maxHeight.value > 0 && (text.value?.offsetHeight ?? 0) > maxHeight.value
+    isTooHigh.value = maxHeight.value > 0 && outerHeight(text.value) > maxHeight.value
     if (isTooHigh.value !== wasTooHigh) isShortened.value = isTooHigh.value && !staysWhole
   }
   const observer = new ResizeObserver(measure)
@@ -27,4 +27,9 @@ export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref
   }
   watch(maxHeight, restart, { flush: 'post' })
   return { isTooHigh, isShortened, restart, expand }
+}
+
+/** With its negative margins, which make up for its padding. */
+function outerHeight(text?: HTMLElement): number {
+  return text ? text.offsetHeight + 2 * parseFloat(getComputedStyle(text).marginBlockStart) : 0
 }

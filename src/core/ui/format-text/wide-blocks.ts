@@ -1,3 +1,5 @@
+import { floatLike } from './floats'
+
 /**
  * Puts each table and displayed formula into a box in which it scrolls when it is wider than the text.
  */
@@ -6,8 +8,7 @@ export function boxWideBlocks(text: HTMLElement) {
     if (block.parentElement?.closest('table')) continue
     const box = text.ownerDocument.createElement('div')
     box.className = 'qx-wide-block'
-    const side = block.style.float || block.getAttribute('align') || ''
-    if (/^(left|right)$/i.test(side)) box.style.float = side
+    floatLike(block, box)
     block.replaceWith(box)
     box.append(block)
   }

@@ -6,6 +6,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { QuestionForm } from '@/testing/questions'
 import { bank, typeOf } from '../../../../../practice-site/questions/index.ts'
 import { Preflight } from '../accessrules/preflight'
+import { atStepOf, classifyAnswersInQuestions, isOwnStep } from '../sync/answers'
 import { attemptOnSite } from '../testing'
 import type { QuizQuestion } from '../wire'
 import { PageAnswers } from './page-answers'
@@ -82,13 +83,19 @@ test('an attempt that one window has finished stays finished', async () => {
   expect((await attemptOnSite()).state).toBe('finished')
 })
 
-test('questions of every type have nothing to save until they are answered', async () => {
+/** A select that only the site's own pages show, as for the unit of a number. */
+const unit = (slot: number) =>
+  `<select name="q7:${slot}_unit"><option value="1">m</option><option value="2" selected>cm</option></select>`
+
+test('questions of every type save nothing until they are answered, and then all fields', async () => {
   const questions = Object.values(bank).filter(({ type }) => type !== 'description')
   const form = new QuestionForm(app.qx, questions, { behaviour: 'deferredcbm' })
   const shown = new Map<number, QuizQuestion>()
   form.alter = (question) => {
-    shown.set(question.slot, question as QuizQuestion)
-    return question
+    const html = question.html.replace('<div class="im-controls">', unit(question.slot) + '$&')
+    const altered = { ...question, html }
+    shown.set(question.slot, altered as QuizQuestion)
+    return altered
   }
   const countBusy = () =>
     document.querySelectorAll('.qxa-drag:not(:has([role=button])), [aria-busy=true]').length
@@ -101,6 +108,26 @@ test('questions of every type have nothing to save until they are answered', asy
     await form.show()
     await expect.poll(countBusy).toBe(0)
     expect(Object.keys(form.answers).length).toBeGreaterThan(questions.length)
-    expect(new PageAnswers([...shown.values()]).pick(form.answers)).toEqual({})
+    const page = new PageAnswers([...shown.values()])
+    expect(page.pick(form.answers)).toEqual({})
+    for (const { slot, html } of shown.values()) {
+      const fields = getAnswersFromForm(parseInertly(html))
+      expect(fields).toHaveProperty(`q7:${slot}_unit`, '2')
+      expect(page.pick(form.answers, slot)).toMatchObject(fields)
+    }
   }
+})
+
+test('an answer keeps its files when the site has made their draft area anew', () => {
+  const markup = (area: number) => `<textarea name="q7:1_answer">Hello</textarea>
+    <input type="hidden" name="q7:1_attachments" value="${area}">`
+  const submission = { ...getAnswersFromForm(parseInertly(markup(5))), 'q7:1_:sequencecheck': '1' }
+  const question = { slot: 1, type: 'essay', html: markup(9), sequencecheck: 2 }
+  expect(isOwnStep(question, [submission])).toBe(true)
+  const [group] = classifyAnswersInQuestions(submission).values()
+  expect(atStepOf(question, group).answers).toEqual({
+    answer: 'Hello',
+    attachments: '9',
+    ':sequencecheck': 2,
+  })
 })

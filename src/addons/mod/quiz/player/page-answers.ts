@@ -42,9 +42,11 @@ export class PageAnswers {
   /** Of a form's answers those that have to be saved, and those of the `needed` question. */
   pick(form: Answers, needed?: number): Answers {
     this.#form = classifyAnswersInQuestions(form)
-    for (const [slot, { answers }] of this.#form) {
+    for (const [slot, group] of this.#form) {
       const shown = this.#shown.get(slot)
-      if (!shown || hasChanged(shown, answers)) this.#changed.add(slot)
+      if (!shown || hasChanged(shown, group.answers)) this.#changed.add(slot)
+      // Fields that are not rendered, such as the unit of a number, keep their value.
+      group.answers = { ...shown, ...group.answers }
     }
     const isDue = ([slot]: [number, unknown]) => slot === needed || this.#changed.has(slot)
     return extractAnswersFromQuestions(new Map([...this.#form].filter(isDue)))

@@ -11,6 +11,9 @@ import { parseInertly } from '@/core/util/inert'
 
 export const sequenceCheck = ':sequencecheck'
 
+/** Names the copies of an answer's files, which the site makes anew each time it shows the question. */
+const draftArea = /^attachments$|:itemid$/
+
 /** One question's answers, by names without their prefix. */
 export interface AnswerGroup {
   prefix: string
@@ -41,10 +44,14 @@ export function extractAnswersFromQuestions(groups: AnswerGroups): Answers {
   )
 }
 
-/** A copy of the group with the question's current sequence check, which the site requires. */
+/** A copy of the group with the question's current sequence check, which the site requires, and files. */
 export function atStepOf(question: SiteQuestion, { prefix, answers }: AnswerGroup): AnswerGroup {
   const check = question.sequencecheck ?? answers[sequenceCheck]
-  return { prefix, answers: { ...answers, [sequenceCheck]: check } }
+  const current: Answers = { ...answers, [sequenceCheck]: check }
+  const areas = Object.keys(answers).filter((name) => draftArea.test(name))
+  const shown = areas.length ? getAnswersFromForm(parseInertly(question.html)) : {}
+  for (const name of areas) current[name] = shown[prefix + name] ?? answers[name]
+  return { prefix, answers: current }
 }
 
 /**
@@ -73,7 +80,7 @@ function pairFields({ html }: SiteQuestion, { prefix, answers }: AnswerGroup): s
   const shown = getAnswersFromForm(parseInertly(html))
   const fields = getAllInputNamesFromHtml(html)
   return Object.keys(answers)
-    .filter((name) => !isExtraAnswer(name) && Object.hasOwn(fields, name))
+    .filter((name) => !isExtraAnswer(name) && !draftArea.test(name) && Object.hasOwn(fields, name))
     .map((name) => [normalise(answers[name]), normalise(shown[prefix + name])])
 }
 
