@@ -9,17 +9,16 @@ import {
   qxaMessagesReadChangedEvent,
   qxaMessagesReadCronEvent,
 } from './constants'
-import { toOneLine } from './format'
 import type { Message } from './records'
 
 export function messagesInbox(qx: Services): Inbox {
   const fetchMessages = async (siteId: string) =>
     (await qx.$qxaMessages.getUnreadReceivedMessages(true, false, true, siteId)).messages
 
-  const getTitleAndText = async ({ userfromfullname: title, text }: Message) => ({
-    title,
+  const getTitleAndText = async ({ userfromfullname, text }: Message) => ({
+    title: qx.$qxText.plain(userfromfullname),
     text: await qx.$qxText
-      .formatText(toOneLine(text), true, true)
+      .formatText(text, true, true)
       .catch(ignore('format a message', () => text)),
   })
 

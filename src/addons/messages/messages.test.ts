@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { toRows } from './conversation/rows'
-import { qxaMessagesFormat, toMessageHtml, toTypedText } from './format'
+import { qxaMessagesFormat } from './format'
 import {
   amara,
   controlTimers,
@@ -38,10 +38,7 @@ async function switchOff(...functionsOff: string[]) {
   await app.qx.$qxSitesManager.updateSiteInfo(app.qx.$qxSite.getId()!)
 }
 
-test('typed text survives as HTML, and comes back for the clipboard', () => {
-  const typed = 'a<b & "c"\nd'
-  expect(toMessageHtml(typed)).toBe('a&lt;b &amp; "c"<br>d')
-  expect(toTypedText(toMessageHtml(typed))).toBe(typed)
+test('a text that was formatted for email is tidied', () => {
   expect(qxaMessagesFormat('a------b---c<BR /><BR />d\r\ne')).toBe('ab---c<br>d<br>e')
 })
 

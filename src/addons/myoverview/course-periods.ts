@@ -1,4 +1,5 @@
 import type { Course } from '@/core/components/courses/wire'
+import type { Texts } from '@/core/text'
 
 export const coursePeriods = ['inprogress', 'future', 'past'] as const
 
@@ -11,11 +12,13 @@ export function periodOf({ startdate = 0, enddate }: Course, now: number): Cours
 }
 
 /** The courses of each period, sorted by name. */
-export function splitByPeriod<C extends Course>(courses: C[]): Record<CoursePeriod, C[]> {
+export function splitByPeriod<C extends Course>(
+  texts: Texts,
+  courses: C[],
+): Record<CoursePeriod, C[]> {
   const now = Math.floor(Date.now() / 1000)
-  const sorted = courses.toSorted((a, b) =>
-    a.fullname.toLowerCase().localeCompare(b.fullname.toLowerCase()),
-  )
+  const nameOf = ({ fullname }: C) => texts.plain(fullname).toLowerCase()
+  const sorted = courses.toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)))
   const groups = Object.groupBy(sorted, (course) => periodOf(course, now))
   return { inprogress: [], future: [], past: [], ...groups }
 }

@@ -1,4 +1,4 @@
-import { escapeHTML, replaceNewLines } from '@/core/text/markup'
+import { escapeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
 import { qxCreateLinks } from '@/core/ui/filters'
 import type { NotificationRecord } from './wire'
 
@@ -13,8 +13,10 @@ export interface SiteNotification extends NotificationRecord {
 export function formatNotification(record: NotificationRecord): SiteNotification {
   // The full text of a forum notification is the whole email, with its headers and footers.
   const isForumPost = record.contexturl?.includes('/mod/forum/')
-  const mobiletext = (isForumPost ? record.smallmessage : record.fullmessage) ?? ''
-  const courseid = record.fullmessagehtml?.match(/course\/view\.php\?id=([^"]*)/)?.[1]
+  const { smallmessage, fullmessage, fullmessagehtml } = record
+  const plain = (!isForumPost && fullmessage) || smallmessage || fullmessage
+  const mobiletext = plain || toPlainLines(fullmessagehtml ?? '')
+  const courseid = fullmessagehtml?.match(/course\/view\.php\?id=([^"]*)/)?.[1]
   return { ...record, mobiletext, ...(courseid && { courseid }) }
 }
 

@@ -24,7 +24,10 @@ export function notificationsInbox(qx: Services): Inbox {
       qx.$qxEmulatorHelper.checkNewNotifications(
         qxaNotificationsPushSimulationComponent,
         (id) => qx.$qxaNotifications.getUnreadNotifications(0, undefined, true, false, true, id),
-        ({ userfromfullname: title, mobiletext }) => ({ title, text: removeRules(mobiletext) }),
+        ({ userfromfullname, mobiletext }) => ({
+          title: qx.$qxText.plain(userfromfullname),
+          text: removeRules(mobiletext),
+        }),
         siteId,
       ),
   }

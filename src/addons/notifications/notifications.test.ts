@@ -12,6 +12,8 @@ import {
   type Notification,
 } from '../../../practice-site/content/notifications'
 import { qxaNotificationsPushSimulationComponent } from './constants'
+import { formatNotification } from './format'
+import type { NotificationRecord } from './wire'
 
 let qx: Services
 
@@ -96,6 +98,18 @@ test.each([
   await openSignedIn(qx, 'site.notifications')
   await button('View').click()
   await waitForState(qx, state)
+})
+
+test.each([
+  [{ fullmessage: 'Long', smallmessage: 'Short' }, 'Long'],
+  [{ fullmessage: '', smallmessage: 'Short' }, 'Short'],
+  [{ smallmessage: null, fullmessagehtml: '<p>a &amp; b</p>' }, 'a & b'],
+  [
+    { fullmessage: 'Email', smallmessage: 'Post', contexturl: '/mod/forum/discuss.php?d=1' },
+    'Post',
+  ],
+])('the text of %j is "%s"', (record, text) => {
+  expect(formatNotification(record as NotificationRecord).mobiletext).toBe(text)
 })
 
 test('the text is plain: markup shows as typed, URLs become links, rules go', async () => {

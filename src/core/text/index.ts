@@ -90,6 +90,15 @@ export class Texts {
     return length > 0 ? shortenText(shown, length) : shown
   }
 
+  /**
+   * A site's text for a place without markup, such as an option, a label, a title or a filter: in the
+   * language shown (reactive), and on one line.
+   */
+  plain(html: string | number | undefined | null): string {
+    const shown = reduceToLanguage(String(html ?? ''), this.qx.$qxLang.shown)
+    return markup.toPlainText(shown).replace(/\s+/g, ' ').trim()
+  }
+
   async treatMultilangTags(text: string | undefined | null): Promise<string> {
     return text ? reduceToLanguage(text, await this.qx.$qxLang.getCurrentLanguage()) : ''
   }

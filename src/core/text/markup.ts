@@ -2,9 +2,62 @@ import { parseInertly } from '@/core/util/inert'
 
 const lineBreak = /\r\n|\r|\n/g
 
-/** Strips tags and decodes entities. The result is plain text, and unsafe to use as HTML. */
-export function toPlainText(html: string): string {
-  return parseInertly(html.replace(/<[^>]+>/g, '')).textContent
+const lineSeparator = '\u2028'
+/** Their text is not for readers; that of an annotation repeats a formula. */
+const hidden = 'annotation, annotation-xml, script, style'
+const lineTag = new RegExp(
+  '</?(?:address|article|aside|blockquote|br|caption|dd|div|dl|dt|fieldset|figcaption|figure|footer|' +
+    'form|h[1-6]|header|hr|li|main|nav|ol|option|p|pre|section|table|td|th|tr|ul)\\b',
+  'gi',
+)
+
+/**
+ * Strips tags and decodes entities; `separator` parts what stood on different lines. The result is plain
+ * text, and unsafe to use as HTML.
+ */
+export function toPlainText(html: string, separator = ' '): string {
+  if (!/[<&]/.test(html)) return html
+  const separated = escapeInventedTags(html).replace(lineTag, `${lineSeparator}$&`)
+  const content = parseInertly(separated)
+  for (const element of content.querySelectorAll(hidden)) element.remove()
+  const text = content.textContent
+  return text.replace(/\u2028+/g, (separators, index: number) => {
+    const isBetweenWords = text[index - 1]?.trim() && text[index + separators.length]?.trim()
+    return isBetweenWords ? separator : ''
+  })
+}
+
+/** Plain text that keeps its lines: the inverse of `typedToHtml`. */
+export function toPlainLines(html: string): string {
+  return toPlainText(html.replace(/<br\s*\/?>(?:\r\n|\r|\n)?/gi, '\n'), '\n')
+}
+
+/** Texts with no other tags than these are spared a second parse. */
+const uncommonTag =
+  /<(?=[a-z])(?!(?:a|b|br|div|em|h[1-6]|hr|i|img|input|label|li|ol|option|p|pre|select|span|strong|su[bp]|table|tbody|td|th|tr|u|ul)[\s/>])/i
+
+/**
+ * Escapes what only looks like a tag, such as "vector<int>", "<ana@school.example>" or "a <b" at the end
+ * of a text: the parser would drop it, and the words in it.
+ */
+export function escapeInventedTags(html: string): string {
+  const end = html.lastIndexOf('>') + 1
+  const closed = html.slice(0, end) + html.slice(end).replaceAll('<', '&lt;')
+  if (!uncommonTag.test(closed)) return closed
+  const ended = new Set([...closed.matchAll(/<\/([^\s>]+)/g)].map(([, name]) => name.toLowerCase()))
+  const isInvented = (element: Element) =>
+    element instanceof HTMLUnknownElement && !ended.has(element.localName)
+  const elements = [...parseInertly(closed).querySelectorAll('*')].filter(isInvented)
+  const names = new Set(elements.map(({ localName }) => localName))
+  return closed.replace(/<([^\s/>]+)/g, (tag, name: string) =>
+    names.has(name.toLowerCase()) ? `&lt;${name}` : tag,
+  )
+}
+
+/** Typed text as HTML. Unescaped, "a<b" would open a tag and hide the rest. */
+export function typedToHtml(typed: string): string {
+  const escaped = typed.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  return replaceNewLines(escaped, '<br>')
 }
 
 /** Plain text with line breaks as "<br>" or spaces. Values other than strings pass through. */
@@ -21,11 +74,29 @@ export function replaceNewLines(text: string, newValue: string): string {
   return text.replace(lineBreak, () => newValue)
 }
 
-/** Wraps a text in a paragraph; in plain text, line breaks become "<br>". */
+/** Elements without an end tag, and attributes with a value. */
+const markupSign = /<(?:(?:br|hr|img|li|p)\b|[a-z]+\s[^<>]*=\s*["'])[^<>]*>/i
+const paragraphs = /<(?:blockquote|div|h[1-6]|ol|p|pre|table|ul)[\s>]/i
+
+/** Whether somebody has written HTML, not just text with a "<" in it. */
+function isMarkup(text: string): boolean {
+  const isElement = (name: string) =>
+    /^(lang|math|svg)$/i.test(name) || !(document.createElement(name) instanceof HTMLUnknownElement)
+  const ended = [...text.matchAll(/<\/([a-z][a-z\d]*)\s*>/gi)].map(([, name]) => name)
+  return markupSign.test(text) || ended.some(isElement)
+}
+
+/**
+ * What was typed into a plain field for HTML. That is either text, whose lines stay lines, or HTML,
+ * which gets a paragraph around it if it has none.
+ */
 export function formatHtmlLines(text: string): string {
-  const hasTags = hasHTMLTags(text)
-  const wrapped = text.includes('<p>') ? text : `<p>${text}</p>`
-  return hasTags ? wrapped : replaceNewLines(wrapped, '<br>')
+  if (!isMarkup(text)) {
+    const escaped = text.replace(/&(?=[a-z#])(?!#?\w+;)/gi, '&amp;').replaceAll('<', '&lt;')
+    return `<p>${replaceNewLines(escaped, '<br>')}</p>`
+  }
+  const html = escapeInventedTags(text)
+  return paragraphs.test(html) ? html : `<p>${html}</p>`
 }
 
 export function hasHTMLTags(text: string): boolean {

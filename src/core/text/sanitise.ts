@@ -1,5 +1,6 @@
 import createDOMPurify from 'dompurify'
 import { wouldClobber } from './clobbering'
+import { escapeInventedTags } from './markup'
 import { standInFor } from './stand-ins'
 import { expandUses } from './svg-uses'
 
@@ -105,7 +106,7 @@ export function createSanitiser(
     else element.remove()
   })
   return (html) => {
-    const content = purifier.sanitize(html) as unknown as HTMLElement
+    const content = purifier.sanitize(escapeInventedTags(html)) as unknown as HTMLElement
     expandUses(content)
     return content
   }

@@ -22,11 +22,23 @@ describe('markup', () => {
   holds([
     [markup.cleanTags, ['<b>a</b> &lt;i&gt;\r\nb'], 'a <i><br>b'],
     [markup.cleanTags, ['<p>a\nb</p>', true], 'a b'],
+    [markup.toPlainText, ['a < b, b > c & d <e'], 'a < b, b > c & d <e'],
+    [markup.toPlainText, ['<p>a</p><p><b>b</b>c<br>d</p>\n<ul><li>e</li></ul>'], 'a bc d\ne'],
+    [markup.toPlainText, ['<img alt="a > b">c'], 'c'],
     [markup.cleanTags, [undefined], ''],
     [markup.cleanTags, [7], 7],
     [markup.formatHtmlLines, ['a\nb'], '<p>a<br>b</p>'],
     [markup.formatHtmlLines, ['<b>a</b>\nb'], '<p><b>a</b>\nb</p>'],
     [markup.formatHtmlLines, ['<p>a\nb</p>'], '<p>a\nb</p>'],
+    [markup.formatHtmlLines, ['<ul class="x"><li>a</li></ul>'], '<ul class="x"><li>a</li></ul>'],
+    [markup.formatHtmlLines, ['if a<b and c>d\nor 1 <2'], '<p>if a&lt;b and c>d<br>or 1 &lt;2</p>'],
+    [markup.formatHtmlLines, ['<key>a</key>'], '<p>&lt;key>a&lt;/key></p>'],
+    [markup.formatHtmlLines, ['/?a=1&copy=2 &eacute;'], '<p>/?a=1&amp;copy=2 &eacute;</p>'],
+    [
+      markup.formatHtmlLines,
+      ['<p>Ask <ben@a.org></p><math><mi>x</mi></math><lang lang="en">a</lang> vector<int> <b'],
+      '<p>Ask &lt;ben@a.org></p><math><mi>x</mi></math><lang lang="en">a</lang> vector&lt;int> &lt;b',
+    ],
     [markup.hasHTMLTags, ['1 < 2 > 1'], false],
     [markup.hasHTMLTags, ['a <B\nc>'], true],
     [markup.buildMessage, [['a', '', undefined, 'b']], '<p>a</p><p>b</p>'],
@@ -78,7 +90,40 @@ describe('addresses', () => {
 describe('one language of a text', () => {
   const text =
     '<span lang="en" class="multilang">Hi</span><span class="multilang" lang="es">Hola</span>, Ana'
+  const marked = (language: string, content: string) =>
+    `<span class="multilang" lang="${language}">${content}</span>`
+  const foreign = (language: string, content: string) =>
+    `<span lang="${language}">${content}</span>`
+  const red = (content: string) => `<span style="color: red">${content}</span>`
+  const inParagraphs = `<p>${marked('en', 'Hi')}</p><p>${marked('de', 'Hallo')}</p>`
+  const kept = [
+    `Translate ${foreign('fr', 'chien')} into English`,
+    `<p>${foreign('EN-GB', 'a')}</p><p>${foreign('FR', 'b')}</p>`,
+    `${foreign('de', 'Der [[1]].')} ${foreign('fr', 'Le [[2]].')}`,
+    `${foreign('de', 'Der <input name="a">.')}${foreign('fr', 'Le <input name="b">.')}`,
+    `${foreign('de', 'Der <i class="drop place1"></i>.')}${foreign('fr', 'Le chien.')}`,
+    `${foreign('EN-GB', 'Say')}${foreign('FR', 'bonjour')}${foreign('EN-GB', 'twice')}`,
+    `${foreign('EN-GB', 'They say ')}${foreign('FR', 'bonjour')}${foreign('ES', ', hola')}`,
+    `${foreign('en-gb', 'colour')}${foreign('en-us', 'color')}`,
+  ]
+  holds(kept.map((html): Example => [reduceToLanguage, [html, 'fr'], html]))
   holds([
+    [reduceToLanguage, [foreign('en', 'Hi') + foreign('de', 'Hallo'), 'de'], 'Hallo'],
+    [
+      reduceToLanguage,
+      [marked('en', `a ${red('b')} c`) + marked('es', `d ${red('e')} f`), 'en'],
+      `a ${red('b')} c`,
+    ],
+    [reduceToLanguage, [inParagraphs, 'de'], '<p></p><p>Hallo</p>'],
+    [
+      reduceToLanguage,
+      [`${text}; ${marked('en', 'Bye')} ${marked('fr', 'Adieu')}`, 'es'],
+      'Hola, Ana; Bye ',
+    ],
+    [reduceToLanguage, ["<LANG lang='en'>a</LANG><lang lang=pt_br>b</lang>", 'pt-br'], 'b'],
+    [reduceToLanguage, [marked('en', 'a') + marked('pt', 'b'), 'pt-br'], 'b'],
+    [reduceToLanguage, [marked('en_kids', 'a') + marked('de', 'b'), 'de-du'], 'b'],
+    [reduceToLanguage, [marked('de', 'a') + marked('en-GB', 'b'), 'en'], 'b'],
     [reduceToLanguage, [text, 'es'], 'Hola, Ana'],
     [reduceToLanguage, [text, 'fr'], 'Hi, Ana'],
     [reduceToLanguage, ['<lang lang="en">a\nb</lang>', 'es'], '<lang lang="en">a\nb</lang>'],
@@ -95,6 +140,13 @@ describe('display', () => {
     [titleInSentence, ['Kursnotizen', 'de-du'], 'Kursnotizen'],
     [titleInSentence, ['İKİLİ NOTLAR', 'tr'], 'ikili notlar'],
   ])
+})
+
+test('typed text survives as HTML, and comes back with its lines', () => {
+  const typed = 'a<b & "c"\n\n d &lt; <i>'
+  expect(markup.typedToHtml(typed)).toBe('a&lt;b &amp; "c"<br><br> d &amp;lt; &lt;i&gt;')
+  expect(markup.toPlainLines(markup.typedToHtml(typed))).toBe(typed)
+  expect(markup.toPlainLines('<p>a<br />\nb</p><p>c</p>')).toBe('a\nb\nc')
 })
 
 test('only characters outside the basic plane are refused', () => {

@@ -90,6 +90,10 @@ test.each([
     '&lt;https://a.org/?a=1&amp;b=2&gt;',
     '&lt;<a href="https://a.org/?a=1&amp;b=2">https://a.org/?a=1&amp;b=2</a>&gt;',
   ],
+  [
+    'Open &#039;http://a.org/O&#039;Hara&#039;, “http://b.org” now.',
+    'Open &#039;<a href="http://a.org/O&#039;Hara">http://a.org/O&#039;Hara</a>&#039;, “<a href="http://b.org">http://b.org</a>” now.',
+  ],
   ['(http://a.org)\nx', '(<a href="http://a.org">http://a.org</a>)\nx'],
   ['<a href="http://a.org">http://a.org</a>', '<a href="http://a.org">http://a.org</a>'],
   ['<img src="http://a.org/b.png">', '<img src="http://a.org/b.png">'],

@@ -64,7 +64,7 @@ export function qxListed(qx: Services, texts: (string | number)[]): string {
 
 /** A link, a tag, or a URL up to an escaped delimiter and without trailing punctuation. */
 const markupOrAddress =
-  /<a\b[^]*?<\/a>|<[^>]*>|https?:\/\/(?:(?!&(?:lt|gt|quot|nbsp);)[^\s<>"])+(?<![.,;:!?)])/gi
+  /<a\b[^]*?<\/a>|<[^>]*>|https?:\/\/(?:(?!&(?:lt|gt|quot|nbsp);|&#0*39;(?![\w/]))[^\s<>"])+(?<![.,;:!?)'’”»])/gi
 
 /** Turns the URLs in an HTML text into links, except those inside tags and existing links. */
 export function qxCreateLinks(html: string): string {
@@ -93,6 +93,7 @@ export function useFilters() {
     qxDuration: reactiveToLanguage(qxDuration),
     qxFormatDate: (time: number, format: DateFormat) => qxFormatDate(qx, time, format),
     qxLabelled: (label: string, value?: string | number) => qxLabelled(qx, label, value),
+    qxPlain: (html?: string | number | null) => qx.$qxText.plain(html),
     qxListed: (texts: (string | number)[]) => qxListed(qx, texts),
     qxSecondsToHMS,
     qxTimeAgo: reactiveToLanguage(qxTimeAgo),

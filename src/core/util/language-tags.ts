@@ -9,18 +9,22 @@ export function toTag(language: string): string {
 }
 
 /**
- * The language of a build that suits a device's locale: the same code, or else the language without its
- * region, or else one in the same script, so that "zh-Hant-HK" gets "zh-tw".
+ * Which of the offered languages suits a device or a user: the same code, or else the language without
+ * its region, or else one in the same script, so that "zh-Hant-HK" gets "zh-tw".
  */
 export function matchLanguage(locale: string, offered: string[]): string | undefined {
   const code = locale.toLowerCase()
   const [language] = code.split('-')
   const known = [code, language].find((each) => offered.includes(each))
-  return known ?? offered.find((each) => toScript(toTag(each)) === toScript(code))
+  return known ?? offered.find((each) => toScript(each) === toScript(code))
 }
 
-/** A tag's language and script, such as "zh-Hant". */
-function toScript(tag: string): string {
-  const { language, script } = new Intl.Locale(tag).maximize()
-  return `${language}-${script}`
+/** The language and script of a code, such as "zh-Hant". A site may have codes that are no tags. */
+function toScript(code: string): string {
+  try {
+    const { language, script } = new Intl.Locale(toTag(code)).maximize()
+    return `${language}-${script}`
+  } catch {
+    return code
+  }
 }

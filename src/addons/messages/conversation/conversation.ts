@@ -2,9 +2,9 @@ import { ref, shallowRef } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { typedToHtml } from '@/core/text/markup'
 import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
 import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
-import { toMessageHtml } from '../format'
 import { toPending, type Message } from '../records'
 import { PageReader } from './pages'
 import { findUnreadFrom, mergeRows, toRows, unreadMessages, type Row } from './rows'
@@ -80,7 +80,7 @@ export class Conversation {
 
   /** Shows the message at once. Resolves with false when it was neither sent nor queued. */
   async sendMessage(typed: string): Promise<boolean> {
-    const text = toMessageHtml(typed)
+    const text = typedToHtml(typed)
     const key = `written ${++this.#written}`
     const row = { key, text, smallmessage: text, timecreated: Date.now(), isOwn: true }
     this.unreadFrom.value = undefined

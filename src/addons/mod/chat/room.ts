@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { replaceNewLines } from '@/core/text/markup'
+import { typedToHtml } from '@/core/text/markup'
 import { limitTo } from '@/core/util/promises'
 import type { ChatMessage } from './messages'
 import type { ChatUser } from './wire'
@@ -69,7 +69,7 @@ export class Room {
   /** Resolves to whether the site has taken the message. Nothing covers the screen, so typing can go on. */
   async send(text: string): Promise<boolean> {
     if (!text.trim()) return false
-    return this.#inTurn(() => this.#post(replaceNewLines(text, '<br>'), '')).catch((error) => {
+    return this.#inTurn(() => this.#post(typedToHtml(text), '')).catch((error) => {
       this.qx.$qxApp.closeKeyboard()
       this.qx.$qxUtil.showErrorModalDefault(error, sendFailure)
       return false

@@ -1,5 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { cleanTags } from '@/core/text/markup'
+import { replaceNewLines, toPlainLines } from '@/core/text/markup'
 import { confirmWrite, toWriteFailure } from '@/core/util/failures'
 import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
@@ -99,7 +99,8 @@ export class Glossary extends ActivityService<GlossaryRecord> {
       return await confirmWrite(answer, 'entryid')
     } catch (failure) {
       const { error, wserror } = toWriteFailure(failure)
-      const cleaned = cleanTags(definition)
+      const text = toPlainLines(definition).replaceAll('<', '&lt;')
+      const cleaned = replaceNewLines(text, '<br>')
       if (!wserror || error !== invalidParameter || cleaned === definition) throw failure
       return this.addEntryOnline({ ...entry, definition: cleaned }, attachId, siteId)
     }

@@ -35,7 +35,7 @@ export function formatQuestions(questions: SurveyQuestion[], leadIns: LeadIns): 
   const sections: Section[] = []
   let num = 0
   for (const question of questions) {
-    const options = toList(question.options).map(toPlainText)
+    const options = toList(question.options).map((option) => toPlainText(option))
     const parent = parents.get(question.parent)
     if (!parent && toList(question.multi).length) {
       sections.push({ header: { text: question.text, intro: question.intro, options }, fields: [] })

@@ -4,6 +4,7 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
 import { CoursesDelegate, type CourseOptionHandler, type OptionList } from './delegate'
+import { filterByName } from './filter'
 import { CoursePreview } from './preview'
 import { bySortOrder, progressOf } from './records'
 
@@ -23,6 +24,11 @@ const course = (id: number, more = {}) => ({ id, fullname: '', ...more })
 test('courses without a sort order come last, the newest first', () => {
   const courses = [course(7), course(1, { sortorder: 3 }), course(9), course(2, { sortorder: 1 })]
   expect(courses.sort(bySortOrder).map(({ id }) => id)).toEqual([2, 1, 9, 7])
+})
+
+test('the filter finds a name as it is shown', () => {
+  const courses = [course(1, { fullname: 'Questions &amp; answers' }), course(2, { fullname: 'Q' })]
+  expect(filterByName(qx.$qxText, courses, 'questions & a')).toEqual([courses[0]])
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import type { Texts } from '@/core/text'
 import type { Course } from './wire'
 
 /** Lists of up to this many courses offer no filter. */
@@ -7,8 +8,12 @@ export function needsFilter(courses: readonly Course[]): boolean {
   return courses.length > maxUnfiltered
 }
 
-/** The courses whose name contains the text, in any case. */
-export function filterByName<C extends Course>(courses: readonly C[], text: string): C[] {
+/** The courses whose name, as it is shown, contains the text in any case. */
+export function filterByName<C extends Course>(
+  texts: Texts,
+  courses: readonly C[],
+  text: string,
+): C[] {
   const wanted = text.toLowerCase()
-  return courses.filter(({ fullname }) => fullname.toLowerCase().includes(wanted))
+  return courses.filter(({ fullname }) => texts.plain(fullname).toLowerCase().includes(wanted))
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatGradesTable, getGradeRow } from './format'
+import { formatGradesTable, getGradeRow, reduceTable } from './format'
 import { moduleItemsOf } from './report'
 import type { GradesTable } from './wire'
 
@@ -53,6 +53,12 @@ test('the first row without a leader names the columns, the first with a result 
 test('the forced phone view builds only the cells that a phone shows', () => {
   const { cells } = formatGradesTable(report, true).rows[3]
   expect(cells.map(({ text }) => text)).toEqual(['Cells & genes', '85,50 %'])
+})
+
+test('an item has its name in one language', () => {
+  const content = '<a><lang lang="en">Midterm</lang><lang lang="de">Zwischentest</lang></a>'
+  const reduced = reduceTable({ maxdepth: 1, tabledata: [[], { itemname: { content } }] }, 'de')
+  expect(formatGradesTable(reduced).rows[1].cells).toMatchObject([{ text: 'Zwischentest' }])
 })
 
 test('a report without a row of columns is an empty table', () => {

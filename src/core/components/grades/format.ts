@@ -1,5 +1,6 @@
 import { parseInertly } from '@/core/util/inert'
 import { replaceNewLines, toPlainText } from '@/core/text/markup'
+import { reduceToLanguage } from '@/core/text/multilang'
 import { contentsOf, gradeIdOf, rowsOf } from './report'
 import type { GradeCell, GradeRow, GradesTable } from './wire'
 
@@ -62,6 +63,17 @@ export interface SingleGrade {
   link?: string
   /** HTML, by column. */
   values: Record<string, string>
+}
+
+/** The report with one language of each text. */
+export function reduceTable(table: GradesTable, language: string): GradesTable {
+  const reduceCell = ([column, cell]: [string, GradeCell | undefined]) => {
+    const content = cell?.content && reduceToLanguage(cell.content, language)
+    return [column, cell && { ...cell, content }]
+  }
+  const reduceRow = (row: GradeRow | never[]) =>
+    Array.isArray(row) ? row : Object.fromEntries(Object.entries(row).map(reduceCell))
+  return { ...table, tabledata: table.tabledata?.map(reduceRow) }
 }
 
 /** With `forcePhoneView` the rows have only the cells that a phone shows. */

@@ -2,6 +2,7 @@ import { computed, ref } from 'vue'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useScreenData } from '@/core/ui/page/screen-data'
+import { reduceTable } from './format'
 
 interface ReportParams {
   course?: { id: number } | null
@@ -26,12 +27,13 @@ export function useReport() {
   }
 
   const {
-    data: report,
+    data: table,
     isLoaded,
     refresh,
   } = useScreenData(read, {
     invalidate: () => grades.invalidateGradesTableData(courseid, userid),
   })
+  const report = computed(() => table.value && reduceTable(table.value, language.shown))
   return {
     courseid,
     userid,

@@ -15,6 +15,7 @@ test.each([
   ['en', ['A ion-link', 'Map ion-map']],
   ['fr', ['B ion-pizza', 'Map ion-map']],
   ['de', ['A ion-link', 'Karte ion-qr-scanner']],
+  ['de-du', ['A ion-link', 'Karte ion-qr-scanner']],
 ])('items of a site in the language "%s"', (language, shown) => {
   const items = readCustomItems(lines, language)
   expect(items.map(({ label, icon }) => `${label} ${icon}`)).toEqual(shown)

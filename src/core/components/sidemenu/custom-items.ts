@@ -1,3 +1,5 @@
+import { matchLanguage } from '@/core/util/language-tags'
+
 /** How a custom menu item opens: inside the menu's frame, by the application, or in a browser. */
 export type CustomItemType = 'embedded' | 'inappbrowser' | 'app' | (string & {})
 
@@ -33,11 +35,15 @@ export function readCustomItems(
     const item = items.get(key) ?? { url, type, labels: new Map<string, Label>() }
     const usualIcon = type === 'embedded' ? 'ion-qr-scanner' : 'ion-link'
     items.set(key, item)
-    item.labels.set((lang || anyLanguage).toLowerCase(), { label, icon: icon || usualIcon })
+    item.labels.set((lang || anyLanguage).toLowerCase().replace('_', '-'), {
+      label,
+      icon: icon || usualIcon,
+    })
   }
   return [...items.values()].map(({ url, type, labels }) => {
     const [first] = labels.values()
-    const found = [language.toLowerCase(), anyLanguage, defaultLanguage].map((l) => labels.get(l))
+    const suiting = matchLanguage(language, [...labels.keys()]) ?? anyLanguage
+    const found = [suiting, anyLanguage, defaultLanguage].map((l) => labels.get(l))
     return { url, type, ...(found.find(Boolean) ?? first) }
   })
 }

@@ -103,6 +103,28 @@ test('a cleaned text is text, whatever its entities spell', async () => {
   expect(content.textContent).toBe('a <img src=x onerror=alert(1)> b')
 })
 
+const translated = (language: string, text: string) =>
+  `<span lang="${language}" class="multilang">${text}</span>`
+
+test.each([
+  ['St Mary&#039;s &amp; Sons', "St Mary's & Sons"],
+  ['a < b, vector<int> and b <a', 'a < b, vector<int> and b <a'],
+  [
+    translated('en', 'Questions &amp; <i>answers</i>') + translated('es', 'Todo'),
+    'Questions & answers',
+  ],
+  ['<math><mi>x</mi><mo>&lt;</mo><mi>y</mi></math> \\(x^2\\)', 'x<y \\(x^2\\)'],
+  ['Well done 👍🏽', 'Well done 👍🏽'],
+  ['Rinderkennzeichnungs'.repeat(9), 'Rinderkennzeichnungs'.repeat(9)],
+])('%s reads as %s with markup and without', async (text, expected) => {
+  const { content, props, rendered } = await show(text)
+  expect(content.textContent).toBe(expected)
+  props.clean = true
+  await vi.waitFor(() => expect(rendered).toHaveBeenCalledTimes(2))
+  expect(content.textContent).toBe(expected)
+  expect(qx.$qxText.plain(text)).toBe(expected)
+})
+
 test('nothing loads before its address is decided', async () => {
   // The modules have filled the buffer, which then records no more requests.
   performance.clearResourceTimings()

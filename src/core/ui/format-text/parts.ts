@@ -28,8 +28,7 @@ export class TextParts {
   /** Returns a placeholder into which the component will be mounted. `props` may be reactive. */
   component(component: Component, props: Record<string, unknown> = {}): string {
     // Unquoted, so that it cannot break out when a template puts it inside an attribute.
-    // The space in the end tag keeps it from ending a multi-language block around it.
-    return `<span ${attribute}=${this.#add({ component, props })}></span >`
+    return `<span ${attribute}=${this.#add({ component, props })}></span>`
   }
 
   /** Marks an element before the text is rendered; its clicks then go only to the listener. */
@@ -53,7 +52,7 @@ export class TextParts {
 
   /** A placeholder that a template has put inside an attribute can show nothing there. */
   #removeFromAttributes(text: Element) {
-    const placeholder = new RegExp(`<span ${attribute}=${this.#key}-\\d+></span >`, 'g')
+    const placeholder = new RegExp(`<span ${attribute}=${this.#key}-\\d+></span>`, 'g')
     for (const element of text.querySelectorAll('*')) {
       for (const { name, value } of [...element.attributes]) {
         const rest = value.replace(placeholder, '')

@@ -7,12 +7,18 @@ describe('tags', () => {
     ['[[a.b]]', () => 'dot'],
     ['[[a.b#id]]', () => 'field_2'],
     ['##edit##', () => 'pen'],
+    [`[[R & D's]]`, () => 'lab'],
+    ['[[a &lt; b]]', () => 'less'],
   ]
 
   test.each([
     ['[[Title]] [[title]]', '$& ##edit## $& ##edit##'],
     ['[[aXb]] [[a.b]] [[a.b#id]]', '[[aXb]] dot field_2'],
     ['##EDIT####edit## ##other## {{ 1 + 1 }}', 'penpen ##other## {{ 1 + 1 }}'],
+    [
+      `[[R &amp; D's]] [[R &amp; D&#039;s]] [[R & D's]] [[a &lt; b]] [[a < b]]`,
+      'lab lab lab less less',
+    ],
     [null, ''],
   ])('%s becomes %s', (template, expected) => {
     expect(replaceTags(template, tags)).toBe(expected)

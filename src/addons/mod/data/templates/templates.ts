@@ -1,9 +1,23 @@
 import { escapeForRegex } from '@/core/text/addresses'
+import { decodeHTML } from '@/core/text/markup'
 import type { Entry } from '../entries'
 import type { AccessInformation, DatabaseRecord } from '../wire'
 
 /** A tag as it is written, such as "[[Name]]", and what takes its place. */
 export type Tag = [text: string, replace: () => string]
+
+/** Templates are written in an HTML editor, which escapes the characters of a field's name. */
+const written: Record<string, string | undefined> = {
+  '&': '&(?:amp;)?',
+  '<': '(?:<|&lt;)',
+  '>': '(?:>|&gt;)',
+  '"': '(?:"|&quot;)',
+  "'": "(?:'|&#0?39;|&apos;)",
+  ' ': '(?: |&nbsp;)',
+}
+
+const toPattern = (text: string) =>
+  [...decodeHTML(text)].map((character) => written[character] ?? escapeForRegex(character)).join('')
 
 /**
  * Replaces tags literally and whatever their case; of two that read the same, the first counts. It
@@ -11,7 +25,7 @@ export type Tag = [text: string, replace: () => string]
  */
 export function replaceTags(template: string | null | undefined, tags: Tag[]): string {
   if (!template || !tags.length) return template ?? ''
-  const pattern = new RegExp(tags.map(([text]) => `(${escapeForRegex(text)})`).join('|'), 'gi')
+  const pattern = new RegExp(tags.map(([text]) => `(${toPattern(text)})`).join('|'), 'gi')
   return template.replace(pattern, (_tag, ...groups) => {
     const [, replace] = tags[groups.findIndex((group) => group !== undefined)]
     return replace()

@@ -1,7 +1,6 @@
 import { shallowRef } from 'vue'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
-import { decodeHTML } from '@/core/text/markup'
 import { keyOf, type ShownPost } from '../posts'
 import type { Thread } from './read-discussion'
 import type { WaitingReply } from '../sync/offline'
@@ -30,7 +29,7 @@ export type ReplyForm = ReturnType<typeof useReplyForm>
 /** The one reply form of a discussion. It belongs to the screen, and outlasts the drawn posts. */
 export function useReplyForm({ item, thread, onChanged }: Discussion) {
   const qx = useServices()
-  const { $qxaModForumSync: sync, $qxLang: language, $qxUtil: util } = qx
+  const { $qxaModForumSync: sync, $qxLang: language, $qxText: texts, $qxUtil: util } = qx
   const { replies } = qx.$qxaModForumOffline
   const draft = usePostDraft()
   const editing = useEditing(draft)
@@ -48,7 +47,7 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
     if (!target.value || target.value.isEditing) {
       if (!(await draft.mayDrop())) return
       close()
-      const subject = decodeHTML(thread()?.first?.subject)
+      const subject = texts.plain(thread()?.first?.subject)
       draft.reset({ subject: `${language.instant('qxa.mod_forum.re')} ${subject}` })
     }
     target.value = { key: keyOf(post), postid: Number(post.id), isEditing: false }
