@@ -7,41 +7,52 @@
 /** Milliseconds before falling back to the cache; on a bad connection a request can hang. */
 const networkTimeout = 3000
 
-const precached = files.map((file) => new URL(file, self.registration.scope).href)
+const { scope } = self.registration
+const precached = files.map((file) => new URL(file, scope).href)
 /** Content-hashed files, which never change. */
-const immutable = precached.filter((url) =>
-  url.startsWith(new URL('assets/', self.registration.scope)),
-)
+const isImmutable = (url) => url.startsWith(new URL('assets/', scope))
 
 /**
  * Whether the page came from the cache. Its other files then do too, to keep versions consistent.
  */
 let isPageFromCache = false
 
-self.addEventListener('install', (event) =>
-  event.waitUntil(precache().then(() => self.skipWaiting())),
+/*
+ * No skipWaiting: a new worker activates when the last window of the older version has closed, which until
+ * then needs its own files. The page itself comes from the network, so that nobody waits for a new version.
+ */
+self.addEventListener('install', (event) => event.waitUntil(precache()))
+self.addEventListener('activate', (event) =>
+  event.waitUntil(removeOutdated().then(() => self.clients.claim())),
 )
-self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))
 self.addEventListener('fetch', (event) => {
   const { method, url } = event.request
   const address = url.replace(/[?#].*/, '')
-  if (method === 'GET' && precached.includes(address)) {
-    event.respondWith(answer(event.request, immutable.includes(address)))
+  // The files of a newer version, whose worker waits, are in the cache too.
+  if (method === 'GET' && (precached.includes(address) || isImmutable(address))) {
+    event.respondWith(answer(event.request, isImmutable(address)))
   }
 })
 
 async function precache() {
   const cache = await caches.open('page')
   const known = (await cache.keys()).map(({ url }) => url)
-  await cache.addAll(precached.filter((url) => !immutable.includes(url) || !known.includes(url)))
-  await Promise.all(known.filter((url) => !precached.includes(url)).map((url) => cache.delete(url)))
+  await cache.addAll(precached.filter((url) => !isImmutable(url) || !known.includes(url)))
+}
+
+async function removeOutdated() {
+  // A newer version is adding its files.
+  if (self.registration.installing) return
+  const cache = await caches.open('page')
+  const outdated = (await cache.keys()).filter(({ url }) => !precached.includes(url))
+  await Promise.all(outdated.map((request) => cache.delete(request)))
 }
 
 /** Cache first for immutable files; otherwise network first. */
-async function answer(request, isImmutable) {
+async function answer(request, isFixed) {
   const cached = await caches.match(request, { ignoreSearch: true })
   const isPage = request.destination === 'document'
-  if (!cached || isImmutable || (isPageFromCache && !isPage)) return cached ?? fetch(request)
+  if (!cached || isFixed || (isPageFromCache && !isPage)) return cached ?? fetch(request)
   const fresh = fetch(request).then((answer) => (answer.status < 500 ? answer : cached))
   const late = new Promise((resolve) => setTimeout(resolve, networkTimeout, cached))
   const chosen = await Promise.race([fresh.catch(() => cached), late])

@@ -110,8 +110,8 @@ export interface HostFacts {
   /** The user's language, such as "en-GB"; empty when the system names none. */
   locale: string
   /**
-   * The folder of the application's files, with "/" as separator and at the end; empty when the user
-   * has neither a documents nor a home folder.
+   * The folder of the application's files, with "/" as separator and at the end; empty when it can be made
+   * neither in the documents folder nor in the home folder.
    */
   folder: string
 }

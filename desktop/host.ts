@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Channels } from './server/channels.ts'
@@ -11,7 +11,7 @@ import { forDownloadedPages, introduce } from './window/introduction.ts'
 import { ignore } from './log.ts'
 import { warmUp } from './network/exchange.ts'
 import { makeOperations } from './operations.ts'
-import { filesFolder } from './system/places.ts'
+import { openFilesFolder } from './system/places.ts'
 import { launch } from './system/programs.ts'
 import { readSecretKey } from './system/secret-key.ts'
 import { PageFiles, type ConfigOverrides } from './server/page-files.ts'
@@ -40,16 +40,12 @@ export async function startHost(options: HostOptions) {
     platform: process.platform,
     release: release(),
     locale: new Intl.DateTimeFormat().resolvedOptions().locale,
-    folder: filesFolder(appId),
+    folder: await openFilesFolder(appId),
   }
-  // Without a home folder the page reports that it has no file system, and never uses this fallback.
+  // Without a folder the page reports that it has no file system, and never uses this fallback.
   const folder = new Folder(facts.folder || join(dataFolder, 'files/'))
-  // Owner-only, because these files are private. If this fails, the page's first call reports it.
-  await mkdir(folder.path, { recursive: true, mode: 0o700 }).catch(
-    ignore('create the files folder'),
-  )
   const files = new Files(folder)
-  await files.cleanUp()
+  await files.cleanUp().catch(ignore('delete unfinished files'))
   const secretKey = await readSecretKey(dataFolder)
   const content = new ContentSites(folder, secretKey)
   const system = new System(folder, scheme, launch)

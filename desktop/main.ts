@@ -4,7 +4,7 @@ import { readConfiguration } from './configuration.ts'
 import type { Host } from './host.ts'
 import { ignore } from './log.ts'
 import type { ConfigOverrides } from './server/page-files.ts'
-import { dataFolder, profileFolder } from './system/places.ts'
+import { dataFolder, findProfileFolder } from './system/places.ts'
 import { launch } from './system/programs.ts'
 import { registerScheme, type Launcher } from './system/scheme.ts'
 import type { Shell } from './window/shell.ts'
@@ -46,16 +46,22 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
   const channels = new Channels()
   let shell: Promise<Shell> | undefined
   const instance = await becomeOnlyInstance(data, args, async ([url]) => {
-    // Fails only when no window can open or the program is quitting.
-    await shell?.then((shell) => shell.showMainWindow()).catch(ignore('show the main window'))
+    try {
+      await (await shell)?.showMainWindow()
+    } catch (error) {
+      // No window can open, or the program is quitting.
+      ignore('show the main window')(error)
+      return false
+    }
     if (url) channels.send('qxAppLaunched', url)
+    return true
   })
   if (!instance) return undefined
 
   let host: Host | undefined
   const end = async () => {
-    instance.close()
     await host?.close()
+    instance.close()
   }
   try {
     // Imported lazily: Playwright is slow to load, and a second instance needs neither module.
@@ -70,11 +76,12 @@ export async function startProgram(options: ProgramOptions): Promise<Program | u
       shell: async () => shell!,
     })
     const { system } = host
+    const profileFolder = await findProfileFolder(appId, browser)
     shell = ChromiumShell.start({
       browser,
       isHeadless,
       ...host,
-      profileFolder: profileFolder(appId, browser),
+      profileFolder,
       shortcuts: {
         openDocumentation: () => void system.openExternal(`${documentation}en/Kelvra_Mobile`),
       },

@@ -5,7 +5,9 @@ import { Failure } from '../failure.ts'
 import type { HostAnswer } from '../host-api.ts'
 import { createDispatcher } from './site-route.ts'
 
-const dispatcher = createDispatcher()
+let dispatcher: ReturnType<typeof createDispatcher> | undefined
+/** Made at the first request, not while the program starts. */
+const getDispatcher = () => (dispatcher ??= createDispatcher())
 
 type SendOptions = RequestInit & { isIdempotent?: boolean }
 
@@ -22,7 +24,12 @@ export async function send(url: string, call: Call, options: SendOptions): Promi
   const { method = 'GET', isIdempotent = ['GET', 'HEAD'].includes(method), ...request } = options
   for (let resends = 0; ; resends++) {
     try {
-      return await fetch(url, { dispatcher, signal: call.signal, method, ...request })
+      return await fetch(url, {
+        dispatcher: getDispatcher(),
+        signal: call.signal,
+        method,
+        ...request,
+      })
     } catch (error) {
       const failure = toFailure(error, call)
       const isStale = staleSocketCodes.includes(failure.message)
@@ -32,11 +39,11 @@ export async function send(url: string, call: Call, options: SendOptions): Promi
 }
 
 /**
- * Makes undici's first request, which compiles its HTTP parser and is slow. Otherwise the page's first
- * call to the site would pay for that, and start-up waits for that call.
+ * Makes undici's first request, which reads the trusted certificates and compiles the HTTP parser. Both are
+ * slow. Otherwise the page's first call to the site would pay for that, and start-up waits for that call.
  */
 export async function warmUp(loopbackPort: number): Promise<void> {
-  const response = await fetch(`http://127.0.0.1:${loopbackPort}/`, { dispatcher })
+  const response = await fetch(`http://127.0.0.1:${loopbackPort}/`, { dispatcher: getDispatcher() })
   await response.arrayBuffer()
 }
 

@@ -1,4 +1,5 @@
 import { EnvHttpProxyAgent } from 'undici'
+import { createSecureContext } from './authorities.ts'
 
 /** Loopback hosts bypass the proxy, as in browsers. */
 const loopbackHosts = ['localhost', '127.0.0.1', '[::1]']
@@ -7,7 +8,10 @@ const loopbackHosts = ['localhost', '127.0.0.1', '[::1]']
 export function createDispatcher(environment = process.env): EnvHttpProxyAgent {
   const read = (name: string) => environment[name] || environment[name.toUpperCase()]
   const noProxy = read('no_proxy')
+  const connect = { secureContext: createSecureContext(environment) }
   return new EnvHttpProxyAgent({
+    connect,
+    proxyTls: connect,
     httpProxy: toAddress(read('http_proxy')),
     httpsProxy: toAddress(read('https_proxy')),
     // Most proxies allow CONNECT only for https.

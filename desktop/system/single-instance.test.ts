@@ -1,13 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, utimesSync } from 'node:fs'
 import { connect } from 'node:net'
+import { setTimeout } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { becomeOnlyInstance } from './single-instance.ts'
 import { temporaryFolder } from '../testing/temporary-folder.ts'
 
 test('the first start goes on and hears the arguments of later ones', async () => {
   const folder = await temporaryFolder()
-  const onLaterStart = vi.fn()
+  const onLaterStart = vi.fn(async () => true)
   const starts = await Promise.all(
     ['a', 'b', 'c'].map((name) => becomeOnlyInstance(folder, [name], onLaterStart)),
   )
@@ -21,9 +22,32 @@ test('the first start goes on and hears the arguments of later ones', async () =
   expect(onLaterStart).toHaveBeenLastCalledWith([url])
 })
 
+test('a start during the end of an instance waits, and takes its place', async () => {
+  const folder = await temporaryFolder()
+  const ending = await becomeOnlyInstance(folder, [], async () => false)
+  const next = becomeOnlyInstance(folder, [], async () => true)
+  expect(await Promise.race([next, setTimeout(100, 'waits')])).toBe('waits')
+  ending?.close()
+  expect(await next).toBeDefined()
+  ;(await next)?.close()
+})
+
+test.each([-3600, 3600])(
+  'a start that was killed %i s from now blocks no other',
+  async (seconds) => {
+    const folder = await temporaryFolder()
+    const then = Date.now() / 1000 + seconds
+    mkdirSync(`${folder}starting`)
+    utimesSync(`${folder}starting`, then, then)
+    const instance = await becomeOnlyInstance(folder, [], async () => true)
+    expect(instance).toBeDefined()
+    instance?.close()
+  },
+)
+
 test.skipIf(process.platform === 'win32')('outlives a later start that broke off', async () => {
   const folder = await temporaryFolder()
-  const onLaterStart = vi.fn()
+  const onLaterStart = vi.fn(async () => true)
   const server = await becomeOnlyInstance(folder, [], onLaterStart)
   onTestFinished(() => void server?.close())
   connect(`${folder}socket`).end('["variru').resume()
@@ -37,7 +61,8 @@ test.skipIf(process.platform === 'win32')(
     const crash = `require('net').createServer().listen('socket', () => process.kill(process.pid, 9))`
     spawnSync(process.execPath, ['-e', crash], { cwd: folder })
     expect(existsSync(`${folder}socket`)).toBe(true)
-    const server = await becomeOnlyInstance(folder, [], () => {})
-    expect(server?.close()).toBeDefined()
+    const server = await becomeOnlyInstance(folder, [], async () => true)
+    expect(server).toBeDefined()
+    server?.close()
   },
 )

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { mkdir, rm, rmdir, stat } from 'node:fs/promises'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -9,15 +9,27 @@ import { ignore } from '../log.ts'
 /** Milliseconds after which the lock of a crashed start counts as stale. */
 const lockTime = 5000
 
+/** What an instance tells a later start that it did not take, once it has ended. */
+const farewell = 'ended'
+
+/** Resolves to whether the instance has taken the arguments; it cannot when it is about to end. */
+type LaterStart = (args: string[]) => Promise<boolean>
+
+interface Instance {
+  close(): void
+}
+
 /**
  * The single-instance lock. If an instance is running, passes it `args` and returns nothing.
- * Otherwise returns a server that reports later starts to `onLaterStart` until it is closed.
+ * Otherwise returns an instance that reports later starts to `onLaterStart` until it is closed.
  */
 export async function becomeOnlyInstance(
   dataFolder: string,
   args: string[],
-  onLaterStart: (args: string[]) => void,
-): Promise<Server | undefined> {
+  onLaterStart: LaterStart,
+): Promise<Instance | undefined> {
+  // May wait for an instance to end, so not while holding the lock.
+  if (await notifyRunningInstance(dataFolder, args)) return undefined
   const address = socketAddress(dataFolder)
   const unlock = await lock(join(dataFolder, 'starting'))
   try {
@@ -47,36 +59,49 @@ async function lock(folder: string): Promise<() => Promise<void>> {
     }
     const since = await stat(folder).then(
       ({ mtimeMs }) => mtimeMs,
-      () => Infinity,
+      () => Date.now(),
     )
-    if (Date.now() - since > lockTime) await rmdir(folder).catch(ignore('remove a stale lock'))
+    // One from the future is stale too: the clock has been put back.
+    if (Math.abs(Date.now() - since) > lockTime)
+      await rmdir(folder).catch(ignore('remove a stale lock'))
     else await wait(20)
   }
 }
 
-/** Passes arguments to the running instance; returns whether there is one. */
+/**
+ * Passes arguments to the running instance; returns whether there is one. If it is about to end, waits for
+ * that, because it still uses the browser profile.
+ */
 export function notifyRunningInstance(dataFolder: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(socketAddress(dataFolder), () => socket.end(JSON.stringify(args)))
-    socket.resume()
+    let answer = ''
+    socket.on('data', (part) => (answer += part))
     socket.on('error', () => resolve(false))
-    socket.on('close', () => resolve(true))
+    socket.on('close', () => resolve(answer !== farewell))
   })
 }
 
-function listen(address: string, onLaterStart: (args: string[]) => void): Promise<Server> {
+function listen(address: string, onLaterStart: LaterStart): Promise<Instance> {
+  let end: () => void
+  const ended = new Promise<void>((resolve) => (end = resolve))
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = ''
     socket.setEncoding('utf8')
     socket.on('error', ignore('read from a second instance'))
     socket.on('data', (part) => (text += part))
-    socket.on('end', () => {
-      socket.end()
-      onLaterStart(readArguments(text))
+    socket.on('end', async () => {
+      if (await onLaterStart(readArguments(text))) return socket.end()
+      await ended
+      socket.end(farewell)
     })
   })
+  const close = () => {
+    server.close()
+    end()
+  }
   return new Promise((resolve, reject) => {
-    server.once('error', reject).listen(address, () => resolve(server))
+    server.once('error', reject).listen(address, () => resolve({ close }))
   })
 }
 

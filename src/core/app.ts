@@ -115,8 +115,7 @@ export class Application {
   }
 
   isTablet(): boolean {
-    const wide = '(min-width: 768px) and (-webkit-min-device-pixel-ratio: 1)'
-    return matchMedia(`only screen and ${wide}`).matches
+    return matchMedia('only screen and (min-width: 768px)').matches
   }
 
   canGetUserMedia(): boolean {

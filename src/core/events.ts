@@ -8,6 +8,7 @@ export const qxCoreEventSiteAdded = 'qx_site_added'
 export const qxCoreEventSiteUpdated = 'qx_site_updated'
 export const qxCoreEventSiteDeleted = 'qx_site_deleted'
 export const qxCoreEventSessionExpired = 'qx_session_expired'
+export const qxCoreEventSessionRenewed = 'qx_session_renewed'
 export const qxCoreEventUserDeleted = 'qx_user_deleted'
 export const qxCoreEventPasswordChangeForced = 'qx_password_change_forced'
 export const qxCoreEventUserNotFullySetup = 'qx_user_not_fully_setup'
@@ -42,6 +43,8 @@ export interface EventMap {
     statename?: string
     stateparams?: Record<string, unknown>
   }
+  /** The user has signed in again after the token had expired. */
+  [qxCoreEventSessionRenewed]: string
   /** `params` are those of the call that failed. */
   [qxCoreEventUserDeleted]: { siteid: string; params: Record<string, unknown> }
   [qxCoreEventPasswordChangeForced]: string

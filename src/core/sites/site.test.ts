@@ -139,7 +139,10 @@ test('opens pages signed in, with one key in six minutes, and other sites plainl
   later(400)
   await site.openInBrowserWithAutoLoginIfSameSite('https://other.test/')
   await site.openInBrowserWithAutoLoginIfSameSite(page)
-  expect(opened.slice(1)).toEqual([page, 'https://other.test/', expect.stringContaining('key=')])
+  later(-86_400)
+  await site.openInBrowserWithAutoLoginIfSameSite(page)
+  const withKey = expect.stringContaining('key=')
+  expect(opened.slice(1)).toEqual([page, 'https://other.test/', withKey, withKey])
 })
 
 test('the in-app browser asks for a key per session, and shows no page to another account', async () => {

@@ -16,6 +16,7 @@ function begin({ isDesktop = true } = {}) {
   }
   const browser = { open: vi.fn((_url: string) => inAppWindow) }
   const launches = { notify: vi.fn() }
+  const site = { openInBrowserWithAutoLoginIfSameSite: vi.fn() }
   const ownFile = { fullPath: '/home/ann/app/a.txt', file: async () => new File(['a'], 'a.html') }
   const qx = boot([{ name: 'test', services: { $qxEvents: Events, $qxLog: Log } }], {
     $qxApp: { isDesktop: () => isDesktop, isDevice: () => false },
@@ -23,11 +24,12 @@ function begin({ isDesktop = true } = {}) {
     $qxFS: { getFile: async (path: string) => (path === 'a.txt' ? ownFile : Promise.reject()) },
     $qxHost: host,
     $qxLang: { translateAndReject: (key: string) => Promise.reject(key) },
+    $qxSite: site,
     $qxURLDelegate: launches,
     $qxWS: { getRemoteFileMimeType: async () => 'application/x-asked' },
     qxCoreConfigConstants: { customurlscheme: 'ownapp' },
   })
-  return { qx, host, browser, launches, inAppWindow, opening: new Opening(qx) }
+  return { qx, host, browser, launches, site, inAppWindow, opening: new Opening(qx) }
 }
 
 afterEach(() => {
@@ -119,6 +121,12 @@ test('a window opens only on a file that it can show', async () => {
   const failure = opening.openOnlineFile('https://school.org/a.docx')
   await expect(failure).rejects.toBe('qx.core.erroropenfilenoapp')
   expect(browser.open).toHaveBeenCalledOnce()
+})
+
+test('a plain browser opens a file signed in to the site, as its history would keep a token', async () => {
+  const { site, opening } = begin({ isDesktop: false })
+  await opening.openOnlineFile('https://school.org/a.mp4')
+  expect(site.openInBrowserWithAutoLoginIfSameSite).toHaveBeenCalledWith('https://school.org/a.mp4')
 })
 
 test('a site is asked for the type of a file only when its address does not tell', async () => {

@@ -67,10 +67,11 @@ export class Opening {
    * type cannot be streamed; a downloaded copy may still open.
    */
   async openOnlineFile(url: string): Promise<void> {
+    const { $qxApp: app, $qxSite: site } = this.qx
     if (!isOnlineAddress(url)) return this.openFile(url)
+    if (!app.isDevice() && !app.isDesktop()) return site.openInBrowserWithAutoLoginIfSameSite(url)
     if (this.#isRepeated(url)) return
-    if (this.qx.$qxApp.isDevice()) return openOnlineFileOnPhone(this.qx, url)
-    if (!this.qx.$qxApp.isDesktop()) return void window.open(url, '_blank', 'noopener')
+    if (app.isDevice()) return openOnlineFileOnPhone(this.qx, url)
     const type = await this.getMimeTypeFromUrl(url)
     if (type && !isShownByBrowser(type)) {
       return this.qx.$qxLang.translateAndReject('qx.core.erroropenfilenoapp')

@@ -30,6 +30,11 @@ test.each([
   expect(urls.fixPluginfileURL(url, 'T', site)).toBe(served)
 })
 
+test.each([file, `${file}?forcedownload=1`, `${file}#page=2`, `${site}/course/view.php?token=a`])(
+  'a browser gets %s without the token',
+  (url) => expect(urls.toBrowserURL(urls.fixPluginfileURL(url, 'T', site))).toBe(url),
+)
+
 test.each([
   'https://evil.org/pluginfile.php/1/a',
   'https://school.org.evil.org/kelvra/pluginfile.php/1/a',

@@ -99,6 +99,17 @@ export function fixPluginfileURL(
     : withToken.replace('/pluginfile', '/webservice/pluginfile')
 }
 
+/**
+ * The URL of a site file for a browser that is signed in to the site, without the token: a browser keeps its
+ * history.
+ */
+export function toBrowserURL(url: string): string {
+  if (!url.includes('pluginfile') || !URL.canParse(url)) return url
+  const address = new URL(url.replace('/webservice/pluginfile', '/pluginfile'))
+  for (const name of ['token', 'offline']) address.searchParams.delete(name)
+  return address.href
+}
+
 /** A URL's query parameters, not URL-decoded. */
 export function extractUrlParams(url: string): Record<string, string> {
   return Object.fromEntries(

@@ -85,7 +85,9 @@ export class MainFile {
           ),
         )
     }
-    util.openInBrowser(withoutDownloadParams(this.#onlineUrl()))
+    await this.site.openInBrowserWithAutoLoginIfSameSite(
+      withoutDownloadParams(addressOf(this.file)),
+    )
     if (files.isAvailable()) this.#download().catch(ignore('download a resource'))
   }
 

@@ -104,7 +104,7 @@ describe('with a site', () => {
     expect(await status).toBe('outdated')
   })
 
-  test('a cloud document needs a connection, and opens without the download parameters', async () => {
+  test('a cloud document needs a connection, and opens without the token and the download parameters', async () => {
     const openInBrowser = vi.spyOn(app.qx.$qxUtil, 'openInBrowser').mockReturnValue()
     const { contents } = await findWith(handbookId, cloudDocument)
     const open = () => app.qx.$qxaModResource.openFile(contents, handbookId)
@@ -112,7 +112,8 @@ describe('with a site', () => {
     await expect(open()).rejects.toMatch(/problem connecting/)
     app.goOnline()
     await open()
-    expect(openInBrowser).toHaveBeenCalledWith(expect.stringMatching(/\.pdf\?token=\w+$/))
+    const [[address]] = openInBrowser.mock.calls
+    expect(new URL(address).searchParams.get('urltogo')).toMatch(/\/pluginfile\.php\/.*\.pdf$/)
   })
 
   test('in the markup of a page, a click on a link to another page becomes an event', async () => {

@@ -12,13 +12,17 @@ export interface LaunchLink {
   username?: string
 }
 
+/** Its links enrol the user without a question, but any web page can launch one. Those to the course ask. */
+const enrolmentPage = /\/enrol\/index\.php|\/course\/enrol\.php/g
+
 /**
  * Parses a URL such as "variruzududa://link=https://user@school.example/course/view.php?id=5".
  * Returns undefined for any other kind of URL.
  */
 export function readLaunchLink(launchUrl: string, scheme: string): LaunchLink | undefined {
   if (!launchUrl.includes(`${scheme}://link`)) return undefined
-  const url = decodeExceptPasswords(launchUrl).replace(`${scheme}://link=`, '')
+  const link = decodeExceptPasswords(launchUrl).replace(`${scheme}://link=`, '')
+  const url = link.replace(enrolmentPage, '/course/view.php')
   const username = getUsernameFromUrl(url)
   return username ? { url: url.replace(`${username}@`, ''), username } : { url }
 }

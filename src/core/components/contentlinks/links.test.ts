@@ -98,6 +98,10 @@ test.each([
     { url: 'https://school.example/course', username: 'maya' },
   ],
   ['kelvra://link=https://school.example/?to=a@b', { url: 'https://school.example/?to=a@b' }],
+  [
+    'kelvra://link=https://school.example/enrol/index.php?id=5&a=/enrol/index.php',
+    { url: 'https://school.example/course/view.php?id=5&a=/course/view.php' },
+  ],
   ['kelvra://link=https://school.example/100%', { url: 'https://school.example/100%' }],
   [
     'kelvra://link=https://school.example/?userpassword=a%26b%23c&q=%41',

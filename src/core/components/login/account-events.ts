@@ -23,6 +23,8 @@ export const warningTime = 4000
 export class AccountEvents {
   /** A browser was opened for the user and is not known to be closed. */
   isWaitingForBrowser = false
+  /** The user has left the browser without signing in, and is asked before it opens again. */
+  hasLeftBrowser = false
 
   /** The ids of the sites whose token is being renewed. */
   readonly #renewing = new Set<string>()
@@ -107,7 +109,7 @@ export class AccountEvents {
     const { $qxApp: app, $qxLoginHelper: login } = this.qx
     if (app.isSSOAuthenticationOngoing() || this.isWaitingForBrowser) return
     const { siteurl, code, service, config } = check
-    if (login.shouldShowSSOConfirm(code)) {
+    if (login.shouldShowSSOConfirm(code) || this.hasLeftBrowser) {
       const question = site.isLoggedOut() ? 'loggedoutssodescription' : 'reconnectssodescription'
       const isAgreed = await userConfirms(this.qx, `qx.login.${question}`)
       // The question also ends when the user changes to another account.
@@ -116,6 +118,7 @@ export class AccountEvents {
       if (!isAgreed) return login.hasOpenWork() ? undefined : login.logoutToSites()
     }
     this.isWaitingForBrowser = true
+    this.hasLeftBrowser = false
     const { statename, stateparams } = expiry
     login.openBrowserForSSOLogin(siteurl, code, service, config?.launchurl, statename, stateparams)
   }

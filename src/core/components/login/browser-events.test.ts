@@ -1,7 +1,12 @@
 import { md5 } from 'js-md5'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventInAppBrowserLoadStart } from '@/core/util-service/opening'
+import { qxCoreEventSessionExpired } from '@/core/events'
+import type { SiteCheck } from '@/core/sites/accounts/manager'
+import {
+  qxCoreEventInAppBrowserExit,
+  qxCoreEventInAppBrowserLoadStart,
+} from '@/core/util-service/opening'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite, type PracticeSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
@@ -68,6 +73,20 @@ test("the browser's session of one account shows no page to another", async () =
     undefined,
     'yes',
   ])
+})
+
+test('a browser that the user has closed without signing in does not open again unasked', async () => {
+  await signInByBrowser('student')
+  const check = { siteurl: practiceSite.url, code: 3, service: '' }
+  vi.spyOn(qx.$qxSitesManager, 'checkSite').mockResolvedValue(check as SiteCheck)
+  const open = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
+  const expire = () => qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: '' })
+  expire()
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce())
+  qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
+  expire()
+  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
+  expect(open).toHaveBeenCalledOnce()
 })
 
 test('the token of another person is never stored in the signed-in account', async () => {

@@ -106,6 +106,8 @@ export class BrowserEvents {
   /** Leaves a logged-out account when the user returns from the browser without logging in. */
   #endWait() {
     const { $qxApp: app, $qxLoginHelper: login, $qxNavigation: navigation, $qxSite: site } = this.qx
+    this.account.hasLeftBrowser ||=
+      this.account.isWaitingForBrowser && !app.isSSOAuthenticationOngoing()
     this.account.isWaitingForBrowser = false
     const isSigningIn =
       app.isSSOAuthenticationOngoing() ||

@@ -4,7 +4,7 @@ import type { GoOptions } from '@/kernel/navigation/navigation'
 import type { Params } from '@/kernel/navigation/states'
 import { isSwitchedOn } from '@/core/configuration'
 import { qxCoreNoSiteId } from '@/core/constants'
-import { qxCoreEventSessionExpired } from '@/core/events'
+import { qxCoreEventSessionExpired, qxCoreEventSessionRenewed } from '@/core/events'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TokenAnswer } from '@/core/sites/accounts/manager'
 import type { Site } from '@/core/sites/site'
@@ -158,13 +158,20 @@ export class LoginHelper {
    * Replaces an account's token. Resolves to false when it is another user's or cannot be stored.
    */
   async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<boolean> {
-    const { $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
-    const { userid } = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
-    if (userid !== account.getUserId()) return false
+    const { $qxEvents: events, $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
+    const infos = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
+    const isSameUser = infos.userid === account.getUserId()
+    if (!isSameUser && infos.username !== account.getInfo()?.username) return false
     const siteId = account.getId()
     const storing = sites.updateSiteTokenBySiteId(siteId, token, privatetoken, siteurl)
     if (!(await promiseWorks(storing))) return false
-    sites.updateSiteInfo(siteId).catch(ignore('update the site info'))
+    const updating = sites.updateSiteInfo(siteId).catch(ignore('update the site info'))
+    if (!isSameUser) {
+      // The site has made the user anew: nothing that was read for the former one holds.
+      await Promise.all([updating, account.invalidateWsCache().catch(ignore('clear the cache'))])
+      if (sites.isCurrentSite(siteId)) await this.goToSiteInitialPage()
+    }
+    events.trigger(qxCoreEventSessionRenewed, siteId)
     return true
   }
 

@@ -124,6 +124,34 @@ test('another person cannot renew the sign-in of an account', async () => {
   expect(await qx.$qxSitesManager.getSites()).toMatchObject([{ fullname: 'Maya Lindqvist' }])
 })
 
+test('a user whom the site has made anew can sign in again', async () => {
+  await signIn('student')
+  await heading('Dashboard').toBeVisible()
+  const infos = qx.$qxSite.getInfo()!
+  qx.$qxSite.setInfo({ ...infos, userid: 999 })
+  await practiceSite.expireTokens()
+  await qx.$qxSite
+    .write('core_course_get_contents', { courseid: 2 })
+    .catch(ignore('call with an expired token'))
+  await openScreen('qx_login.reconnect')
+  await userEvent.keyboard('practice{Enter}')
+  await openScreen('site.myoverview')
+  expect(qx.$qxSite.getUserId()).toBe(infos.userid)
+})
+
+test('accounts that cannot be read are no new installation', async () => {
+  await openScreen('qx_login.site')
+  const { $qxNavigation: navigation, $qxSitesManager: sites } = qx
+  const reads = [vi.spyOn(sites, 'getSites'), vi.spyOn(sites, 'getSitesIds')]
+  for (const read of reads) read.mockRejectedValue(undefined)
+  await navigation.go('qx_login.init', {}, { root: true })
+  await expect.element(page.getByText('Your accounts cannot be read')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  for (const read of reads) read.mockRestore()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await openScreen('qx_login.site')
+})
+
 test('with two accounts on a site, a link asks whose it is, and one can go without the other', async () => {
   await signIn('student')
   await openScreen('site.myoverview')

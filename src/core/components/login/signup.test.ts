@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { emptyValues, toSignupRequest } from './signup'
 
-const settings = { namefields: ['firstname', 'lastname'] }
+const settings = { namefields: ['firstname', 'middlename', 'lastname'] }
 const good = {
   ...emptyValues(),
   username: ' MayaL ',
@@ -9,10 +9,11 @@ const good = {
   email: ' Maya@school.example ',
   email2: 'Maya@school.example',
   firstname: 'Maya <b>L.</b>',
+  middlename: 'Ann',
   lastname: 'Lindqvist',
 }
 
-test('the site is sent clean values, and only what it asked for', () => {
+test('the site is sent clean values, and only what it takes', () => {
   expect(toSignupRequest(good, settings, [])).toEqual({
     username: 'mayal',
     password: ' secret ',

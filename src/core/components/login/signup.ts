@@ -46,6 +46,9 @@ export function hasCaptcha(settings: SignupSettings): boolean {
   return !!settings.recaptchachallengehash && !!settings.recaptchachallengeimage
 }
 
+/** A site may ask for more, such as a middle name, but takes no others. */
+const acceptedNames = ['firstname', 'lastname']
+
 /** The sign-up request. `redirect` is where the confirmation email leads. */
 export function toSignupRequest(
   values: SignupValues,
@@ -54,7 +57,9 @@ export function toSignupRequest(
   redirect?: string,
 ): Record<string, unknown> {
   const { username, password, email, city, country, recaptcharesponse } = values
-  const names = settings.namefields.map((field) => [field, cleanTags(String(values[field] ?? ''))])
+  const names = settings.namefields
+    .filter((field) => acceptedNames.includes(field))
+    .map((field) => [field, cleanTags(String(values[field] ?? ''))])
   return {
     username: username.trim().toLowerCase(),
     password,

@@ -23,11 +23,12 @@ export async function openFirstScreen(qx: Services): Promise<void> {
   if (await followStoredRedirect(qx)) return
   if (sites.getCurrentSite()) {
     if (!login.isSiteLoggedOut()) await login.goToSiteInitialPage()
-  } else if (await promiseWorks(sites.hasSites())) {
-    await qx.$qxNavigation.go('qx_login.sites', {}, { root: true })
-  } else {
-    await login.goToAddSite({ root: true })
+    return
   }
+  const accounts = await sites.getSitesIds().catch(ignore('list the accounts'))
+  // The list also tells the user when it cannot be read: a full disk is no new installation.
+  if (accounts?.length === 0) await login.goToAddSite({ root: true })
+  else await qx.$qxNavigation.go('qx_login.sites', {}, { root: true })
 }
 
 async function followStoredRedirect({ $qxApp: app, $qxLoginHelper: login }: Services) {

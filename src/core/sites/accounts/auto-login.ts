@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { timestamp } from '@/core/util/times'
+import { toBrowserURL } from '@/core/util/urls'
 import { qxCoreSecondsMinute } from '@/core/constants'
 import type { Site } from '../site'
 
@@ -38,12 +39,13 @@ export class AutoLogin {
    */
   async open(url: string, opening: Opening): Promise<void> {
     const isOthers = opening.inApp && this.#isBrowserOfOther()
-    const address = await this.#signedInAddress(url, isOthers)
+    const page = toBrowserURL(url)
+    const address = await this.#signedInAddress(page, isOthers)
     if (opening.alertMessage) {
       await this.qx.$qxUtil.showModal('qx.core.notice', opening.alertMessage, noticeTime)
     }
     const options = isOthers ? { ...opening.options, clearsessioncache: 'yes' } : opening.options
-    this.openPlainly(address ?? url, { ...opening, options })
+    this.openPlainly(address ?? page, { ...opening, options })
     const { browserSession } = this.qx.$qxUtil
     if (opening.inApp) browserSession.set(this.site.getURL(), this.site.getId())
     if (address) this.#session = browserSession
@@ -61,7 +63,8 @@ export class AutoLogin {
 
   async #signedInAddress(url: string, isSessionLost: boolean): Promise<string | undefined> {
     const privatetoken = this.site.getPrivateToken()
-    const isRecent = timestamp() - this.#lastKey < secondsBetweenKeys
+    // A key from the future is old: the clock has been put right since.
+    const isRecent = Math.abs(timestamp() - this.#lastKey) < secondsBetweenKeys
     const hasSession = !isSessionLost && this.#session === this.qx.$qxUtil.browserSession
     const hasKeyAlready = isRecent && hasSession
     if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined

@@ -2,6 +2,7 @@ import { defineComponent, h } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
+import { qxCoreEventSessionRenewed } from '@/core/events'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxLoading from './QxLoading.vue'
@@ -59,28 +60,32 @@ test('a programming error in a load is logged, also when a newer load has overta
   await vi.waitFor(() => expect(error).toHaveBeenCalledWith(expect.any(String), fault))
 })
 
-test('a failed first load offers to try again', async () => {
-  const qx = bootForTest()
-  await qx.$qxLang.start()
-  const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
-  const read = vi.fn<() => Promise<string>>().mockRejectedValueOnce('Maintenance')
-  const component = defineComponent(() => {
-    const { data, isLoaded, retry } = useScreenData(read)
-    const state = () => ({ hideUntil: isLoaded.value, retry: retry.value })
-    return () => h(QxLoading, state(), () => h('p', [data.value]))
-  })
-  mountForTest(qx, component)
-  const button = page.getByRole('button', { name: 'Try again' })
-  await expect.element(button).toBeVisible()
+test.each(['on request', 'after a new sign-in'])(
+  'a failed first load is repeated %s',
+  async (when) => {
+    const qx = bootForTest()
+    await qx.$qxLang.start()
+    const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+    const read = vi.fn<() => Promise<string>>().mockRejectedValueOnce('Maintenance')
+    const component = defineComponent(() => {
+      const { data, isLoaded, retry } = useScreenData(read)
+      const state = () => ({ hideUntil: isLoaded.value, retry: retry.value })
+      return () => h(QxLoading, state(), () => h('p', [data.value]))
+    })
+    mountForTest(qx, component)
+    const button = page.getByRole('button', { name: 'Try again' })
+    await expect.element(button).toBeVisible()
 
-  const slow = Promise.withResolvers<string>()
-  read.mockReturnValueOnce(slow.promise)
-  await button.click()
-  await expect.element(page.getByRole('status')).toHaveTextContent('Loading')
-  slow.resolve('Badges')
-  await expect.element(page.getByText('Badges')).toBeVisible()
-  expect(tell).toHaveBeenCalledTimes(1)
-})
+    const slow = Promise.withResolvers<string>()
+    read.mockReturnValueOnce(slow.promise)
+    if (when === 'on request') await button.click()
+    else qx.$qxEvents.trigger(qxCoreEventSessionRenewed, 'site')
+    await expect.element(page.getByRole('status')).toHaveTextContent('Loading')
+    slow.resolve('Badges')
+    await expect.element(page.getByText('Badges')).toBeVisible()
+    expect(tell).toHaveBeenCalledTimes(1)
+  },
+)
 
 test('a reload shows the spinner, and after a failure the old data and the typed input', async () => {
   const qx = bootForTest()
