@@ -22,6 +22,8 @@ export interface HostOperations {
   openExternal(url: string): boolean
   /** Closes every window but the main one. */
   closeSecondaryWindows(): void
+  /** The same, and deletes what keeps the user signed in to sites there. */
+  endSessions(): void
   /** Brings the main window to the front, also when it is minimised. */
   focusApp(): void
   /** Sets the badge on the application's icon; returns false where that is unsupported. */

@@ -30,6 +30,7 @@ export function makeOperations(parts: Parts): Operations {
     showInFolder: (path) => system.showInFolder(path),
     openExternal: (url) => system.openExternal(url),
     closeSecondaryWindows: async () => (await shell()).closeSecondaryWindows(),
+    endSessions: async () => (await shell()).endSessions(),
     focusApp: async () => (await shell()).showMainWindow(),
     setBadge: (count) => setBadge(launch, appId, count),
     secretKey: () => secretKey,

@@ -3,8 +3,10 @@ import { join } from 'node:path'
 import { ignore } from '../log.ts'
 
 const wanted = {
-  // An application saves no passwords and no history, and offers no translation.
+  // An application saves no passwords, no input and no history, and offers no translation.
   credentials_enable_service: false,
+  // It would offer the next user what one has typed, also on sites.
+  autofill: { profile_enabled: false, credit_card_enabled: false },
   history: { saving_disabled: true },
   translate: { enabled: false },
   // Else downloaded pages, which are of another site, have neither storage nor cookies.

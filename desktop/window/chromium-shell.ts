@@ -8,7 +8,7 @@ import type { HostWindow, HostWindowEvent } from '../host-api.ts'
 import { ignore } from '../log.ts'
 import { grantPermissions } from './chromium-permissions.ts'
 import { keepOnOrigin } from './keep-on-origin.ts'
-import { clearSessionCookies } from './session-cookies.ts'
+import { clearSiteCookies } from './session-cookies.ts'
 import type { Shell } from './shell.ts'
 import { listenForShortcuts, type Shortcuts } from './shortcuts.ts'
 
@@ -32,6 +32,8 @@ export class ChromiumShell implements Shell {
   /** Set while the main window reopens, so that concurrent requests share one window. */
   #reopening: Promise<void> | undefined
   #closing: Promise<void> | undefined
+  /** New windows wait for it, or they would lose their cookies. */
+  #sessionsEnded: Promise<void> | undefined
 
   static async start(options: ChromiumOptions): Promise<ChromiumShell> {
     const context = await launchChromium(options)
@@ -73,6 +75,15 @@ export class ChromiumShell implements Shell {
     await Promise.all(others.map((page) => page.close()))
   }
 
+  endSessions(): Promise<void> {
+    const [page] = this.#mainWindow ? [this.#mainWindow] : this.context.pages()
+    const end = async () => {
+      await this.closeSecondaryWindows()
+      if (page) await clearSiteCookies(this.context, page, { persistent: true })
+    }
+    return (this.#sessionsEnded = end())
+  }
+
   close = (): Promise<void> => (this.#closing ??= this.context.close().catch(isGone))
 
   async openWindow(input: HostWindow) {
@@ -80,10 +91,11 @@ export class ChromiumShell implements Shell {
     // `runScript` could read a file: or chrome: page. Downloaded pages have http origins.
     if (!/^https?:$/.test(new URL(url).protocol))
       throw refuse('A window opens only http and https.')
+    await this.#sessionsEnded?.catch(isGone)
     const page = await this.#openBlankWindow(title)
     this.#windows.set(id, page)
     this.#report(id, page)
-    if (clearsSession) await clearSessionCookies(this.context, page)
+    if (clearsSession) await clearSiteCookies(this.context, page)
     if (userAgent) {
       const session = await this.context.newCDPSession(page)
       await session.send('Emulation.setUserAgentOverride', { userAgent })

@@ -2,13 +2,19 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { readHost } from '../server/addresses.ts'
 
 /**
- * Signs the user out of every site that the program's windows have shown. The page and downloaded
- * pages keep their cookies. Playwright's `clearCookies` would remove all, and then add back the rest.
+ * Signs the user out of every site that the program's windows have shown, also of those that would remember
+ * the user, if `persistent`. The page and downloaded pages keep their cookies. Playwright's `clearCookies`
+ * would remove all, and then add back the rest.
  */
-export async function clearSessionCookies(context: BrowserContext, page: Page): Promise<void> {
+export async function clearSiteCookies(
+  context: BrowserContext,
+  page: Page,
+  { persistent = false } = {},
+): Promise<void> {
   const session = await context.newCDPSession(page)
   const { cookies } = await session.send('Storage.getCookies')
-  const ended = cookies.filter((cookie) => cookie.session && !readHost(cookie.domain))
+  const isEnded = (cookie: (typeof cookies)[number]) => persistent || cookie.session
+  const ended = cookies.filter((cookie) => isEnded(cookie) && !readHost(cookie.domain))
   await Promise.all(
     ended.map(({ name, domain, path, partitionKey }) =>
       session.send('Network.deleteCookies', { name, domain, path, partitionKey }),

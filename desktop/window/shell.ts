@@ -15,6 +15,7 @@ export interface Shell extends Async<WindowOperations> {
   /** Brings the main window to the front; opens it again when it was closed. */
   showMainWindow(): Promise<void>
   closeSecondaryWindows(): Promise<void>
+  endSessions(): Promise<void>
   close(): Promise<void>
   /** Resolves when the last window is gone. */
   readonly closed: Promise<void>

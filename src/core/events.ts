@@ -1,9 +1,12 @@
 import type { Services } from '@/kernel/services'
+import { copy } from '@/core/util/records'
 import type { PackageStatus } from './constants'
 import type { Site } from './sites/site'
 
 export const qxCoreEventLogin = 'qx_login'
 export const qxCoreEventLogout = 'qx_logout'
+/** An account was logged out for good, or deleted: from now on nothing of it may be seen. */
+export const qxCoreEventAccountEnded = 'qx_account_ended'
 export const qxCoreEventSiteAdded = 'qx_site_added'
 export const qxCoreEventSiteUpdated = 'qx_site_updated'
 export const qxCoreEventSiteDeleted = 'qx_site_deleted'
@@ -25,6 +28,10 @@ export const qxCoreEventLanguageChanged = 'qx_language_changed'
 export const qxCoreEventNotificationSoundChanged = 'qx_notification_sound_changed'
 export const qxCoreEventQueueEmpty = 'qx_queue_empty'
 export const qxCoreEventSyncWarningsStored = 'qx_sync_warnings_stored'
+/** Another window has changed the stored record of an account, or has removed it. */
+export const qxCoreEventSiteChangedElsewhere = 'qx_site_changed_elsewhere'
+/** Another window has logged the current account out, or deleted it. It is still current here. */
+export const qxCoreEventLoggedOutElsewhere = 'qx_logged_out_elsewhere'
 
 /** The on-screen keyboard has opened; its height is in pixels. */
 export type KeyboardShown = CustomEvent<{ keyboardHeight: number }>
@@ -32,8 +39,9 @@ export type KeyboardShown = CustomEvent<{ keyboardHeight: number }>
 /** The payload of each event. Modules add theirs by declaration merging. */
 export interface EventMap {
   [qxCoreEventLogin]: void
-  /** The site's id. */
+  /** The site's id. The account may still open without a password. */
   [qxCoreEventLogout]: string
+  [qxCoreEventAccountEnded]: Site
   [qxCoreEventSiteAdded]: string
   [qxCoreEventSiteUpdated]: string
   [qxCoreEventSiteDeleted]: Site
@@ -68,7 +76,11 @@ export interface EventMap {
   [qxCoreEventNotificationSoundChanged]: boolean
   [qxCoreEventQueueEmpty]: void
   [qxCoreEventSyncWarningsStored]: { siteid: string }
+  [qxCoreEventSiteChangedElsewhere]: string
+  [qxCoreEventLoggedOutElsewhere]: Site
 }
+
+type Payload<E extends keyof EventMap> = EventMap[E] extends void ? [] : [data: EventMap[E]]
 
 export interface Observer {
   /** Ends the subscription. */
@@ -77,11 +89,20 @@ export interface Observer {
 
 type Listener = (data: never) => void
 
-/** The application's event bus. */
+/** An event as one window tells it to the others. */
+interface WindowMessage {
+  event: keyof EventMap
+  data: unknown
+}
+
+/** The application's event bus. Its windows share the storage but no memory, so some events go to all of them. */
 export class Events {
   readonly #listeners = new Map<string, Set<{ listener: Listener }>>()
+  readonly #otherWindows = new BroadcastChannel('events')
 
-  constructor(private readonly qx: Services) {}
+  constructor(private readonly qx: Services) {
+    this.#otherWindows.onmessage = ({ data }) => this.receive(data)
+  }
 
   on<E extends keyof EventMap>(event: E, listener: (data: EventMap[E]) => void): Observer {
     const subscription = { listener }
@@ -91,10 +112,7 @@ export class Events {
   }
 
   /** Calls the listeners synchronously. One that throws does not stop the others. */
-  trigger<E extends keyof EventMap>(
-    event: E,
-    ...[data]: EventMap[E] extends void ? [] : [data: EventMap[E]]
-  ) {
+  trigger<E extends keyof EventMap>(event: E, ...[data]: Payload<E>) {
     for (const { listener } of [...(this.#listeners.get(event) ?? [])]) {
       try {
         listener(data as never)
@@ -102,6 +120,22 @@ export class Events {
         this.qx.$qxLog.getInstance('$qxEvents').error(`A listener of '${event}' failed.`, error)
       }
     }
+  }
+
+  /** Triggers the event in the other windows only. Its data must be plain. */
+  triggerElsewhere<E extends keyof EventMap>(event: E, ...[data]: Payload<E>) {
+    this.#otherWindows.postMessage({ event, data: copy(data) } satisfies WindowMessage)
+  }
+
+  /** The same in this window, too. */
+  triggerEverywhere<E extends keyof EventMap>(event: E, ...payload: Payload<E>) {
+    this.trigger(event, ...payload)
+    this.triggerElsewhere(event, ...payload)
+  }
+
+  /** An event from another window. */
+  receive({ event, data }: WindowMessage) {
+    this.trigger(event, data as never)
   }
 }
 

@@ -1,14 +1,20 @@
 import type { Module } from '@/kernel/module'
-import { Log } from '@/kernel/log'
+import { ignore, Log } from '@/kernel/log'
 import { Navigation } from '@/kernel/navigation/navigation'
 import { AddonManager } from './remote-addons'
 import { Application } from './app'
 import { background } from './background'
 import { watchConnection } from './connection'
 import { Databases } from './database'
-import { Events } from './events'
+import {
+  Events,
+  qxCoreEventAccountEnded,
+  qxCoreEventLogout,
+  qxCoreEventSiteChangedElsewhere,
+} from './events'
 import { filepool } from './filepool'
 import { FileSystem } from './files'
+import { clearTmpAtStart } from './files/clear-tmp'
 import { Host } from './host'
 import { Http } from './http'
 import { Language } from './language'
@@ -26,6 +32,7 @@ import { redirectState } from './redirect/redirect'
 import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
 import { Texts } from './text'
+import { disableSuggestions } from './ui/forms/suggestions'
 import { Overlays } from './ui/overlays/overlays'
 import { Utilities } from './util-service'
 
@@ -72,12 +79,22 @@ const base: Module = {
     )
     processes.registerProcess(
       'qxFSClearTmp',
-      () => qx.$qxFS.clearTmpFolder(),
+      () => clearTmpAtStart(qx),
       qxInitDelegateMaxAddonPriority + 150,
     )
   },
   run(qx) {
     followCustomTexts(qx)
+    qx.$qxEvents.on(qxCoreEventLogout, () => qx.$qxUtil.endSession())
+    qx.$qxEvents.on(qxCoreEventAccountEnded, (site) => {
+      const folder = qx.$qxFS.getSiteFolder(site.getId())
+      if (!qx.$qxApp.isDesktop()) return
+      qx.$qxHost.call('discardCopies', folder).catch(ignore('delete opened copies'))
+    })
+    qx.$qxEvents.on(qxCoreEventSiteChangedElsewhere, (siteId) => {
+      qx.$qxSitesManager.followOtherWindow(siteId).catch(ignore('follow another window'))
+    })
+    disableSuggestions()
     qx.$qxInitDelegate.executeInitProcesses()
     // Load the language files without waiting for the other start-up processes.
     void qx.$qxApp.initProcess().then(() => {

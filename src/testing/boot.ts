@@ -14,6 +14,8 @@ interface TestOptions {
   services?: Record<string, unknown>
   /** `usualModules` when absent. */
   modules?: Module[]
+  /** The former instance stays open beside this one. */
+  isSecondWindow?: boolean
 }
 
 /**
@@ -24,13 +26,17 @@ export const usualModules = modules.filter(
   (module) => module !== remoteAddons && module !== remoteStyles,
 )
 
-/** Boots the services without mounting any UI. */
+let former: Services | undefined
+
+/** Boots the services without mounting any UI. An earlier instance hears no other window any more. */
 export function bootForTest(options: TestOptions = {}): Services {
+  if (former && !options.isSecondWindow) former.$qxEvents.receive = () => {}
   const qxCoreConfigConstants: Configuration = { ...configuration, ...options.config }
   // The sites file is written on a timer, which would fire during a later test.
   const booted = (options.modules ?? usualModules).filter((module) => module !== sitesFile)
   const qx = boot(booted, { qxCoreConfigConstants, ...options.services })
   // So would the timer that sends waiting work after a start and a sign-in.
   qx.$qxCronDelegate.catchUpSoon = () => {}
+  former = qx
   return qx
 }

@@ -102,6 +102,7 @@ export function startOn(machine: TestMachine, services: Record<string, unknown> 
       $qxSite: { getId: () => 'current' },
       $qxSitesFactory: { registerStores: registerStores(schemas.site) },
       $qxSitesManager: {
+        getSite: async () => ({ isLoggedOut: () => false }),
         getSiteDb: async (id: string) => qx.$qxDB.getDB(`${machine.storage}-${id}`, schemas.site),
         getSitesIds: async () => ['current', 'other'],
       },

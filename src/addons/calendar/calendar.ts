@@ -205,13 +205,14 @@ export class Calendar {
 
   /** Schedules the coming window of every stored site. One that fails does not stop the others. */
   async scheduleAllSitesEventsNotifications(): Promise<void> {
-    if (!this.qx.$qxLocalNotifications.isAvailable()) return
-    const schedule = async (siteId: string) => {
-      if (await this.isDisabled(siteId)) return
-      const events = await this.getEvents(0, qxaCalendarDaysInterval, false, siteId)
-      await this.scheduleEventsNotifications(events, siteId)
-    }
-    await allPromises((await this.qx.$qxSitesManager.getSitesIds()).map(schedule))
+    const siteIds = await this.qx.$qxSitesManager.getSitesIds()
+    await allPromises(siteIds.map((siteId) => this.scheduleSiteEventsNotifications(siteId)))
+  }
+
+  async scheduleSiteEventsNotifications(siteId: string): Promise<void> {
+    if (!this.qx.$qxLocalNotifications.isAvailable() || (await this.isDisabled(siteId))) return
+    const events = await this.getEvents(0, qxaCalendarDaysInterval, false, siteId)
+    await this.scheduleEventsNotifications(events, siteId)
   }
 
   /** Replaces each record atomically, so that a reminder chosen meanwhile is kept. */

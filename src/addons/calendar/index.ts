@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
+import { qxCoreEventSiteAdded, qxCoreEventSiteUpdated } from '@/core/events'
 import { Calendar } from './calendar'
 import { qxaCalendarComponent, qxaCalendarEventsStore, qxaCalendarPriority } from './constants'
 import { CalendarHandlers } from './handlers'
@@ -49,5 +50,13 @@ export const calendar: Module = {
       .ready()
       .then(() => qx.$qxaCalendar.scheduleAllSitesEventsNotifications())
       .catch(ignore('schedule calendar reminders'))
+    // A logout has removed them.
+    for (const event of [qxCoreEventSiteAdded, qxCoreEventSiteUpdated] as const) {
+      qx.$qxEvents.on(event, (siteId) => {
+        qx.$qxaCalendar
+          .scheduleSiteEventsNotifications(siteId)
+          .catch(ignore('schedule the reminders of an account'))
+      })
+    }
   },
 }

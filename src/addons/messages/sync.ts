@@ -30,7 +30,7 @@ export class MessagesSync extends Synchroniser {
         : offline.getAllMessages(siteid))
       const sync = async (userid: number) => {
         const warnings = await this.syncDiscussion(userid, siteid)
-        events.trigger(qxaMessagesAutomSyncedEvent, { siteid, userid, warnings })
+        events.triggerEverywhere(qxaMessagesAutomSyncedEvent, { siteid, userid, warnings })
       }
       await Promise.all([...new Set(queued.map(({ touserid }) => touserid))].map(sync))
     })
@@ -53,12 +53,14 @@ export class MessagesSync extends Synchroniser {
     let refusal: string | undefined
     const run = new SyncRun(this.qx, siteId, async (error) => void (refusal = error))
     const deliver = sendOnce(this.qx, siteId)
+    const isRead = () => this.qx.$qxSitesManager.isCurrentSite(siteId)
     const sender: Sender<QueuedMessage> = {
       warning: (_message, error) => error,
-      // What is refused goes back into the form, also when it only has to be changed.
+      // What is refused goes back into the form, also when it only has to be changed. Once the user has
+      // left, it stays queued, and the next synchronisation stores a warning.
       send: (...message) =>
         deliver(...message).catch((failure) =>
-          Promise.reject({ ...toWriteFailure(failure), advice: undefined }),
+          Promise.reject(isRead() ? { ...toWriteFailure(failure), advice: undefined } : undefined),
         ),
     }
     const send = async () => {

@@ -56,7 +56,7 @@ export class NotesSync extends Synchroniser {
   async #syncAndAnnounce(courseid: number, siteid: string) {
     const warnings = await this.syncNotesIfNeeded(courseid, siteid)
     if (!warnings) return
-    this.qx.$qxEvents.trigger(qxaNotesAutomSyncedEvent, { siteid, courseid, warnings })
+    this.qx.$qxEvents.triggerEverywhere(qxaNotesAutomSyncedEvent, { siteid, courseid, warnings })
   }
 
   async #send(courseId: number, run: SyncRun): Promise<void> {

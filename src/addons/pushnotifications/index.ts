@@ -2,9 +2,9 @@ import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { PushData } from '@/core/background/notifications/pushes'
 import {
+  qxCoreEventAccountEnded,
   qxCoreEventLogin,
   qxCoreEventNotificationSoundChanged,
-  qxCoreEventSiteDeleted,
 } from '@/core/events'
 import { badgeStore } from './badges'
 import { qxaPushNotificationsComponent } from './constants'
@@ -29,7 +29,7 @@ export const pushNotifications: Module = {
     events.on(qxCoreEventLogin, () => {
       push.registerDeviceOnKelvra().catch(ignore('register the device with the site'))
     })
-    events.on(qxCoreEventSiteDeleted, (site) => {
+    events.on(qxCoreEventAccountEnded, (site) => {
       push.unregisterDeviceOnKelvra(site).catch(ignore('remove the device from the site'))
       push.cleanSiteCounters(site.getId()).catch(ignore('remove the counters of the site'))
     })

@@ -2,10 +2,10 @@ import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
 import {
+  qxCoreEventAccountEnded,
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventOnlineStatusChanged,
-  qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { Clock } from './clock'
@@ -72,11 +72,11 @@ export const background: Module = {
     // Signing in again to an open account only renews its token, and then updates the site.
     events.on(qxCoreEventSiteUpdated, () => cron.catchUpSoon())
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
-    events.on(qxCoreEventSiteDeleted, (site) => {
+    events.on(qxCoreEventAccountEnded, (site) => {
       qx.$qxSyncBlock.clearAllBlocks(site.getId())
       qx.$qxLocalNotifications
         .cancelSiteNotifications(site.getId())
-        .catch(ignore('cancel the notifications of a deleted site'))
+        .catch(ignore('cancel the notifications of an account that has ended'))
     })
     connectToDevice(qx)
     // Without persistence the browser may evict waiting work when the disk runs full.

@@ -3,6 +3,15 @@ import type { SyncItemId } from './synchroniser'
 
 const defaultOperation = '-'
 
+/** A window cannot send the work of an item because of the blocks of others. Triggered there. */
+export const qxCoreEventSyncBlocked = 'qx_sync_blocked'
+
+declare module '@/core/events' {
+  interface EventMap {
+    [qxCoreEventSyncBlocked]: { siteid: string; component: string; id: SyncItemId }
+  }
+}
+
 /**
  * The operations that forbid synchronising an item right now, such as editing it. An operation blocks
  * once, however often it is added. A missing site id means the current site.
@@ -24,13 +33,18 @@ export class SyncBlock {
     return !!this.#items(siteId).get(itemKey(component, id))?.size
   }
 
-  /** Whether this or any other window blocks the item. */
+  /** Whether this or any other window blocks the item. The others hear of it, and may give way. */
   async isBlockedAnywhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
     const site = this.#siteId(siteId)
     const prefix = lockPrefix(site, itemKey(component, id))
     const { held = [] } = await navigator.locks.query()
     const isForeign = ({ name = '' }) => name.startsWith(prefix) && !name.endsWith(this.#owner)
-    return held.some(isForeign) || this.isBlocked(component, id, site)
+    const isBlockedElsewhere = held.some(isForeign)
+    if (isBlockedElsewhere) {
+      const blocked = { siteid: site, component, id }
+      this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)
+    }
+    return isBlockedElsewhere || this.isBlocked(component, id, site)
   }
 
   blockOperation(component: string, id: SyncItemId, operation = '', siteId?: string) {

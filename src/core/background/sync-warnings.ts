@@ -3,7 +3,7 @@ import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
-import { qxCoreEventSyncWarningsStored } from '@/core/events'
+import { qxCoreEventLogout, qxCoreEventSyncWarningsStored } from '@/core/events'
 import { buildMessage, decodeMessage } from '@/core/text/markup'
 import { isSameJson } from '@/core/util/records'
 import { readVersion, type RecordPlace, type RecordVersion } from './record-version'
@@ -124,6 +124,9 @@ export class SyncWarnings {
       this.#latestNotice.cancel()
       this.release(claimed)
     })
+    // Their notices go, too.
+    for (const siteid of new Set(claimed.map(({ siteId }) => siteId)))
+      this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncWarningsStored, { siteid })
   }
 
   /** Work that still waits warns again: its user has asked for it, and is to hear what keeps it. */
@@ -156,22 +159,26 @@ export class SyncWarnings {
 
   /** Only the current account's user reads it, and only until the account closes. */
   async #showDialog(claimed: SyncWarning[]): Promise<void> {
-    const { $qxLang: language, $qxOverlays: overlays, $qxSitesManager: sites } = this.qx
+    const { $qxEvents: events, $qxLang: language, $qxOverlays: overlays } = this.qx
+    const { $qxSitesManager: sites } = this.qx
     const listCurrent = () => claimed.filter(({ siteId }) => sites.isCurrentSite(siteId))
     const shown = listCurrent()
     if (shown.length) {
-      await overlays.openPopup({
+      const popup = overlays.openPopup({
         title: language.instant('qx.core.error'),
         body: decodeMessage(buildMessage(shown.map(({ text }) => text))),
       })
+      const observer = events.on(qxCoreEventLogout, () => popup.close())
+      await popup
+      observer.off()
       await this.markSeen(listCurrent())
     }
     this.release(claimed)
   }
 
-  /** Tells the frame that a run has left warnings. */
+  /** Tells the frame, in every window, that a run has left warnings. */
   announce(siteid: string) {
-    this.qx.$qxEvents.trigger(qxCoreEventSyncWarningsStored, { siteid })
+    this.qx.$qxEvents.triggerEverywhere(qxCoreEventSyncWarningsStored, { siteid })
   }
 
   /** Keeps warnings out of the notice and of other dialogs. */

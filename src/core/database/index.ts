@@ -25,13 +25,15 @@ const storageFailures = ['AbortError', 'ConstraintError', 'QuotaExceededError', 
 /** Opens the application's databases, one handle a name. */
 export class Databases {
   readonly #handles = new Map<string, DBHandle>()
+  readonly #deleting = new Set<string>()
 
   constructor(private readonly qx: Services) {}
 
   /** The database need not be open yet: operations wait for it. */
   getDB(name: string, schema: DatabaseSchema, _options?: object, forceNew = false): DBHandle {
     const known = this.#handles.get(name)
-    if (known && !forceNew) return known
+    const isUsable = known && (!known.isClosed || this.#deleting.has(name))
+    if (isUsable && !forceNew) return known
     const handle = new DBHandle(name, schema, this.qx.$qxLog.getInstance('$qxDB'))
     this.#handles.set(name, handle)
     return handle
@@ -39,7 +41,8 @@ export class Databases {
 
   async deleteDB(name: string): Promise<void> {
     this.#handles.get(name)?.close()
-    await deleteDB(name)
+    this.#deleting.add(name)
+    await deleteDB(name).finally(() => this.#deleting.delete(name))
     this.#handles.delete(name)
   }
 }
@@ -71,6 +74,11 @@ export class DBHandle {
 
   onReady(callback: () => void) {
     void this.#open().then(callback, ignore(`open the database ${this.name}`))
+  }
+
+  /** For good: by `close`, or because another window has deleted the database. */
+  get isClosed(): boolean {
+    return this.#isClosed
   }
 
   close() {
@@ -334,7 +342,11 @@ export class DBHandle {
 
   /** The connection, reopened after another window's upgrade has closed it. */
   #open(): Promise<IDBPDatabase> {
-    this.#connection ??= openDatabase(this.name, this.schema, () => (this.#connection = undefined))
+    this.#connection ??= openDatabase(this.name, this.schema, (isDeleted) => {
+      this.#connection = undefined
+      // Opened again, it would be there anew.
+      this.#isClosed ||= isDeleted
+    })
     this.#connection.catch(() => (this.#connection = undefined))
     return this.#connection
   }

@@ -35,18 +35,19 @@ export function addStore({ stores }: DatabaseSchema, store: StoreSchema, log: Lo
 /**
  * Opens a database that has at least the wanted stores and indexes. There is no schema version:
  * the database's own version is raised only when something is missing, and nothing is ever dropped.
+ * `onClose` hears when another window upgrades or deletes the database.
  */
 export async function openDatabase(
   name: string,
   { stores }: DatabaseSchema,
-  onClose: () => void,
+  onClose: (isDeleted: boolean) => void,
 ): Promise<IDBPDatabase> {
   const closeOnVersionChange = {
     blocking: (_current: number, _blocked: number | null, event: IDBVersionChangeEvent) => {
       ;(event.target as IDBDatabase).close()
-      onClose()
+      onClose(event.newVersion === null)
     },
-    terminated: onClose,
+    terminated: () => onClose(false),
   }
   for (;;) {
     const database = await openDB(name, undefined, closeOnVersionChange)

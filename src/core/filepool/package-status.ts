@@ -16,6 +16,15 @@ import type { ComponentId, PackageRecord } from './types'
 
 type Revision = PackageRecord['revision']
 
+const qxCoreEventDownloadsAbandoned = 'qx_downloads_abandoned'
+
+declare module '@/core/events' {
+  interface EventMap {
+    /** The names of downloads whose files were deleted, in any window. */
+    [qxCoreEventDownloadsAbandoned]: string[]
+  }
+}
+
 /** In rising precedence for the combined status of several packages. */
 const statusesByWeight: PackageStatus[] = [
   qxCoreNotDownloadable,
@@ -33,7 +42,11 @@ export class PackageStatuses {
   /** The running downloads of which files were deleted meanwhile, so that they will never be complete. */
   readonly #abandoned = new Set<string>()
 
-  constructor(private readonly qx: Services) {}
+  constructor(private readonly qx: Services) {
+    qx.$qxEvents.on(qxCoreEventDownloadsAbandoned, (runs) => {
+      for (const run of runs) this.#abandoned.add(run)
+    })
+  }
 
   /**
    * An omitted revision or time keeps its stored value. An unchanged status is not written again.
@@ -75,17 +88,16 @@ export class PackageStatuses {
     this.#announce(siteId, record)
   }
 
-  /** Keeps the running downloads of a site, or those of a component, from counting as complete. */
+  /** Keeps the running downloads of a site, or those of a component, in any window, from counting as complete. */
   async abandon(siteId: string, component?: string, componentId?: ComponentId): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const records = await db.getAll<PackageRecord>(qxFilepoolPackagesStore)
-    for (const record of records) {
-      const isMeant =
-        (component === undefined || record.component === component) &&
-        (componentId === undefined || record.componentId === fixComponentId(componentId))
-      if (isMeant && record.status === qxCoreDownloading)
-        this.#abandoned.add(nameRun(db, record.id))
-    }
+    const isMeant = (record: PackageRecord) =>
+      record.status === qxCoreDownloading &&
+      (component === undefined || record.component === component) &&
+      (componentId === undefined || record.componentId === fixComponentId(componentId))
+    const runs = records.filter(isMeant).map(({ id }) => nameRun(db, id))
+    this.qx.$qxEvents.triggerEverywhere(qxCoreEventDownloadsAbandoned, runs)
   }
 
   /** The status, compared against the site's current revision and modification time. */
@@ -240,7 +252,7 @@ export class PackageStatuses {
   }
 
   #announce(siteId: string, { component, componentId, status }: PackageRecord) {
-    this.qx.$qxEvents.trigger(qxCoreEventPackageStatusChanged, {
+    this.qx.$qxEvents.triggerEverywhere(qxCoreEventPackageStatusChanged, {
       siteid: siteId,
       component,
       componentId,

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { openWindowLock } from './clear-tmp'
 import { ignoreMissing } from './errors'
 
 const folder = 'sites/test'
@@ -137,8 +138,13 @@ test('reports the free space', async () => {
   expect(await qx.$qxFS.calculateFreeSpace()).toBeGreaterThan(1_000_000)
 })
 
-test('empties the temporary folder at every start', async () => {
-  await qx.$qxFS.writeFile('tmp/old.txt', 'old')
+test('empties the temporary folder at a start, but not under another window', async () => {
+  await qx.$qxFS.writeFile('tmp/picked.txt', 'picked')
+  await bootForTest().$qxApp.ready()
+  expect(await qx.$qxFS.readFile('tmp/picked.txt')).toBe('picked')
+
+  // As if the windows had closed.
+  await navigator.locks.request(openWindowLock, { steal: true }, () => {})
   await bootForTest().$qxApp.ready()
   await expect(qx.$qxFS.getDir('tmp')).rejects.toMatchObject({ code: 1 })
 })

@@ -24,7 +24,7 @@ import { readFileData, readFormats } from './reading'
 
 /** Contains one folder per site. */
 export const qxFsSitesFolder = 'sites'
-/** For files that are being prepared; emptied at every start. */
+/** For files that are being prepared; emptied when the first window opens. */
 export const qxFsTmpFolder = 'tmp'
 
 /**

@@ -29,3 +29,8 @@ export function tidyPath(path: string): string {
     .filter((segment) => segment && segment !== '.')
     .join('/')
 }
+
+/** The account in whose folder a file lies, by any form of its path. */
+export function siteIdOfPath(path: string): string | undefined {
+  return /(?:^|\/)sites\/([^/]+)\//.exec(path)?.[1]
+}

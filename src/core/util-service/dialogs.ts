@@ -54,12 +54,15 @@ export class Dialogs {
     failure: string,
     loadingText?: string,
   ): Promise<boolean> {
+    const { $qxSite: site } = this.qx
+    const user = site.getId()
     const loading = this.showModalLoading(loadingText, true)
     try {
       await work()
       return true
     } catch (error) {
-      this.showErrorModalDefault(error, failure)
+      // The next user must not read it.
+      if (site.getId() === user) this.showErrorModalDefault(error, failure)
       return false
     } finally {
       loading.dismiss()

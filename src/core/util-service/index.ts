@@ -65,6 +65,7 @@ export class Utilities {
   get browserSession(): Opening['browserSession'] {
     return this.#opening.browserSession
   }
+  readonly endSession: Opening['endSession'] = () => this.#opening.endSession()
   readonly closeInAppBrowser: Opening['closeInAppBrowser'] = (...args) =>
     this.#opening.closeInAppBrowser(...args)
 

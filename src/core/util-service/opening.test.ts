@@ -16,13 +16,14 @@ function begin({ isDesktop = true } = {}) {
   }
   const browser = { open: vi.fn((_url: string) => inAppWindow) }
   const launches = { notify: vi.fn() }
-  const site = { openInBrowserWithAutoLoginIfSameSite: vi.fn() }
+  const site = { getId: () => 'ann', openInBrowserWithAutoLoginIfSameSite: vi.fn() }
   const ownFile = { fullPath: '/home/ann/app/a.txt', file: async () => new File(['a'], 'a.html') }
   const qx = boot([{ name: 'test', services: { $qxEvents: Events, $qxLog: Log } }], {
     $qxApp: { isDesktop: () => isDesktop, isDevice: () => false },
     $qxEmulatorInAppBrowser: browser,
     $qxFS: { getFile: async (path: string) => (path === 'a.txt' ? ownFile : Promise.reject()) },
     $qxHost: host,
+    $qxSitesManager: { forCurrentUser: (work: Promise<unknown>) => work },
     $qxLang: { translateAndReject: (key: string) => Promise.reject(key) },
     $qxSite: site,
     $qxURLDelegate: launches,
@@ -44,6 +45,12 @@ test('the system opens only files of the application', async () => {
   expect(host.call).toHaveBeenCalledOnce()
   host.call.mockResolvedValue(false)
   await expect(opening.openFile('a.txt')).rejects.toBe('qx.core.erroropenfilenoapp')
+})
+
+test('a file that was waited for does not open for the next user', async () => {
+  const { host, opening } = begin()
+  await opening.openFile('sites/ben/filepool/a.txt')
+  expect(host.call).not.toHaveBeenCalled()
 })
 
 test('a plain browser downloads a file whose scripts would run on our origin', async () => {

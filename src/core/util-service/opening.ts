@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
 import { getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
+import { siteIdOfPath } from '@/core/files/paths'
 import { withoutDigest } from '@/core/files/pooled-names'
 import type { InAppWindow } from './in-app-window'
 import { openFileOnPhone, openInAppOnPhone, openOnlineFileOnPhone } from './opening-mobile'
@@ -41,20 +42,25 @@ export class Opening {
    */
   browserSession = new Map<string, string>()
   #inAppWindow: InAppWindow | undefined
+  /** What closes at the end of the session: in-app windows, and tabs of a browser that show a file. */
+  readonly #opened = new Set<{ close(): void }>()
   #last = { address: '', time: -Infinity }
 
   constructor(private readonly qx: Services) {}
 
   /**
-   * Opens a local file with the system's default application. Rejects with a translated message.
+   * Opens a local file with the system's default application. Rejects with a translated message. That of an
+   * account opens only there: its download may end when the next user has signed in.
    */
   async openFile(path: string): Promise<void> {
+    const owner = siteIdOfPath(path)
+    if (owner && owner !== this.qx.$qxSite.getId()) return
     if (this.#isRepeated(path)) return
     // The URL of a pooled file names its version, which other programs would take for a part of the path.
     if (this.qx.$qxApp.isDevice()) return openFileOnPhone(this.qx, path.replace(/\?\d+$/, ''))
     try {
       const file = await this.qx.$qxFS.getFile(path)
-      if (!this.qx.$qxApp.isDesktop()) return showInBrowser(await file.file())
+      if (!this.qx.$qxApp.isDesktop()) return this.#showInBrowser(await file.file())
       if (await this.qx.$qxHost.call('openItem', file.fullPath)) return
     } catch (error) {
       this.#log().error('A file cannot be opened.', error)
@@ -72,7 +78,7 @@ export class Opening {
     if (!app.isDevice() && !app.isDesktop()) return site.openInBrowserWithAutoLoginIfSameSite(url)
     if (this.#isRepeated(url)) return
     if (app.isDevice()) return openOnlineFileOnPhone(this.qx, url)
-    const type = await this.getMimeTypeFromUrl(url)
+    const type = await this.qx.$qxSitesManager.forCurrentUser(this.getMimeTypeFromUrl(url))
     if (type && !isShownByBrowser(type)) {
       return this.qx.$qxLang.translateAndReject('qx.core.erroropenfilenoapp')
     }
@@ -113,9 +119,23 @@ export class Opening {
     opened.addEventListener('loadstart', ({ url }) => {
       events.trigger(qxCoreEventInAppBrowserLoadStart, { url })
     })
-    opened.addEventListener('exit', () => events.trigger(qxCoreEventInAppBrowserExit))
+    this.#opened.add(opened)
+    opened.addEventListener('exit', () => {
+      this.#opened.delete(opened)
+      events.trigger(qxCoreEventInAppBrowserExit)
+    })
     this.#inAppWindow = opened
     return opened
+  }
+
+  /** Closes what a user has opened, and signs that user out of the sites in the in-app browser. */
+  endSession() {
+    for (const opened of this.#opened) opened.close()
+    this.#opened.clear()
+    this.closeInAppBrowser()
+    if (!this.qx.$qxApp.isDesktop()) return
+    this.browserSession = new Map()
+    this.qx.$qxHost.call('endSessions').catch(ignore('end the sessions of the in-app browser'))
   }
 
   /** With `closeAll` every window but the main one is closed. */
@@ -125,6 +145,26 @@ export class Opening {
     this.#last.address = ''
     if (!closeAll || !this.qx.$qxApp.isDesktop()) return
     this.qx.$qxHost.call('closeSecondaryWindows').catch(ignore('close the secondary windows'))
+  }
+
+  /** Shows a file in a new tab, or downloads it if it could run scripts or cannot be displayed. */
+  #showInBrowser(file: File) {
+    // The tab may reload the blob at any time, until the user logs out.
+    const address = URL.createObjectURL(file)
+    if (isShownByBrowser(file.type) && !activeTypes.test(file.type)) {
+      const tab = window.open(address, '_blank')
+      if (tab) tab.opener = null
+      const close = () => {
+        tab?.close()
+        URL.revokeObjectURL(address)
+      }
+      this.#opened.add({ close })
+      return
+    }
+    const link = document.createElement('a')
+    link.href = address
+    link.download = withoutDigest(file.name)
+    link.click()
   }
 
   async #openWithSystem(url: string) {
@@ -148,18 +188,4 @@ export class Opening {
 function isShownByBrowser(type: string): boolean {
   const isMedia = /^(audio|video)\//.test(type)
   return isMedia ? !!document.createElement('video').canPlayType(type) : shownTypes.test(type)
-}
-
-/** Shows a file in a new tab, or downloads it if it could run scripts or cannot be displayed. */
-function showInBrowser(file: File) {
-  // Never revoked, because the tab may reload the blob at any time.
-  const address = URL.createObjectURL(file)
-  if (isShownByBrowser(file.type) && !activeTypes.test(file.type)) {
-    window.open(address, '_blank', 'noopener')
-    return
-  }
-  const link = document.createElement('a')
-  link.href = address
-  link.download = withoutDigest(file.name)
-  link.click()
 }

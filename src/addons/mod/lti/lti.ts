@@ -43,9 +43,10 @@ export class Lti extends ActivityService<LtiRecord> {
     // A double tap would share one answer of the site, and the tool would refuse its second use.
     if (this.#launching.has(module.id)) return
     this.#launching.add(module.id)
-    await this.qx.$qxUtil.perform(async () => {
-      const { id } = await this.getLti(courseId, module.id)
-      const { endpoint, parameters } = await this.getLtiLaunchData(id)
+    const { $qxSitesManager: sites, $qxUtil: util } = this.qx
+    await util.perform(async () => {
+      const { id } = await sites.forCurrentUser(this.getLti(courseId, module.id))
+      const { endpoint, parameters } = await sites.forCurrentUser(this.getLtiLaunchData(id))
       reportModuleView(this.qx, module, courseId, this.logView(id))
       await this.launch(endpoint, parameters)
     }, 'qxa.mod_lti.errorgetlti')

@@ -36,9 +36,9 @@ export class MainFile {
   }
 
   async open(): Promise<void> {
-    const { $qxLang: language, $qxUtil: util } = this.qx
+    const { $qxLang: language, $qxSitesManager: sites, $qxUtil: util } = this.qx
     if (shouldOpenInBrowser(this.file)) return this.#openCloudDocument()
-    const { path, status } = await this.locate()
+    const { path, status } = await sites.forCurrentUser(this.locate())
     if (!isOnlineAddress(path)) return util.openFile(path)
     try {
       await util.openOnlineFile(path)

@@ -99,6 +99,16 @@ test('a deleted site takes its own notifications along', async () => {
   expect([...centre.scheduled.values()].map(({ data }) => JSON.parse(data!).siteid)).toEqual(['b'])
 })
 
+test('an account that has logged out stays silent', async () => {
+  const getSite = async (id: string) => ({ isLoggedOut: () => id === 'a' })
+  const qx = startOn(makeMachine(), { $qxSitesManager: { getSite } })
+  const centre = new FakeCentre()
+  qx.$qxLocalNotifications.useCentre(centre)
+  await qx.$qxLocalNotifications.schedule({ id: 1, title: 'For Ann', at }, 'calendar', 'a')
+  await qx.$qxLocalNotifications.schedule({ id: 2, title: 'For Ben', at }, 'calendar', 'b')
+  expect(centre.requests.map(({ title }) => title)).toEqual(['For Ben'])
+})
+
 test('a click reaches the component that the notification came from', async () => {
   const { centre, notifications } = begin()
   const opened = vi.fn()

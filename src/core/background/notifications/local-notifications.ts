@@ -157,7 +157,16 @@ export class LocalNotifications {
     if (await this.qx.$qxConfig.get(qxCoreSettingsNotificationSound, true)) delete request.sound
     else request.sound = null
     await this.removeTriggered(request.id).catch(ignore('forget a shown notification'))
+    if (await this.#isSilent(request)) return
     await this.#centre?.schedule(request)
+  }
+
+  /** Whoever sits there now must not read what is for a user who has logged out. */
+  async #isSilent({ data }: NotificationRequest): Promise<boolean> {
+    const site = await this.qx.$qxSitesManager
+      .getSite(String(data?.siteid))
+      .catch(ignore('find the account of a notification'))
+    return !site || site.isLoggedOut()
   }
 
   get #log() {

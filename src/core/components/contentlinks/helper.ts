@@ -143,12 +143,15 @@ export class ContentLinksHelper {
   /** Resolves to false when no handler takes the link; callers then open a browser. */
   async handleLink(url: string, username?: string): Promise<boolean> {
     const { $qxContentLinksDelegate: links, $qxSitesManager: sites } = this.qx
+    const user = sites.getCurrentSite()
     const actions = await links
       .getActionsFor(url, undefined, username)
       .catch(ignore('find the actions of a link', () => []))
+    // It was the former user's link.
+    if (user && sites.getCurrentSite() !== user) return true
     const action = this.getFirstValidAction(actions)
     if (!action) return false
-    const current = sites.getCurrentSite()?.getId()
+    const current = user?.getId()
     const staysInAccount = !current || (action.sites.length === 1 && action.sites[0] === current)
     void this.#run(action, url, staysInAccount)
     return true

@@ -47,6 +47,7 @@ export class EmulatorHelper {
       return Promise.reject()
     }
     const check = async (site: string) => {
+      if ((await this.qx.$qxSitesManager.getSite(site)).isLoggedOut()) return
       // Read first: the fetch overwrites the record.
       const last = await this.getLastReceivedNotification(component, site)
       const [newest] = await fetchFn(site)

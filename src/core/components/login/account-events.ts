@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
+  qxCoreEventLoggedOutElsewhere,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
   qxCoreEventSitePolicyNotAgreed,
@@ -53,6 +54,34 @@ export class AccountEvents {
       (siteId) => void this.#openSitePage(siteId, '/user/edit.php', 'qx.core.usernotfullysetup'),
     )
     events.on(qxCoreEventSitePolicyNotAgreed, (siteId) => this.#showPolicy(siteId))
+    events.on(qxCoreEventLoggedOutElsewhere, (site) => {
+      this.#followLogout(site).catch(ignore('leave an account that another window has ended'))
+    })
+  }
+
+  /** Whoever comes next signs in to the same site, without seeing who was there. */
+  async #followLogout(site: Site): Promise<void> {
+    const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
+    const isStored = (await sites.getSitesIds()).includes(site.getId())
+    if (isStored && login.hasOpenWork()) return this.#coverOpenWork(site)
+    await login.logoutToSites()
+    const { siteurl, code, config } = await sites.checkSite(site.getURL())
+    const isWaiting = navigation.current?.name === 'qx_login.sites'
+    if (!isWaiting || login.isSSOLoginNeeded(code)) return
+    await navigation.go('qx_login.credentials', { siteurl, siteconfig: config })
+  }
+
+  /** Unsaved input stays mounted below the reconnect screen, until its user is back. */
+  async #coverOpenWork(site: Site): Promise<void> {
+    this.qx.$qxUtil.endSession()
+    const params = {
+      siteurl: site.getURL(),
+      username: site.getInfo()?.username,
+      siteid: site.getId(),
+    }
+    await this.qx.$qxNavigation.go('qx_login.reconnect', params, { root: false })
+    // A site with SSO offers its browser login instead.
+    this.qx.$qxLoginHelper.isSiteLoggedOut()
   }
 
   /** Concurrent requests all report the expired token; the user is asked only once. */
@@ -78,7 +107,7 @@ export class AccountEvents {
 
   /** Offline, an account goes on working from the cache, unless it is logged out. */
   #onSiteUnreachable(site: Site, error: unknown) {
-    if (!site.isLoggedOut()) return
+    if (!site.isLoggedOut() || this.qx.$qxLoginHelper.hasOpenWork()) return
     this.qx.$qxUtil.showErrorModalDefault(error, 'qx.core.networkerrormsg', true)
     void this.qx.$qxLoginHelper.logoutToSites()
   }

@@ -55,16 +55,19 @@ export class BrowserEvents {
   }
 
   async #signIn(answer: string): Promise<void> {
-    const { $qxApp: app, $qxLoginHelper: login, $qxUtil: util } = this.qx
+    const { $qxApp: app, $qxLoginHelper: login, $qxSitesManager: sites, $qxUtil: util } = this.qx
     const loading = util.showModalLoading('qx.login.authenticating', true)
     try {
       await app.ready()
+      const user = sites.getCurrentSite()
       const back = await login.validateBrowserSSOLogin(answer)
       const { siteurl, token, privateToken } = back
       const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
       // The in-app browser may be signed in as this user from now on.
       util.browserSession.set(siteurl, siteId)
-      await this.#continueAfterLogin(siteId, back)
+      // Another account that was opened meanwhile stays open.
+      const hasStayed = sites.getCurrentSite() === user || sites.isCurrentSite(siteId)
+      if (hasStayed) await this.#continueAfterLogin(siteId, back)
     } catch (error) {
       logFailure('Could not finish an SSO login', error)
       if (error && typeof error === 'string') util.showErrorModal(error)

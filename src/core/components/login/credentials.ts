@@ -71,13 +71,15 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
     const loading = util.showModalLoading()
     try {
       const answer = await sites.getUserToken(siteurl, username, password)
-      siteId = await sites.newSite(answer.siteurl, answer.token, answer.privatetoken)
+      const { token, privatetoken } = answer
+      siteId = await sites.newSite(answer.siteurl, token, privatetoken, view.isOnTop)
       state.password = ''
+      if (!sites.isCurrentSite(siteId)) return
       await openLink()
       // The link's page may be missing, or have opened in a browser.
       if (view.isOnTop()) await login.goToSiteInitialPage()
     } catch (error) {
-      login.treatUserTokenError(siteurl, error)
+      if (view.isOnTop()) login.treatUserTokenError(siteurl, error)
     } finally {
       loading.dismiss()
     }

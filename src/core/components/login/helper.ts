@@ -323,7 +323,8 @@ export class LoginHelper {
 
   async openChangePassword(siteUrl: string, message: string): Promise<void> {
     await this.qx.$qxUtil.showModal('qx.core.notice', message, 3000)
-    this.qx.$qxUtil.openInApp(`${siteUrl}/login/change_password.php`)
+    const url = `${siteUrl}/login/change_password.php`
+    this.qx.$qxUtil.openInApp(url, { clearsessioncache: 'yes' })
   }
 
   async #findInitialPage(): Promise<string> {

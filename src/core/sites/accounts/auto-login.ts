@@ -38,12 +38,16 @@ export class AutoLogin {
    * another account that the in-app browser is signed in to.
    */
   async open(url: string, opening: Opening): Promise<void> {
+    const { $qxSitesManager: sites, $qxUtil: util } = this.qx
+    const user = sites.getCurrentSite()
     const isOthers = opening.inApp && this.#isBrowserOfOther()
     const page = toBrowserURL(url)
     const address = await this.#signedInAddress(page, isOthers)
     if (opening.alertMessage) {
-      await this.qx.$qxUtil.showModal('qx.core.notice', opening.alertMessage, noticeTime)
+      await util.showModal('qx.core.notice', opening.alertMessage, noticeTime)
     }
+    // The next user must not get into this account.
+    if (sites.getCurrentSite() !== user) return
     const options = isOthers ? { ...opening.options, clearsessioncache: 'yes' } : opening.options
     this.openPlainly(address ?? page, { ...opening, options })
     const { browserSession } = this.qx.$qxUtil

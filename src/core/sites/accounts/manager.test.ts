@@ -4,6 +4,7 @@ import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
 import {
+  qxCoreEventAccountEnded,
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventSiteAdded,
@@ -179,6 +180,82 @@ test('a deleted account is gone whole, and a late refresh does not bring it back
   expect(await qx.$qxSitesManager.getSitesIds()).toEqual([])
   const databases = (await indexedDB.databases()).map(({ name }) => name)
   expect(databases.filter((name) => name?.includes(id))).toEqual([])
+})
+
+async function openSecondWindow(): Promise<Services> {
+  const other = bootForTest({ isSecondWindow: true })
+  await other.$qxApp.ready()
+  return other
+}
+
+test('a logout ends the account in every window, also in one that is refreshing it', async () => {
+  await practiceSite.change({ settings: { config: { tool_mobile_forcelogout: '1' } } })
+  const { id } = await signIn()
+  const other = await openSecondWindow()
+  const ended = vi.fn()
+  other.$qxEvents.on(qxCoreEventAccountEnded, (site) => ended(site.getId()))
+  await practiceSite.fault({ on: 'core_site_get_info', delay: 500, times: 1 })
+  const refresh = other.$qxSitesManager.updateSiteInfo(id)
+  await qx.$qxSitesManager.logout()
+  await refresh
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledExactlyOnceWith(id))
+  expect(other.$qxSitesManager.getCurrentSite()).toBeUndefined()
+  expect(await qx.$qxApp.getDB().get(qxCoreSitesStore, id)).toMatchObject({ loggedout: 1 })
+})
+
+test('a new token reaches the work of other windows', async () => {
+  const { id } = await signIn()
+  const held = await (await openSecondWindow()).$qxSitesManager.getSite(id)
+  await practiceSite.expireTokens()
+  const { token, privatetoken } = await practiceSite.signIn('student')
+  await qx.$qxSitesManager.updateSiteTokenBySiteId(id, token, privatetoken)
+  await vi.waitFor(() => expect(held.getToken()).toBe(token))
+})
+
+test('a window keeps its account over a reload, and a new one opens the latest', async () => {
+  const { id: latest } = await signIn('teacher')
+  await qx.$qxSitesManager.logout()
+  const { id } = await signIn()
+  const openElsewhere = () =>
+    qx.$qxApp.getDB().insert(qxCoreCurrentSiteStore, { id: 1, siteid: latest })
+  await openElsewhere()
+  await start()
+  expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(id)
+  await openElsewhere()
+  await qx.$qxSitesManager.logout()
+  await start()
+  expect(qx.$qxSitesManager.getCurrentSite()).toBeUndefined()
+  sessionStorage.clear()
+  await start()
+  expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(latest)
+})
+
+test('a slow sign-in stores its account, and leaves the one that is open by then', async () => {
+  const { id } = await signIn('teacher')
+  await qx.$qxSitesManager.logout()
+  await practiceSite.fault({ on: 'core_site_get_info', delay: 1000, times: 1 })
+  const { token } = await practiceSite.signIn('student')
+  const late = qx.$qxSitesManager.newSite(practiceSite.url, token)
+  await qx.$qxSitesManager.loadSite(id)
+  const lateId = await late
+  expect(await qx.$qxSitesManager.getSitesIds()).toEqual(expect.arrayContaining([id, lateId]))
+  expect(qx.$qxSitesManager.getCurrentSite()?.getId()).toBe(id)
+})
+
+test('another window does not open the database of a deleted account again', async () => {
+  const { id } = await signIn()
+  const other = await openSecondWindow()
+  const database = (await other.$qxSitesManager.getSite(id)).getDb()
+  await database.getAll('wscache')
+  await qx.$qxSitesManager.deleteSite(id)
+  await expect(database.getAll('wscache')).rejects.toBeUndefined()
+  await vi.waitFor(() => expect(other.$qxSitesManager.getSite(id)).rejects.toBeUndefined())
+  const databases = (await indexedDB.databases()).map(({ name }) => name)
+  expect(databases.filter((name) => name?.includes(id))).toEqual([])
+  await signIn()
+  expect(
+    await other.$qxSitesManager.getSite(id).then((site) => site.getDb().getAll('sync')),
+  ).toEqual([])
 })
 
 test('an address is found however it was typed', async () => {

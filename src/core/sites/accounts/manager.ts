@@ -1,12 +1,17 @@
 import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { qxCoreDontShowError } from '@/core/constants'
 import type { DBHandle } from '@/core/database'
 import {
+  qxCoreEventAccountEnded,
+  qxCoreEventLoggedOutElsewhere,
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventSessionExpired,
+  qxCoreEventSessionRenewed,
   qxCoreEventSiteAdded,
+  qxCoreEventSiteChangedElsewhere,
   qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
@@ -16,7 +21,7 @@ import { isValidKelvraVersion } from '../sign-in/releases'
 import { resolveView } from '../fresh-view'
 import type { Site } from '../site'
 import { checkSite, type Protocol, type SiteCheck } from '../sign-in/site-check'
-import { StoredSites, findOwners } from './stored-sites'
+import { StoredSites, findOwners, type SiteRecord } from './stored-sites'
 import { probeSite, requestToken, type TokenAnswer } from '../sign-in/token-endpoint'
 import type { PublicConfig, SiteConfig, SiteInfo } from '../types'
 
@@ -27,8 +32,16 @@ export const qxCoreCurrentSiteStore = 'current_site'
 /** The store holds one record at most, under this id. */
 const currentSiteKey = 1
 
+/** A sessionStorage key: the id of the account that this window has open; empty for none. */
+const ownSiteKey = 'qxCurrentSite'
+
 /** Milliseconds that `loadSite` waits for the check of the site's mobile plug-in. */
 const pluginCheckTimeout = 1000
+
+interface CurrentSiteRecord {
+  id: typeof currentSiteKey
+  siteid: string
+}
 
 /** What lists show of a stored account. */
 export interface SiteSummary {
@@ -83,12 +96,25 @@ export class SitesManager {
     )
   }
 
-  /** Adds the account that a token belongs to and signs it in; resolves with its site id. */
-  async newSite(siteUrl: string, token: string, privateToken = ''): Promise<string> {
+  /**
+   * Adds the account that a token belongs to and signs it in; resolves with its site id. If the user has
+   * opened another account before the site answers, or `isAwaited` says no, the new one is only stored.
+   */
+  async newSite(
+    siteUrl: string,
+    token: string,
+    privateToken = '',
+    isAwaited = () => true,
+  ): Promise<string> {
+    const former = this.#current
     const site = await this.#store(siteUrl, token, privateToken)
     const siteId = site.getId()
+    if (this.#current !== former || !isAwaited()) {
+      this.qx.$qxEvents.trigger(qxCoreEventSiteAdded, siteId)
+      return siteId
+    }
     await this.#rememberCurrent(siteId)
-    this.#current = site
+    this.#setCurrent(site)
     this.qx.$qxEvents.trigger(qxCoreEventSiteAdded, siteId)
     this.qx.$qxEvents.trigger(qxCoreEventLogin)
     return siteId
@@ -119,7 +145,7 @@ export class SitesManager {
   /** Signs a stored account in. */
   async loadSite(siteId: string): Promise<void> {
     const site = await this.getSite(siteId)
-    this.#current = site
+    this.#setCurrent(site)
     this.login(siteId).catch(ignore('store the current site'))
     if (site.isLoggedOut()) return
     const pluginCheck = site.checkIfLocalMobileInstalledAndNotUsed().then(
@@ -132,6 +158,17 @@ export class SitesManager {
 
   getCurrentSite(): Site | undefined {
     return this.#current
+  }
+
+  /**
+   * What the current user has asked for and has to wait for. Once that user has left, it fails without a
+   * message: nothing of it must open for the next one.
+   */
+  async forCurrentUser<T>(work: Promise<T>): Promise<T> {
+    const site = this.#current
+    const [outcome] = await Promise.allSettled([work])
+    if (site !== this.#current) return Promise.reject(qxCoreDontShowError)
+    return outcome.status === 'fulfilled' ? outcome.value : Promise.reject(outcome.reason)
   }
 
   /** Removes an account with everything that the device keeps of it. */
@@ -147,6 +184,7 @@ export class SitesManager {
       // Last, because a listener may reload the page.
       if (isCurrent) this.qx.$qxEvents.trigger(qxCoreEventLogout, siteId)
     }
+    this.qx.$qxEvents.trigger(qxCoreEventAccountEnded, site)
     this.qx.$qxEvents.trigger(qxCoreEventSiteDeleted, site)
   }
 
@@ -219,6 +257,8 @@ export class SitesManager {
     try {
       await this.#leave(site)
     } finally {
+      if (site.isLoggedOut()) this.qx.$qxEvents.trigger(qxCoreEventAccountEnded, site)
+      // Last, because a listener may reload the page.
       this.qx.$qxEvents.trigger(qxCoreEventLogout, site.getId())
     }
   }
@@ -233,13 +273,42 @@ export class SitesManager {
   async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
     const site = await this.getSite(siteId)
     site.setLoggedOut(loggedOut)
-    await this.#save(site)
+    await this.#save(site, { loggedout: loggedOut ? 1 : 0 })
+  }
+
+  /** Takes over what another window has stored of an account, or that it has removed it. */
+  async followOtherWindow(siteId: string): Promise<void> {
+    const site = await this.#sites.get(siteId)?.catch(ignore('load the account'))
+    if (!site) return
+    const token = site.getToken()
+    const wasLoggedOut = site.isLoggedOut()
+    const stored = await this.#stored.find(siteId)
+    // This window has signed in anew meanwhile.
+    if (site.getToken() !== token) return
+    if (stored) {
+      site.setURL(stored.siteurl)
+      site.setToken(stored.token, stored.privatetoken)
+      site.setInfo(stored.infos)
+      site.setConfig(stored.config)
+    } else {
+      this.#sites.delete(siteId)
+      // It would make the deleted database anew.
+      site.getDb().close()
+    }
+    site.setLoggedOut(!stored || !!stored.loggedout)
+    const { $qxEvents: events } = this.qx
+    if (site.getToken() !== token) {
+      events.trigger(qxCoreEventSiteUpdated, siteId)
+      events.trigger(qxCoreEventSessionRenewed, siteId)
+    }
+    const isEnded = site.isLoggedOut() && !wasLoggedOut && site === this.#current
+    if (isEnded) events.trigger(qxCoreEventLoggedOutElsewhere, site)
   }
 
   async setSiteConfig(siteId: string, config: SiteConfig): Promise<void> {
     const site = await this.getSite(siteId)
     site.setConfig(config)
-    await this.#save(site)
+    await this.#save(site, { config })
   }
 
   updateSiteToken(
@@ -262,19 +331,21 @@ export class SitesManager {
     if (siteUrl) site.setURL(siteUrl)
     site.setToken(token, privateToken)
     site.setLoggedOut(false)
-    await this.#save(site)
+    const siteurl = site.getURL()
+    await this.#save(site, { siteurl, token, privatetoken: privateToken, loggedout: 0 })
   }
 
   /** Reads site information and configuration again. */
   async updateSiteInfo(siteId: string): Promise<void> {
     const site = await this.getSite(siteId)
-    site.setInfo(await site.fetchSiteInfo())
+    const infos = await site.fetchSiteInfo()
+    site.setInfo(infos)
     await readConfig(site).then(
       (config) => site.setConfig(config),
       ignore('refresh the site configuration'),
     )
     try {
-      await this.#save(site)
+      await this.#save(site, { siteurl: site.getURL(), infos, config: site.getStoredConfig() })
     } finally {
       this.qx.$qxEvents.trigger(qxCoreEventSiteUpdated, siteId)
     }
@@ -299,9 +370,12 @@ export class SitesManager {
     return findOwners(records ?? [], url, username)
   }
 
+  /** The account that this window has open or, in a new window, that was opened last in any. */
   async getStoredCurrentSiteId(): Promise<string> {
+    const own = sessionStorage.getItem(ownSiteKey)
+    if (own !== null) return own || Promise.reject()
     const { $qxApp: app } = this.qx
-    const record = await app.getDB().get<{ siteid: string }>(qxCoreCurrentSiteStore, currentSiteKey)
+    const record = await app.getDB().get<CurrentSiteRecord>(qxCoreCurrentSiteStore, currentSiteKey)
     return record.siteid
   }
 
@@ -346,21 +420,31 @@ export class SitesManager {
     former?.setLoggedOut(false)
     await this.addSite(siteId, siteUrl, token, infos, privateToken, config)
     this.#sites.set(siteId, Promise.resolve(site))
+    this.qx.$qxEvents.triggerElsewhere(qxCoreEventSiteChangedElsewhere, siteId)
     return site
   }
 
-  /** Stores the present state of an account, unless a newer sign-in has taken its place. */
-  async #save(site: Site): Promise<void> {
-    if ((await this.getSite(site.getId())) === site) await this.#stored.update(site)
+  /** Stores what has changed of an account, unless a newer sign-in has taken its place. */
+  async #save(site: Site, changes: Partial<SiteRecord<string>>): Promise<void> {
+    const siteId = site.getId()
+    if ((await this.getSite(siteId)) !== site) return
+    await this.#stored.update(siteId, changes)
+    this.qx.$qxEvents.triggerElsewhere(qxCoreEventSiteChangedElsewhere, siteId)
   }
 
-  /** Forgets that the site is the current one, also for the next start. */
+  /** Forgets that the site is the current one, also for the next start. Other windows keep theirs. */
   async #leave(site: Site): Promise<void> {
-    this.#current = undefined
+    this.#setCurrent(undefined)
+    const siteId = site.getId()
     const mustSignInAgain = site.getStoredConfig('tool_mobile_forcelogout') === '1'
     await allPromises([
-      mustSignInAgain && this.setSiteLoggedOut(site.getId(), true),
-      this.qx.$qxApp.getDB().remove(qxCoreCurrentSiteStore, currentSiteKey),
+      mustSignInAgain && !site.isLoggedOut() && this.setSiteLoggedOut(siteId, true),
+      // Another window may have opened another account since.
+      this.qx.$qxApp
+        .getDB()
+        .modify<CurrentSiteRecord>(qxCoreCurrentSiteStore, currentSiteKey, (record) =>
+          record?.siteid === siteId ? undefined : record,
+        ),
     ])
   }
 
@@ -370,12 +454,19 @@ export class SitesManager {
     const removed = this.#stored.remove(site.getId())
     // The files go even if the record cannot; that failure is reported last.
     await settleAll([removed])
+    this.qx.$qxEvents.triggerElsewhere(qxCoreEventSiteChangedElsewhere, site.getId())
     await deleteFolder(site)
     await removed
   }
 
+  #setCurrent(site: Site | undefined) {
+    this.#current = site
+    sessionStorage.setItem(ownSiteKey, site?.getId() ?? '')
+  }
+
+  /** For the next start, and for new windows. */
   async #rememberCurrent(siteId: string): Promise<void> {
-    const record = { id: currentSiteKey, siteid: siteId }
+    const record: CurrentSiteRecord = { id: currentSiteKey, siteid: siteId }
     await this.qx.$qxApp.getDB().insert(qxCoreCurrentSiteStore, record)
   }
 }

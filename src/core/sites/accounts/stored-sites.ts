@@ -43,15 +43,28 @@ export class StoredSites {
     return factory.makeSite(id, siteurl, token, infos, privatetoken, config, loggedout)
   }
 
+  /** The record of an account after all updates that are under way; nothing when it is not stored. */
+  find(siteId: string): Promise<SiteRecord<string> | undefined> {
+    return this.#queue(async () => {
+      const record = await this.#db.find<SiteRecord>(qxCoreSitesStore, siteId)
+      return record && this.#decrypt(record)
+    })
+  }
+
   async add(record: SiteRecord<string>): Promise<void> {
     await this.#db.insert(qxCoreSitesStore, await this.#encrypt(record))
   }
 
-  /** Stores the present state of an account, as long as it is stored at all; else fails. */
-  update(site: Site): Promise<void> {
+  /**
+   * Changes a stored account; fails when it is not stored. The other fields stay, since another window may
+   * have changed them.
+   */
+  update(siteId: string, changes: Partial<SiteRecord<string>>): Promise<void> {
     return this.#queue(async () => {
-      const record = await this.#encrypt(toRecord(site))
-      await this.#db.change<SiteRecord>(qxCoreSitesStore, record.id, () => record)
+      const stored = await this.#db.get<SiteRecord>(qxCoreSitesStore, siteId)
+      const encrypted = await this.#encrypt({ ...plainTokensOf(stored), ...changes })
+      const change = (record: SiteRecord) => ({ ...record, ...encrypted })
+      await this.#db.change<SiteRecord>(qxCoreSitesStore, siteId, change)
     })
   }
 
@@ -63,12 +76,15 @@ export class StoredSites {
     return this.qx.$qxApp.getDB()
   }
 
-  async #encrypt(record: SiteRecord<string>): Promise<SiteRecord> {
-    const [token, privatetoken] = await Promise.all([
-      this.#secrets.protect(record.token),
-      this.#secrets.protect(record.privatetoken),
-    ])
-    return { ...record, token, privatetoken }
+  async #encrypt<R extends Partial<SiteRecord<string>>>(record: R) {
+    const { token, privatetoken } = record
+    return {
+      ...record,
+      ...(token !== undefined && { token: await this.#secrets.protect(token) }),
+      ...(privatetoken !== undefined && {
+        privatetoken: await this.#secrets.protect(privatetoken),
+      }),
+    }
   }
 
   /** An account whose tokens can no longer be read has to sign in again; its work stays. */
@@ -86,20 +102,11 @@ export class StoredSites {
   }
 }
 
-function toRecord(site: Site): SiteRecord<string> {
-  const id = site.getId()
-  const siteurl = site.getURL()
-  const infos = site.getInfo()
-  if (!id || !siteurl || !infos) throw new Error('Only accounts that are signed in are stored.')
-  return {
-    id,
-    siteurl,
-    token: site.getToken(),
-    infos,
-    privatetoken: site.getPrivateToken(),
-    config: site.getStoredConfig(),
-    loggedout: site.isLoggedOut() ? 1 : 0,
-  }
+/** Those that an older version has left. */
+function plainTokensOf({ token, privatetoken }: SiteRecord) {
+  return typeof token === 'string' && typeof privatetoken === 'string'
+    ? { token, privatetoken }
+    : {}
 }
 
 /** The ids of the accounts whose site contains a URL, optionally only those of `username`. */

@@ -1,9 +1,19 @@
+import type { Events, Observer } from '@/core/events'
 import { tick } from './logical-clock'
 
 interface Invalidation {
   key: string
   /** Invalidates every key that begins with `key`. */
   isPrefix: boolean
+}
+
+export const qxCoreEventAnswersInvalidated = 'qx_answers_invalidated'
+
+declare module '@/core/events' {
+  interface EventMap {
+    /** Triggered in the other windows only. */
+    [qxCoreEventAnswersInvalidated]: Invalidation & { siteid: string }
+  }
 }
 
 /**
@@ -13,18 +23,23 @@ interface Invalidation {
 export class Invalidations {
   readonly #keys = new Map<string, number>()
   readonly #prefixes = new Map<string, number>()
-  #otherWindows?: BroadcastChannel
+  #observer?: Observer
 
-  constructor(private readonly getSiteId: () => string | undefined) {}
+  constructor(
+    private readonly events: Pick<Events, 'on' | 'triggerElsewhere'>,
+    private readonly getSiteId: () => string | undefined,
+  ) {}
 
   add(invalidation: Invalidation) {
     this.#note(invalidation)
-    this.#connect()?.postMessage(invalidation)
+    const siteid = this.getSiteId()
+    if (!siteid) return
+    this.events.triggerElsewhere(qxCoreEventAnswersInvalidated, { ...invalidation, siteid })
   }
 
   /** By the logical clock; 0 for never. */
   latest(key = ''): number {
-    this.#connect()
+    this.#listen()
     let latest = this.#keys.get(key) ?? 0
     for (const [prefix, moment] of this.#prefixes) {
       if (moment > latest && key.startsWith(prefix)) latest = moment
@@ -38,12 +53,13 @@ export class Invalidations {
   }
 
   /** Every read asks for `latest` when it begins, so no window misses what is invalidated afterwards. */
-  #connect(): BroadcastChannel | undefined {
-    const siteId = this.getSiteId()
-    if (!this.#otherWindows && siteId) {
-      this.#otherWindows = new BroadcastChannel(`invalidated answers of ${siteId}`)
-      this.#otherWindows.onmessage = ({ data }: MessageEvent<Invalidation>) => this.#note(data)
-    }
-    return this.#otherWindows
+  #listen() {
+    if (!this.getSiteId()) return
+    this.#observer ??= this.events.on(
+      qxCoreEventAnswersInvalidated,
+      ({ siteid, ...invalidation }) => {
+        if (siteid === this.getSiteId()) this.#note(invalidation)
+      },
+    )
   }
 }

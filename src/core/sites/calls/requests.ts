@@ -79,6 +79,7 @@ export class SiteRequests {
     this.cache = new ResponseCache(
       () => (site.hasDb() ? site.getDb() : undefined),
       () => site.getId(),
+      qx.$qxEvents,
     )
     this.refusedCharacters = new RefusedCharacters(site, this.cache)
     this.#secrets = new Secrets(qx)

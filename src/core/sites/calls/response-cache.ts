@@ -1,6 +1,7 @@
 import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Condition, DBHandle } from '@/core/database'
+import type { Events } from '@/core/events'
 import type { CallParams } from '../types'
 import { Invalidations } from './invalidations'
 
@@ -50,8 +51,9 @@ export class ResponseCache {
   constructor(
     private readonly getDb: () => DBHandle | undefined,
     getSiteId: () => string | undefined,
+    events: Events,
   ) {
-    this.#invalidations = new Invalidations(getSiteId)
+    this.#invalidations = new Invalidations(events, getSiteId)
   }
 
   /** Resolves with `undefined` when there is no usable entry. Never rejects. */

@@ -205,7 +205,7 @@ test.each([
 })
 
 test('an answer on its way counts as old once another window has invalidated its key', async () => {
-  const otherWindow = bootForTest({ modules: [...core, emulator] })
+  const otherWindow = bootForTest({ modules: [...core, emulator], isSecondWindow: true })
   const sameAccount = await otherWindow.$qxSitesManager.getSite(site.getId())
   const read = () => readGroups(2, { cacheKey: 'groups:2' })
   const deliver = delayAnswer()

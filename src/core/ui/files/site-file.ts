@@ -8,6 +8,7 @@ import { addressOf, useFileStatus, type SiteFileProps } from './file-status'
 export function useSiteFile(props: SiteFileProps) {
   const qx = useServices()
   const { $qxApp: app, $qxFilepool: pool, $qxFS: files, $qxSite: site, $qxUtil: util } = qx
+  const { $qxSitesManager: sites } = qx
   const { siteId, status, read, showDownloading } = useFileStatus(props)
 
   /** The leading arguments of the file pool's methods: site, URL, owner and modification time. */
@@ -37,7 +38,7 @@ export function useSiteFile(props: SiteFileProps) {
     if (!props.file.filename) return
     try {
       if (props.file.toURL) await util.openFile(props.file.toURL())
-      else if (app.isOnline()) await openAddress(await chooseAddress())
+      else if (app.isOnline()) await openAddress(await sites.forCurrentUser(chooseAddress()))
       else await openCopy()
     } catch (error) {
       util.showErrorModalDefault(error, 'qx.core.errordownloading')

@@ -44,7 +44,9 @@ export async function openLink(
   { captureLink, inApp = false, autoLogin = 'check' }: LinkOptions = {},
   link: Element = document.body,
 ): Promise<void> {
+  const user = qx.$qxSite.getId()
   if (captureLink && (await qx.$qxContentLinksHelper.handleLink(address))) return
+  if (qx.$qxSite.getId() !== user) return
   const ownScheme = `${qx.qxCoreConfigConstants.customurlscheme}:`
   if (isLocalFile(address)) {
     await qx.$qxUtil.openFile(address).catch((error) => qx.$qxUtil.showErrorModal(error))

@@ -41,7 +41,8 @@ export function usePlayer() {
 
   async function load() {
     try {
-      await editing.hold(qx.$qxaModLessonSync, { instance: params.lessonid })
+      const item = { instance: params.lessonid }
+      await editing.hold(qx.$qxaModLessonSync, item, { isInPlay: true })
       retake = await Retake.open(qx, params)
       if (retake.isOver) return await editing.leave()
       play.value = retake.play

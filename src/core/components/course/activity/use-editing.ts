@@ -1,9 +1,11 @@
 import { useView } from '@/kernel/navigation/view'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import { qxCoreEventSyncBlocked } from '@/core/background/sync-block'
 import type { Attachment } from '@/core/files/attachments'
 import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
 import type { ActivitySync, SyncItem } from './sync/sync'
 
 export interface EditedForm {
@@ -53,10 +55,27 @@ export function useEditing(form?: EditedForm) {
   /**
    * Keeps synchronisations away from an item until the returned function is called or the screen goes.
    * Read the waiting record only after this: a running synchronisation may still send it.
+   *
+   * A form without changes gives way to another window that has work to send: it may be forgotten. An
+   * attempt `isInPlay` even if its page has no changes.
    */
-  async function hold<Item extends SyncItem, Extra>(sync: ActivitySync<Item, Extra>, item: Item) {
-    const block = [sync.component, sync.idOf(item), crypto.randomUUID(), siteId] as const
-    const release = () => blocks.unblockOperation(...block)
+  async function hold<Item extends SyncItem, Extra>(
+    sync: ActivitySync<Item, Extra>,
+    item: Item,
+    { isInPlay = !form } = {},
+  ) {
+    const id = sync.idOf(item)
+    const block = [sync.component, id, crypto.randomUUID(), siteId] as const
+    const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async (blocked) => {
+      const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
+      if (!isMeant || isInPlay || saving || (await hasChanged())) return
+      release()
+      qx.$qxCronDelegate.catchUpSoon()
+    })
+    const release = () => {
+      observer.off()
+      blocks.unblockOperation(...block)
+    }
     if (!isDestroyed) blocks.blockOperation(...block)
     releases.push(release)
     await sync.waitForSync(sync.idOf(item), siteId)

@@ -23,6 +23,8 @@ interface Entry {
   notification: NotificationRecord
   isTriggered: boolean
   cancelTimer?: () => void
+  /** On screen, or in the system's list. */
+  shown?: Notification
 }
 
 /** Events about one notification, and about all of them. */
@@ -181,7 +183,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
 
   #trigger(entry: Entry) {
     const { notification } = entry
-    this.#show(notification)
+    entry.shown = this.#show(notification)
     entry.isTriggered = true
     this.#store(entry)
     this.#emit('trigger', notification)
@@ -191,7 +193,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     entry.cancelTimer = this.qx.$qxClock.after(interval, () => this.#trigger(entry))
   }
 
-  #show(notification: NotificationRecord) {
+  #show(notification: NotificationRecord): Notification {
     const { title, text, sound } = notification
     const silent = sound === undefined
     // The tag makes it replace an earlier one of the same id; renotify alerts the user all the same.
@@ -203,6 +205,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
       this.#emit('click', notification)
       this.qx.$qxHost.call('focusApp').catch(ignore('focus the window'))
     }
+    return shown
   }
 
   #find(ids: Id | Id[]): Entry[] {
@@ -210,8 +213,9 @@ export class EmulatorLocalNotifications implements NotificationCentre {
   }
 
   #remove(entries: Entry[], event?: OneEvent) {
-    for (const { notification, cancelTimer } of entries) {
+    for (const { notification, cancelTimer, shown } of entries) {
       cancelTimer?.()
+      shown?.close()
       this.#entries.delete(notification.id)
       const database = this.qx.$qxApp.getDB()
       void database

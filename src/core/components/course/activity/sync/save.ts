@@ -83,9 +83,12 @@ export async function sendOrKeep<R extends object, A>(
   return result
 }
 
-/** Resolves with `sent: false` after a failure that lets the work wait. */
+/**
+ * Resolves with `sent: false` after a failure that lets the work wait. So does a refusal when its user has
+ * left: the next synchronisation stores a warning.
+ */
 async function send<R extends object, A>(
-  { files }: SaveContext,
+  { files, qx, siteId }: SaveContext,
   save: Save<R, A>,
   keepNow: () => Promise<void>,
 ): Promise<SaveResult<A>> {
@@ -99,7 +102,8 @@ async function send<R extends object, A>(
     return { sent: true, answer: await save.send(upload, keepNow) }
   } catch (failure) {
     const { error, wserror } = toWriteFailure(failure)
-    return mayWait && !wserror ? { sent: false } : Promise.reject(error)
+    const isRefused = wserror && qx.$qxSitesManager.isCurrentSite(siteId)
+    return mayWait && !isRefused ? { sent: false } : Promise.reject(error)
   }
 }
 

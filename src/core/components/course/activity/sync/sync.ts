@@ -1,4 +1,3 @@
-import { notifyAll } from '@/kernel/listeners'
 import { ignore } from '@/kernel/log'
 import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
@@ -6,7 +5,6 @@ import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/backgroun
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
-import { copy } from '@/core/util/records'
 import { sendOrKeep, type Save, type SaveResult } from './save'
 import { OnceOnlySender, type OnceOnly } from './send-once'
 import { SentVersions } from './sent-versions'
@@ -37,6 +35,15 @@ interface Change<Item, Extra> {
   synced: Synced<Extra>
 }
 
+export const qxCoreEventActivitySynced = 'qx_activity_synced'
+
+declare module '@/core/events' {
+  interface EventMap {
+    /** A run has sent or given up something, in any window. */
+    [qxCoreEventActivitySynced]: Change<SyncItem, object> & { component: string }
+  }
+}
+
 /**
  * Sends what waits on the device for one type of activity. A subclass names its `component` and
  * `moduleName`, and tells what waits and how it is sent; `work` may add `Extra` to the result.
@@ -44,9 +51,6 @@ interface Change<Item, Extra> {
 export abstract class ActivitySync<Item extends SyncItem, Extra = object> extends Synchroniser {
   /** The folder, below the site's, that holds the files of all waiting work and nothing else. */
   protected readonly filesFolder?: string
-  readonly #listeners = new Set<(change: Change<Item, Extra>) => void>()
-  /** Open as long as there are listeners: also the other windows show what this one sends. */
-  #otherWindows?: BroadcastChannel
   #onceOnlySender?: OnceOnlySender
 
   abstract idOf(item: Item): SyncItemId
@@ -115,17 +119,10 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
 
   /** Listens to every run, in any window, that sent or gave up something. Returns a function that stops listening. */
   onSynced(listener: (change: Change<Item, Extra>) => void): () => void {
-    this.#listeners.add(listener)
-    if (!this.#otherWindows) {
-      this.#otherWindows = this.#openChannel()
-      this.#otherWindows.onmessage = ({ data }) => notifyAll(this.#listeners, data)
-    }
-    return () => {
-      this.#listeners.delete(listener)
-      if (this.#listeners.size) return
-      this.#otherWindows?.close()
-      this.#otherWindows = undefined
-    }
+    const observer = this.qx.$qxEvents.on(qxCoreEventActivitySynced, ({ component, ...change }) => {
+      if (component === this.component) listener(change as Change<Item, Extra>)
+    })
+    return () => observer.off()
   }
 
   /**
@@ -221,24 +218,14 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     const onUpdated = async (result: SyncResult) => {
       await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
       const synced = { ...extra, ...result, siteId }
-      notifyAll(this.#listeners, { item, synced })
-      this.#tellOtherWindows({ item, synced })
+      const { component } = this
+      this.qx.$qxEvents.triggerEverywhere(qxCoreEventActivitySynced, { component, item, synced })
       if (isScheduled) this.announce(item, synced)
       else this.announceManual?.(item, synced)
     }
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
-  }
-
-  #tellOtherWindows(change: Change<Item, Extra>) {
-    const channel = this.#otherWindows ?? this.#openChannel()
-    channel.postMessage(copy(change))
-    if (channel !== this.#otherWindows) channel.close()
-  }
-
-  #openChannel(): BroadcastChannel {
-    return new BroadcastChannel(`synced ${this.component}`)
   }
 
   /** Sends the waiting work that this follows. Tells whether some of it still waits. */
