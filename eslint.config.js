@@ -24,6 +24,26 @@ const replacedByTheKit = [
   'Toggle',
 ]
 
+const emptyCatches = [
+  'CatchClause > BlockStatement[body.length=0]',
+  "CallExpression[callee.property.name='catch'] > :function[body.body.length=0]",
+].map((selector) => ({
+  selector,
+  message: "Log a failure that is ignored on purpose: `.catch(ignore('log the view'))`.",
+}))
+
+/** The device's clock may be wrong, and be set at any moment. */
+const unnamedClocks = [
+  "CallExpression[callee.object.name='Date'][callee.property.name='now']",
+  "NewExpression[callee.name='Date'][arguments.length=0]",
+  "CallExpression[callee.name='dayjs'][arguments.length=0]",
+  "ImportSpecifier[imported.name='timestamp']",
+].map((selector) => ({
+  selector,
+  message:
+    "Say whose clock counts: `siteTime` for whatever meets a site's times, `performance.now()` for durations, `deviceTime` for the age of what the device has stored.",
+}))
+
 export default tseslint.config(
   { ignores: ['dist'] },
   tseslint.configs.recommended,
@@ -78,18 +98,12 @@ export default tseslint.config(
   {
     files: ['{src,desktop}/**'],
     ignores: ['**/*.test.ts'],
-    rules: {
-      'no-restricted-syntax': [
-        'error',
-        ...[
-          'CatchClause > BlockStatement[body.length=0]',
-          "CallExpression[callee.property.name='catch'] > :function[body.body.length=0]",
-        ].map((selector) => ({
-          selector,
-          message: "Log a failure that is ignored on purpose: `.catch(ignore('log the view'))`.",
-        })),
-      ],
-    },
+    rules: { 'no-restricted-syntax': ['error', ...emptyCatches] },
+  },
+  {
+    files: ['src/{kernel,core,addons}/**'],
+    ignores: ['**/*.test.ts', '**/{tour,bench,soak,testing}.ts', 'src/core/util/times.ts'],
+    rules: { 'no-restricted-syntax': ['error', ...emptyCatches, ...unnamedClocks] },
   },
   {
     files: ['src/{kernel,core,addons}/**'],

@@ -33,6 +33,8 @@ export interface HostOperations {
    * page encrypts tokens with them.
    */
   secretKey(): string
+  /** Seconds since the machine was started, with those for which it slept. */
+  uptime(): number
 
   stat(path: string): HostEntry
   /** A folder's direct children. */

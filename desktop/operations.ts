@@ -1,3 +1,4 @@
+import { uptime } from 'node:os'
 import { extract } from './files/archive.ts'
 import { setBadge } from './system/badge.ts'
 import type { Operations } from './server/calls.ts'
@@ -34,6 +35,7 @@ export function makeOperations(parts: Parts): Operations {
     focusApp: async () => (await shell()).showMainWindow(),
     setBadge: (count) => setBadge(launch, appId, count),
     secretKey: () => secretKey,
+    uptime: () => uptime(),
 
     stat: (path) => files.stat(path),
     list: (path) => files.list(path),

@@ -35,17 +35,18 @@ async function reminders() {
   return Object.fromEntries(scheduled.map(({ title, at }) => [title, at]))
 }
 
-test('empty windows are skipped, up to six in all, and no event is listed twice', async () => {
+test('windows join on, empty ones are skipped, up to six in all, and no event is listed twice', async () => {
   const windows: Record<number, ReturnType<typeof event>[]> = {
     90: [event(2, 20), event(1, 10)],
     120: [event(2, 20), event(3, 30)],
   }
-  const read = vi.fn(async (days: number) => windows[days] ?? [])
-  let list = emptyList
+  const read = vi.fn(async (days: number, _since: number) => windows[days] ?? [])
+  let list = { ...emptyList, since: 500 }
   do list = await readNextWindow(list, read)
   while (list.canLoadMore)
   expect(list.events.map(({ id }) => id)).toEqual([1, 2, 3])
-  expect(read.mock.calls.flat()).toEqual([0, 30, 60, 90, 120, 150, 180, 210])
+  const days = [0, 30, 60, 90, 120, 150, 180, 210]
+  expect(read.mock.calls).toEqual(days.map((start) => [start, 500]))
 })
 
 test("a window holds the user's, the site's and the own groups' events", async () => {

@@ -2,9 +2,9 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreSecondsDay, qxCoreSecondsMinute } from '@/core/constants'
 import type { Site } from '@/core/sites/site'
+import { siteTime, toDeviceDate } from '@/core/sites/time'
 import { qxToLocaleString } from '@/core/ui/filters'
 import { allPromises } from '@/core/util/promises'
-import { timestamp } from '@/core/util/times'
 import {
   defaultReminder,
   noReminder,
@@ -59,15 +59,19 @@ export class Calendar {
     return this.isDisabledInSite(await this.#site(siteId))
   }
 
-  /** The events of a window that starts some days from now. `refresh` reads the user's groups anew. */
+  /**
+   * The events of a window that starts some days from now, or from `since`. `refresh` reads the user's groups
+   * anew.
+   */
   async getEvents(
     daysToStart = 0,
     daysInterval = qxaCalendarDaysInterval,
     refresh = false,
     siteId?: string,
+    since?: number,
   ): Promise<CalendarEvent[]> {
     const site = await this.#site(siteId)
-    const start = timestamp() + daysToStart * qxCoreSecondsDay
+    const start = (since ?? siteTime(this.qx, site)) + daysToStart * qxCoreSecondsDay
     const end = start + daysInterval * qxCoreSecondsDay
     const courses = await this.qx.$qxCourses.getUserCourses(false, site.getId())
     const courseIds = [...courses.map(({ id }) => id), siteCourseId]
@@ -175,8 +179,8 @@ export class Calendar {
     const { $qxLocalNotifications: notifications } = this.qx
     if (!notifications.isAvailable()) return
     if (!siteId) return Promise.reject()
-    const minutes = await this.#toMinutes(time, siteId)
-    const hasEnded = (event.timestart + event.timeduration) * 1000 <= Date.now()
+    const [minutes, site] = await Promise.all([this.#toMinutes(time, siteId), this.#site(siteId)])
+    const hasEnded = event.timestart + event.timeduration <= siteTime(this.qx, site)
     // One that has been moved into the past may have a reminder for its old time.
     if (minutes === noReminder || hasEnded) {
       return notifications.cancel(event.id, qxaCalendarComponent, siteId)
@@ -185,7 +189,7 @@ export class Calendar {
       id: event.id,
       title: await this.qx.$qxText.formatText(event.name, true, true),
       text: qxToLocaleString(event.timestart),
-      at: new Date((event.timestart - minutes * qxCoreSecondsMinute) * 1000),
+      at: toDeviceDate(this.qx, event.timestart - minutes * qxCoreSecondsMinute, site),
       data: { eventid: event.id, siteid: siteId },
     }
     await notifications.schedule(reminder, qxaCalendarComponent, siteId)

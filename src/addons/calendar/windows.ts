@@ -7,6 +7,8 @@ const maxEmptyWindows = 6
 /** How far the list of events has been read. */
 export interface EventList {
   events: CalendarEvent[]
+  /** The start of the first window, in seconds: the next ones join on to it. */
+  since: number
   daysLoaded: number
   emptyWindows: number
   canLoadMore: boolean
@@ -14,6 +16,7 @@ export interface EventList {
 
 export const emptyList: EventList = {
   events: [],
+  since: 0,
   daysLoaded: 0,
   emptyWindows: 0,
   canLoadMore: false,
@@ -22,18 +25,18 @@ export const emptyList: EventList = {
 /** Extends the list by the next window that has events. An event in two windows is listed once. */
 export async function readNextWindow(
   list: EventList,
-  read: (daysToStart: number) => Promise<CalendarEvent[]>,
+  read: (daysToStart: number, since: number) => Promise<CalendarEvent[]>,
 ): Promise<EventList> {
   let { daysLoaded, emptyWindows } = list
   while (emptyWindows < maxEmptyWindows) {
-    const found = await read(daysLoaded)
+    const found = await read(daysLoaded, list.since)
     daysLoaded += qxaCalendarDaysInterval
     if (found.length) {
       const all = [...list.events, ...found.toSorted((a, b) => a.timestart - b.timestart)]
       const events = [...new Map(all.map((event) => [event.id, event])).values()]
-      return { events, daysLoaded, emptyWindows, canLoadMore: true }
+      return { ...list, events, daysLoaded, emptyWindows, canLoadMore: true }
     }
     emptyWindows++
   }
-  return { events: list.events, daysLoaded, emptyWindows, canLoadMore: false }
+  return { ...list, daysLoaded, emptyWindows, canLoadMore: false }
 }

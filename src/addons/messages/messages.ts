@@ -2,11 +2,11 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { UnreadCount } from '@/core/background/notifications/pushes'
 import type { Site } from '@/core/sites/site'
+import { siteTime } from '@/core/sites/time'
 import type { PreSets } from '@/core/sites/types'
 import { isWindowSeen } from '@/core/ui/attention'
 import { failWrite, refuseWrite } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
-import { timestamp } from '@/core/util/times'
 import {
   qxaMessagesLimitMessages as limit,
   qxaMessagesLimitSearchMessages,
@@ -235,8 +235,9 @@ export class Messages {
   }
 
   async markMessageRead(messageId: number, siteId?: string): Promise<void> {
-    const params = { messageid: messageId, timeread: timestamp() }
-    await (await this.#site(siteId)).write('core_message_mark_message_read', params)
+    const site = await this.#site(siteId)
+    const params = { messageid: messageId, timeread: siteTime(this.qx, site) }
+    await site.write('core_message_mark_message_read', params)
   }
 
   async markAllMessagesRead(userIdFrom: number, siteId?: string): Promise<void> {

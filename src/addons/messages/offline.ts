@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { qxaMessagesOfflineMessagesStore } from './constants'
+import { siteTime } from '@/core/sites/time'
 import type { QueuedMessage } from './records'
 
 export const offlineMessagesStore: StoreSchema = {
@@ -35,9 +36,11 @@ export class MessagesOffline {
     return navigator.locks.request(`queue message ${id}`, async () => {
       const site = await this.qx.$qxSitesManager.getSite(id)
       const queued = await this.getMessages(to, id)
-      // `timecreated` orders the queue and is part of the key, so it increases even if the clock is
-      // set back.
-      const time = Math.max(Date.now(), ...queued.map(({ timecreated }) => timecreated + 1))
+      // `timecreated` orders the queue and is part of the key, so it always increases.
+      const time = Math.max(
+        siteTime(this.qx, site) * 1000,
+        ...queued.map(({ timecreated }) => timecreated + 1),
+      )
       const record: QueuedMessage = {
         ...keyOf(to, message, time),
         useridfrom: site.getUserId(),

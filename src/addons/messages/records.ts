@@ -24,7 +24,7 @@ export interface QueuedMessage {
   useridfrom: number
   smallmessage: string
   textformat: 1
-  /** Milliseconds, by the device's clock. */
+  /** Milliseconds, by the site's clock. */
   timecreated: number
   /** 1: it is sent as soon as the device comes online. */
   deviceoffline: 0 | 1

@@ -15,8 +15,8 @@ export function periodOf({ startdate = 0, enddate }: Course, now: number): Cours
 export function splitByPeriod<C extends Course>(
   texts: Texts,
   courses: C[],
+  now: number,
 ): Record<CoursePeriod, C[]> {
-  const now = Math.floor(Date.now() / 1000)
   const nameOf = ({ fullname }: C) => texts.plain(fullname).toLowerCase()
   const sorted = courses.toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)))
   const groups = Object.groupBy(sorted, (course) => periodOf(course, now))

@@ -2,6 +2,7 @@ import { h } from 'vue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
+import { siteTime } from '@/core/sites/time'
 import { dayjs } from '@/core/util/dates'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
@@ -10,7 +11,7 @@ import { button, openSignedIn, shownText, waitForState } from '@/testing/screens
 import { forgetSites, signIn } from '@/testing/signed-in'
 import EventRow from './ui/EventRow.vue'
 import { periodOf } from './course-periods'
-import { groupByDue, timeFloor, toPage } from './timeline'
+import { groupByDue, toPage } from './timeline'
 
 let qx: Services
 
@@ -41,7 +42,7 @@ test.each([
   [900 * 24, 'later'],
 ])('an event due in %i hours is in the group %s', (hours, group) => {
   const now = dayjs('2024-07-15T12:00')
-  const groups = groupByDue([dueAt(now.add(hours, 'hours').unix())], now)
+  const groups = groupByDue([dueAt(now.add(hours, 'hours').unix())], now.unix())
   expect(groups.map(({ name }) => name)).toEqual(group ? [group] : [])
 })
 
@@ -75,8 +76,8 @@ test('both timelines are there without a connection, though their start has move
   const read = () =>
     Promise.all([overview.getActionEventsByTimesort(), overview.getActionEventsByCourses([2, 3])])
   const online = await read()
-  const floor = timeFloor()
-  await expect.poll(timeFloor).toBeGreaterThan(floor)
+  const time = siteTime(qx)
+  await expect.poll(() => siteTime(qx)).toBeGreaterThan(time)
   await practiceSite.fault({ cut: true })
   expect(await read()).toEqual(online)
 })

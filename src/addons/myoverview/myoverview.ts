@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
+import { siteTime } from '@/core/sites/time'
 import { timeFloor, toPage, type EventPage, type PagesByCourse } from './timeline'
 
 const byTimesortKey = 'myoverview:bytimesort:'
@@ -16,7 +17,7 @@ export class MyOverview {
   /** One page of the events of all courses, in the order in which they are due. */
   async getActionEventsByTimesort(afterEventId = 0, siteId?: string): Promise<EventPage> {
     const site = await this.#site(siteId)
-    const floor = timeFloor()
+    const floor = timeFloor(siteTime(this.qx, site))
     const answer = await site.read(
       'core_calendar_get_action_events_by_timesort',
       { timesortfrom: floor, limitnum: this.eventsLimit, ...after(afterEventId) },
@@ -33,7 +34,7 @@ export class MyOverview {
   /** The first page of each course, by course id. */
   async getActionEventsByCourses(courseIds: number[], siteId?: string): Promise<PagesByCourse> {
     const site = await this.#site(siteId)
-    const floor = timeFloor()
+    const floor = timeFloor(siteTime(this.qx, site))
     const limit = this.eventsLimitPerCourse
     const { groupedbycourse: groups } = await site.read(
       'core_calendar_get_action_events_by_courses',
@@ -55,7 +56,7 @@ export class MyOverview {
     siteId?: string,
   ): Promise<EventPage> {
     const site = await this.#site(siteId)
-    const floor = timeFloor()
+    const floor = timeFloor(siteTime(this.qx, site))
     const limit = this.eventsLimitPerCourse
     const answer = await site.read(
       'core_calendar_get_action_events_by_course',

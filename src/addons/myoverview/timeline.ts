@@ -22,8 +22,8 @@ const periods = [
 ]
 
 /** The time, in seconds, at which the timeline starts. */
-export function timeFloor(): number {
-  return dayjs().subtract(overdueDays, 'days').unix()
+export function timeFloor(now: number): number {
+  return dayjs.unix(now).subtract(overdueDays, 'days').unix()
 }
 
 /** A cached answer may hold events that have since fallen behind the floor; it still offers more. */
@@ -38,9 +38,9 @@ export function appendPage(shown: EventPage | undefined, next: EventPage): Event
   return { ...next, events: [...(shown?.events ?? []), ...next.events] }
 }
 
-/** The groups that have events, by how soon those are due. */
-export function groupByDue(events: ActionEvent[], now = dayjs()) {
-  const bounds = periods.map(({ fromDay }) => now.add(fromDay, 'days').unix())
+/** The groups that have events, by how soon those are due. `now` is in seconds. */
+export function groupByDue(events: ActionEvent[], now: number) {
+  const bounds = periods.map(({ fromDay }) => dayjs.unix(now).add(fromDay, 'days').unix())
   return periods
     .map(({ name, heading }, index) => ({
       name,

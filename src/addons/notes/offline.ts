@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
-import { timestamp } from '@/core/util/times'
+import { deviceTime } from '@/core/util/times'
 import { htmlFormat } from './constants'
 import type { PublishState } from './wire'
 
@@ -38,7 +38,7 @@ export function toOfflineNote(
   publishstate: PublishState,
   content: string,
 ): OfflineNote {
-  const created = timestamp()
+  const created = Math.round(deviceTime() / 1000)
   const note = { userid, courseid, publishstate, content, format: htmlFormat }
   return { ...note, created, lastmodified: created }
 }

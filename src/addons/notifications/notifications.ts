@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import type { UnreadCount } from '@/core/background/notifications/pushes'
 import type { OutputPreferences } from '@/core/components/settings/wire'
 import type { Site } from '@/core/sites/site'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import { qxaNotificationsListLimit, qxaNotificationsPushSimulationComponent } from './constants'
 import { courseIdOf, formatNotification, type SiteNotification } from './format'
 import type { NotificationRecord } from './wire'
@@ -87,7 +87,7 @@ export class Notifications {
 
   async markNotificationRead(notificationId: number, siteId?: string): Promise<unknown> {
     const site = await this.#site(siteId)
-    const params = { messageid: notificationId, timeread: timestamp() }
+    const params = { messageid: notificationId, timeread: siteTime(this.qx, site) }
     return site.write('core_message_mark_message_read', params)
   }
 

@@ -5,6 +5,7 @@ import { qxCoreSettingsNotificationSound } from '@/core/settings'
 import type { Site } from '@/core/sites/site'
 import { limitTo, promiseFails } from '@/core/util/promises'
 import { isTrueOrOne } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
 import { addCounts, BadgeRecords, siteTotal, toWholeNumber } from './badges'
 import { qxaPushNotificationsComponent } from './constants'
 import { getPushPlugin, type Push } from './plugin'
@@ -144,7 +145,7 @@ export class PushNotifications implements UnreadCounters {
     const plain = (text?: string) =>
       texts.formatText(text, true, true).catch(ignore('format a push notification', () => text))
     const [title, text] = await Promise.all([plain(push.title), plain(push.message)])
-    const notification = { id: 1, at: new Date(), title, text, data: { notif, site } }
+    const notification = { id: 1, at: new Date(deviceTime()), title, text, data: { notif, site } }
     await notifications.schedule(notification, qxaPushNotificationsComponent, site ?? '')
   }
 }

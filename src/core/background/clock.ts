@@ -1,3 +1,4 @@
+import { deviceTime } from '@/core/util/times'
 /** Timers pause while the machine sleeps, so long delays are split and checked against the time. */
 const maxTimerDelay = 60000
 
@@ -5,7 +6,7 @@ const maxTimerDelay = 60000
 export class Clock {
   /** Milliseconds since the epoch. */
   now(): number {
-    return Date.now()
+    return deviceTime()
   }
 
   /** The same, as if nobody had set the device's clock since the page was loaded. */

@@ -6,6 +6,7 @@ import { guessExtensionFromUrl } from '@/core/files/mime'
 import type { DownloadedFile } from '@/core/sites/calls/transfers'
 import type { TransferProgress } from '@/core/sites/types'
 import { limitTo, settleAll } from '@/core/util/promises'
+import { deviceTime } from '@/core/util/times'
 import { getFileDownloadId } from './ids'
 import { maxLimitedDuration } from './limits'
 import { isOutdated, type PoolRecords } from './records'
@@ -127,7 +128,7 @@ export class Downloads {
     const entry = {
       fileId,
       url,
-      downloaded: Date.now(),
+      downloaded: deviceTime(),
       // In doubt it is fetched again when it is next needed.
       stale: file.isDoubtful,
       revision,

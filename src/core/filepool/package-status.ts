@@ -10,6 +10,7 @@ import {
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
 import type { DBHandle } from '@/core/database'
+import { deviceTime } from '@/core/util/times'
 import { fixComponentId, getPackageId } from './ids'
 import { qxFilepoolPackagesStore } from './records'
 import type { ComponentId, PackageRecord } from './types'
@@ -73,7 +74,7 @@ export class PackageStatuses {
       previous: stored?.status,
       revision: revision ?? stored?.revision ?? 0,
       timemodified: timemodified ?? stored?.timemodified ?? 0,
-      updated: Date.now(),
+      updated: deviceTime(),
       ...(status === qxCoreDownloading
         ? {
             downloadtime: await this.#siteTime(siteId),
@@ -245,7 +246,7 @@ export class PackageStatuses {
     const id = getPackageId(component, componentId)
     const record = await db.change<PackageRecord>(qxFilepoolPackagesStore, id, (record) => ({
       ...change(record),
-      updated: Date.now(),
+      updated: deviceTime(),
     }))
     this.#announce(siteId, record)
     return record

@@ -14,6 +14,7 @@ import { TransferError } from '@/core/files/errors'
 import type { Site } from '@/core/sites/site'
 import type { TransferProgress } from '@/core/sites/types'
 import { limitTo } from '@/core/util/promises'
+import { deviceTime } from '@/core/util/times'
 import type { Downloads } from './downloads'
 import {
   QueueItems,
@@ -83,7 +84,7 @@ export class DownloadQueue {
     report?: (progress: TransferProgress) => void,
   ): Promise<void> {
     // Files that are queued together keep their order.
-    const added = (this.#latestAdded = Math.max(Date.now(), this.#latestAdded + 1))
+    const added = (this.#latestAdded = Math.max(deviceTime(), this.#latestAdded + 1))
     const site = await this.qx.$qxSitesManager.getSite(wanted.siteId)
     if (!this.qx.$qxFS.isAvailable() || !site.canDownloadFiles()) return Promise.reject()
     const { waiter, isNew } = await this.#serially(async () => {

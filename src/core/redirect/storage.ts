@@ -1,6 +1,7 @@
 import { ignore, type Logger } from '@/kernel/log'
 import type { Params } from '@/kernel/navigation/states'
 import { withoutPasswords } from '@/kernel/passwords'
+import { deviceTime } from '@/core/util/times'
 
 const keys = {
   siteid: 'qxCoreRedirectSiteId',
@@ -27,7 +28,7 @@ export function storeRedirect(siteId: string, state: string, params: Params | ''
     localStorage.setItem(keys.siteid, siteId)
     localStorage.setItem(keys.state, state)
     localStorage.setItem(keys.params, JSON.stringify(params, dropPasswords))
-    localStorage.setItem(keys.timemodified, String(Date.now()))
+    localStorage.setItem(keys.timemodified, String(deviceTime()))
   } catch (error) {
     ignore('store the redirect')(error)
   }

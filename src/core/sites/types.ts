@@ -51,6 +51,11 @@ export interface PreSets extends AnswerOptions {
   cacheKey?: string
   /** Answer from the cache while it is fresh. On for `read`. */
   getFromCache?: Switch
+  /**
+   * Whether an answer keeps the user from something that may open at any moment. From the cache, such an
+   * answer is taken only without a connection.
+   */
+  shutsOut?(answer: never): boolean
   /** Cache the answer. On for `read`. */
   saveToCache?: Switch
   /** Answer from the cache, however old, when the call fails. On for `read`. */

@@ -52,8 +52,8 @@ test('lengths of time are worded or counted', () => {
     '00:01:05',
     '10:00:05',
   ])
-  expect(filters.qxTimeAgo(seconds(2026, 11, 26, 12, 0))).toBe('3 hours ago')
-  expect(filters.qxTimeAgo(seconds(2026, 11, 26, 15, 2))).toBe('a few seconds ago')
+  expect(filters.qxTimeAgo(qx, seconds(2026, 11, 26, 12, 0))).toBe('3 hours ago')
+  expect(filters.qxTimeAgo(qx, seconds(2026, 11, 26, 15, 2))).toBe('a few seconds ago')
 })
 
 test('what a screen shows of a length of time follows the language', async () => {

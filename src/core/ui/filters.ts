@@ -1,5 +1,6 @@
 import type { Services } from '@/kernel/services'
 import { useServices } from '@/kernel/vue'
+import { siteTime } from '@/core/sites/time'
 import { dayjs } from '@/core/util/dates'
 
 export type DateFormat =
@@ -36,16 +37,16 @@ export function qxSecondsToHMS(seconds: number): string {
 /** For list rows: today the time of day, in the last week the weekday, before that the date. */
 export function qxDateDayOrTime(qx: Services, seconds: number): string {
   const time = dayjs.unix(seconds)
-  const today = dayjs().startOf('day')
+  const today = dayjs.unix(siteTime(qx)).startOf('day')
   if (time.isSame(today, 'day')) return qxFormatDate(qx, time.valueOf(), 'dftimedate')
   const isLastWeek = time.isBefore(today) && !time.isBefore(today.subtract(6, 'days'))
   return isLastWeek ? qxFormatDate(qx, time.valueOf(), 'dflastweekdate') : time.format('L')
 }
 
 /** The time since a timestamp in seconds, such as "2 days ago". */
-export function qxTimeAgo(seconds: number): string {
-  // The clock of the site may be ahead.
-  return dayjs.unix(Math.min(seconds, Date.now() / 1000)).fromNow()
+export function qxTimeAgo(qx: Services, seconds: number): string {
+  const now = siteTime(qx)
+  return dayjs.unix(Math.min(seconds, now)).from(dayjs.unix(now))
 }
 
 export function qxBytesToSize(qx: Services, bytes: number): string {
@@ -96,7 +97,7 @@ export function useFilters() {
     qxPlain: (html?: string | number | null) => qx.$qxText.plain(html),
     qxListed: (texts: (string | number)[]) => qxListed(qx, texts),
     qxSecondsToHMS,
-    qxTimeAgo: reactiveToLanguage(qxTimeAgo),
+    qxTimeAgo: reactiveToLanguage((seconds: number) => qxTimeAgo(qx, seconds)),
     qxToLocaleString: reactiveToLanguage(qxToLocaleString),
   }
 }

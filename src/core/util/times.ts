@@ -6,7 +6,16 @@ import {
 } from '@/core/constants'
 import { dayjs } from './dates'
 
-/** The current Unix time in seconds. */
+/**
+ * Milliseconds by the device's clock, which may be wrong, and be set at any moment: for the age and order of
+ * what the device itself has stored. The times of a site are compared with `siteTime`, and durations are
+ * measured by `performance.now()`.
+ */
+export function deviceTime(): number {
+  return Date.now()
+}
+
+/** The same in seconds. */
 export function timestamp(): number {
   return Math.round(Date.now() / 1000)
 }

@@ -41,7 +41,7 @@ export class Navigation {
   readonly backActions = new BackActions()
 
   /** Keeps visit ids unique across reloads, which the history outlives. */
-  readonly #idPrefix = Date.now().toString(36)
+  readonly #idPrefix = Math.random().toString(36).slice(2)
   readonly #guards: Guard[] = []
   readonly #listeners: Record<NavigationEvent, Set<(target: Target) => void>> = {
     start: new Set(),

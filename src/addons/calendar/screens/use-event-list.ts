@@ -2,6 +2,7 @@ import { computed, shallowRef, watch } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Course } from '@/core/components/courses/wire'
+import { siteTime } from '@/core/sites/time'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { qxaCalendarDaysInterval, qxaCalendarDefaultNotifTimeChangedEvent } from '../constants'
@@ -11,17 +12,20 @@ const failure = 'qxa.calendar.errorloadevents'
 
 /** The coming events, read a window at a time. Whatever is listed gets its reminder scheduled. */
 export function useEventList() {
-  const { $qxaCalendar: calendar, $qxCourses: courseService, $qxUtil: util } = useServices()
+  const qx = useServices()
+  const { $qxaCalendar: calendar, $qxCourses: courseService, $qxUtil: util } = qx
   const courses = shallowRef<Course[]>()
   let isRefresh = false
 
   const readOn = (from: EventList, refresh: boolean) =>
-    readNextWindow(from, (days) => calendar.getEvents(days, qxaCalendarDaysInterval, refresh))
+    readNextWindow(from, (days, since) =>
+      calendar.getEvents(days, qxaCalendarDaysInterval, refresh, undefined, since),
+    )
 
   const { data: list, ...screen } = useScreenData(
     async () => {
       courses.value = await courseService.getUserCourses()
-      return readOn(emptyList, isRefresh)
+      return readOn({ ...emptyList, since: siteTime(qx) }, isRefresh)
     },
     {
       invalidate: () => {

@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { siteTime } from '@/core/sites/time'
 import { typedToHtml } from '@/core/text/markup'
 import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
 import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
@@ -82,7 +83,13 @@ export class Conversation {
   async sendMessage(typed: string): Promise<boolean> {
     const text = typedToHtml(typed)
     const key = `written ${++this.#written}`
-    const row = { key, text, smallmessage: text, timecreated: Date.now(), isOwn: true }
+    const row = {
+      key,
+      text,
+      smallmessage: text,
+      timecreated: siteTime(this.qx) * 1000,
+      isOwn: true,
+    }
     this.unreadFrom.value = undefined
     this.rows.value = [...this.rows.value, { ...row, pending: true }]
     this.#latest.cancel()

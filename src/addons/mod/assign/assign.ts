@@ -31,6 +31,7 @@ interface StatusReading extends Reading {
 export class Assign extends ActivityService<Assignment> {
   readonly component = qxaModAssignComponent
   protected override readonly needs = ['mod_assign_get_assignments', 'mod_assign_get_submissions']
+  protected override readonly times = ['allowsubmissionsfromdate', 'duedate', 'cutoffdate']
 
   isPrefetchEnabled(siteId?: string): Promise<boolean> {
     return this.offers([...this.needs, statusFunction], siteId)
@@ -97,6 +98,7 @@ export class Assign extends ActivityService<Assignment> {
     const preSets = {
       getCacheUsingCacheKey: true,
       membersExpected: ['lastattempt', 'gradingsummary', 'warnings'],
+      shutsOut: ({ lastattempt }: SubmissionStatus) => lastattempt?.canedit === false,
     }
     return this.read(statusFunction, { assignid, userid }, key, how, preSets)
   }

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { qxCoreSecondsMinute } from '@/core/constants'
 import { formatDuration } from '@/core/util/times'
 import {
   qxaModAssignGradingStatusGraded,
@@ -100,6 +101,11 @@ export function blindName({ $qxLang: language }: Services, blindId?: number): st
   return `${language.instant('qxa.mod_assign.hiddenuser').trimEnd()} ${blindId ?? ''}`
 }
 
+/** Down to a minute: the rest of the last one is not nothing. */
+export function describeSpan(seconds: number, precision = 3): string {
+  return formatDuration(Math.max(seconds, qxCoreSecondsMinute), precision)
+}
+
 export interface TimeRemaining {
   /** A language key that takes the duration; without one the duration stands alone. */
   key?: string
@@ -114,11 +120,11 @@ export function timeRemaining(
 ): TimeRemaining | undefined {
   if (!(assign.duedate > 0)) return undefined
   const deadline = lastattempt?.extensionduedate || assign.duedate
-  if (deadline > now) return { duration: formatDuration(deadline - now, 3) }
+  if (deadline > now) return { duration: describeSpan(deadline - now) }
   const submission = getSubmissionObjectFromAttempt(assign, lastattempt)
   if (submission && isSubmitted(submission)) {
     const delay = submission.timemodified - deadline
-    const duration = formatDuration(Math.abs(delay), 2)
+    const duration = describeSpan(Math.abs(delay), 2)
     return delay > 0
       ? { key: 'qxa.mod_assign.submittedlate', duration, class: 'latesubmission' }
       : { key: 'qxa.mod_assign.submittedearly', duration, class: 'earlysubmission' }
@@ -126,7 +132,7 @@ export function timeRemaining(
   return lastattempt?.submissionsenabled || gradingsummary?.submissionsenabled
     ? {
         key: 'qxa.mod_assign.overdue',
-        duration: formatDuration(now - deadline, 3),
+        duration: describeSpan(now - deadline),
         class: 'overdue',
       }
     : { key: 'qxa.mod_assign.duedatereached' }

@@ -15,6 +15,7 @@ export class Chat extends ActivityService<ChatRecord> {
     'mod_chat_send_chat_message',
     'mod_chat_get_chat_latest_messages',
   ]
+  protected override readonly times = ['chattime']
 
   getChat(courseId: number, moduleId: number): Promise<ChatRecord> {
     return this.find(courseId, 'coursemodule', moduleId)

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
@@ -206,6 +206,25 @@ test('a closed choice shows what the user chose, and one that opens later a prev
   expect(await practiceSite.requests('mod_choice_get_choice_results')).toHaveLength(1)
   const module = await app.findModule(modules.upcoming)
   expect(await app.qx.$qxCoursePrefetchDelegate.getModuleStatus(module, 2)).toBe('notdownloadable')
+})
+
+test('a choice opens on the screen of whoever waits for it, also on a device whose clock is ahead', async () => {
+  const day = 86_400
+  const url = app.qx.$qxSite.getURL() ?? ''
+  const timeopen = Math.floor(Date.now() / 1000) - day
+  // Some sites send times as text.
+  const times = { timeopen: String(timeopen), timeclose: '0' } as object
+  await practiceSite.change({ choices: { 1: { settings: times } } })
+  app.qx.$qxWS.noteSiteTime(url, timeopen - day)
+  // The next start would remember how wrong the clock was.
+  onTestFinished(() => localStorage.clear())
+  await app.openActivity(modules.laboratory)
+  await expect.element(shownText(/^This is just a preview/)).toBeVisible()
+  await expect.element(option('Friday')).toBeDisabled()
+
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + day * 1000)
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(option('Friday')).toBeEnabled()
 })
 
 test('a downloaded choice is read offline, and outdated without the update check', async () => {

@@ -19,6 +19,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     'mod_choice_get_choices_by_courses',
     'mod_choice_submit_choice_response',
   ]
+  protected override readonly times = ['timeopen', 'timeclose']
 
   isDeleteResponsesEnabled(): boolean {
     return this.qx.$qxSite.wsAvailable('mod_choice_delete_choice_responses')

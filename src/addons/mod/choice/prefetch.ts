@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Place } from '@/core/components/course/types'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import { qxaModChoiceComponent } from './choice'
 import { phaseOf } from './rules'
 
@@ -15,7 +15,7 @@ export class ChoicePrefetch extends ActivityPrefetch {
   }
 
   override async isDownloadable(at: Place): Promise<boolean> {
-    return phaseOf(await this.#getChoice(at), timestamp()) !== 'upcoming'
+    return phaseOf(await this.#getChoice(at), siteTime(this.qx, at.site)) !== 'upcoming'
   }
 
   async getFiles(at: Place) {

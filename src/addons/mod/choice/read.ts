@@ -1,12 +1,12 @@
 import type { Services } from '@/kernel/services'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import { applyResponse, canStudentSeeResults, phaseOf } from './rules'
 import type { ChoiceRecord } from './wire'
 
 /** What a choice's screen shows. The options include a waiting response; the results never do. */
 export async function readChoice(qx: Services, choice: ChoiceRecord, userid: number) {
   const { $qxaModChoice: choices, $qxaModChoiceOffline: offline } = qx
-  const phase = phaseOf(choice, timestamp())
+  const phase = phaseOf(choice, siteTime(qx))
   const [siteOptions, results, waiting] = await Promise.all([
     choices.getOptions(choice.id),
     phase === 'upcoming' ? undefined : choices.getResults(choice.id),

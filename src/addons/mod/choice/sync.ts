@@ -5,6 +5,7 @@ import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { lookUp, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
 import { qxaModChoiceComponent } from './choice'
 import type { WaitingResponse } from './offline'
 import { showsResponse } from './rules'
@@ -81,7 +82,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     const siteId = this.qx.$qxSite.getId()
     const place = { choiceid: item.instance, userid: item.userid }
     const courseid = item.courseid
-    const record = { ...place, ...response, basedOn, courseid, timecreated: Date.now() }
+    const record = { ...place, ...response, basedOn, courseid, timecreated: deviceTime() }
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,
       replaces: place,

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { confirmStatus } from '@/core/util/failures'
 import { qxaModDataComponent, qxaModDataPerPage } from './constants'
-import type { ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
+import type { AccessInformation, ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
 
 const keyOf = (dataId: number, rest = '') => `${qxaModDataComponent}:${dataId}${rest}`
 
@@ -33,6 +33,7 @@ export class Data extends ActivityService<DatabaseRecord> {
     'mod_data_get_databases_by_courses',
     'mod_data_get_data_access_information',
   ]
+  protected override readonly times = ['timeavailablefrom', 'timeavailableto']
 
   getDatabase(courseId: number, cmId: number, how?: Reading) {
     return this.find(courseId, 'coursemodule', cmId, how)
@@ -45,7 +46,10 @@ export class Data extends ActivityService<DatabaseRecord> {
   getDatabaseAccessInformation(dataId: number, groupid?: number, how?: Reading) {
     const params = { databaseid: dataId, ...(groupid !== undefined && { groupid }) }
     const key = keyOf(dataId, `:access:${groupid ?? 0}`)
-    const preSets = { membersExpected: ['timeavailable'] }
+    const preSets = {
+      membersExpected: ['timeavailable'],
+      shutsOut: ({ timeavailable }: AccessInformation) => !timeavailable,
+    }
     return this.read('mod_data_get_data_access_information', params, key, how, preSets)
   }
 

@@ -3,6 +3,7 @@ import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Place } from '@/core/components/course/types'
 import { getTimemodifiedFromFileList } from '@/core/filepool/ids'
+import { siteTime } from '@/core/sites/time'
 import { closedBy } from './availability'
 import { qxaModDataComponent } from './constants'
 import type { DatabaseRecord, EntryRecord } from './wire'
@@ -19,7 +20,7 @@ export class DataPrefetch extends ActivityPrefetch {
   override async isDownloadable(at: Place): Promise<boolean> {
     const database = await this.#getDatabase(at, 'any-age')
     const { timeavailable } = await this.#getAccess(at, database)
-    const { opens, closed } = closedBy(database)
+    const { opens, closed } = closedBy(database, siteTime(this.qx, at.site))
     return timeavailable || !(opens || closed)
   }
 

@@ -18,6 +18,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     'mod_feedback_get_feedbacks_by_courses',
     'mod_feedback_get_feedback_access_information',
   ]
+  protected override readonly times = ['timeopen', 'timeclose']
 
   getFeedback(courseId: number, moduleId: number, how?: Reading): Promise<FeedbackRecord> {
     return this.find(courseId, 'coursemodule', moduleId, how)
@@ -29,7 +30,11 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   getFeedbackAccessInformation(id: number, how?: Reading) {
     const method = 'mod_feedback_get_feedback_access_information'
-    return this.#read(method, ['isopen'], id, 'access', how)
+    const preSets = {
+      membersExpected: ['isopen'],
+      shutsOut: ({ isopen }: Answer<typeof method>) => !isopen,
+    }
+    return this.read(method, { feedbackid: id }, keyOf(id, 'access'), how, preSets)
   }
 
   async getResumePage(id: number, how?: Reading): Promise<number> {

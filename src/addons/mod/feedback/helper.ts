@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Shown } from '@/core/components/course/activity/sync/save'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import type { WaitingPage } from './sync/offline'
 import {
   buildPage,
@@ -54,7 +54,7 @@ export class FeedbackHelper {
     const { feedbackid, page, responses } = answers
     const siteId = site.getId()
     const finished = !goPrevious && !formHasErrors
-    const record = { ...answers, finished, timemodified: timestamp() }
+    const record = { ...answers, finished, timemodified: siteTime(this.qx) }
     const stay = { jumpto: page, completed: false }
 
     const waiting = await sync.listFinishedPagesFrom(feedbackid, page, siteId)

@@ -39,7 +39,8 @@ export interface ItemForm extends AnsweredItem {
 
 export interface FormTexts {
   notSelected: string
-  formatTime(milliseconds: number): string
+  /** By default the time at the site. */
+  formatTime(milliseconds?: number): string
 }
 
 /** Undefined for an item that is not shown. Only a preview shows page breaks. */
@@ -83,7 +84,7 @@ function describeInfo(item: AnsweredItem, mode: number | undefined, { formatTime
   }
   if (mode !== MODE_RESPONSETIME) return undefined
   // A page stored on the device holds the placeholder, which is no time.
-  const time = Number(item.rawValue) * 1000 || Date.now()
+  const time = Number(item.rawValue) * 1000 || undefined
   return { template: 'label', presentation: formatTime(time), value: currentTimestamp }
 }
 

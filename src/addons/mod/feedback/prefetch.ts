@@ -4,8 +4,8 @@ import type { Reading } from '@/core/components/course/activity/service'
 import { versionOfFiles } from '@/core/components/course/prefetch/handler'
 import type { Place } from '@/core/components/course/types'
 import { accountIdOf } from '@/core/sites/fresh-view'
+import { siteTime } from '@/core/sites/time'
 import { toWriteFailure } from '@/core/util/failures'
-import { timestamp } from '@/core/util/times'
 import { qxaModFeedbackComponent } from './constants'
 
 export class FeedbackPrefetch extends ActivityPrefetch {
@@ -39,7 +39,7 @@ export class FeedbackPrefetch extends ActivityPrefetch {
 
   override async isDownloadable(at: Place): Promise<boolean> {
     const { id, timeopen, timeclose } = await this.#getFeedback(at, 'any-age')
-    const now = timestamp()
+    const now = siteTime(this.qx, at.site)
     if ((timeopen && timeopen > now) || (timeclose && timeclose < now)) return false
     return (await this.service.getFeedbackAccessInformation(id, { siteId: at.site.getId() })).isopen
   }

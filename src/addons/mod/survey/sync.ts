@@ -1,6 +1,7 @@
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { deviceTime } from '@/core/util/times'
 import type { WaitingAnswers } from './offline'
 import { qxaModSurveyComponent } from './survey'
 import type { SurveyAnswer } from './wire'
@@ -34,7 +35,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
       courseid,
       userid,
       answers,
-      timecreated: Date.now(),
+      timecreated: deviceTime(),
     }
     const { sent } = await this.sendOrKeep(item, {
       store: this.#store,

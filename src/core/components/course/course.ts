@@ -6,7 +6,7 @@ import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { isFalseOrZero } from '@/core/util/records'
 import { hasContents, toKnownType } from './module-types'
-import { getSectionsModules } from './sections'
+import { getSectionsModules, hasClosedPart } from './sections'
 import type { CompletionStatuses, CourseModule, CourseSection } from './types'
 import type { BasicInfoAnswer, CompletionStatus, ModuleBasicInfo } from './wire'
 
@@ -53,6 +53,7 @@ export class Course {
         cacheKey: cacheKeys.sections(courseId),
         getCacheUsingCacheKey: true,
         typeExpected: 'array',
+        shutsOut: hasClosedPart,
       },
     )
     const dropsLast = courseId === site.getSiteHomeId() && !this.hasSiteHomeSection(site)

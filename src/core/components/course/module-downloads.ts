@@ -11,9 +11,9 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged, type Observer } from '@/core/events'
-import { qxLabelled } from '@/core/ui/filters'
+import { siteTime } from '@/core/sites/time'
+import { qxLabelled, qxTimeAgo } from '@/core/ui/filters'
 import { dayjs } from '@/core/util/dates'
-import { timestamp } from '@/core/util/times'
 import type { CourseModule } from './types'
 
 /** Times are in seconds, and 0 when unknown. */
@@ -89,9 +89,9 @@ export class ModuleDownloads {
       size,
       sizeReadable: this.qx.$qxText.bytesToSize(size, 2),
       timemodified,
-      timemodifiedReadable: describeTime(timemodified),
+      timemodifiedReadable: describeTime(this.qx, timemodified),
       downloadtime,
-      downloadtimeReadable: describeTime(downloadtime),
+      downloadtimeReadable: describeTime(this.qx, downloadtime),
       status,
       statusIcon: (status && statusIcons[status]) ?? '',
     }
@@ -177,9 +177,8 @@ export class ModuleDownloads {
 }
 
 /** How long ago within the last week, else the date. */
-function describeTime(seconds: number): string {
+function describeTime(qx: Services, seconds: number): string {
   if (seconds <= 0) return ''
-  // Timestamps are rounded, so one of just now may lie ahead.
-  const time = dayjs(Math.min(seconds * 1000, Date.now()))
-  return timestamp() - seconds < 7 * qxCoreSecondsDay ? time.fromNow() : time.format('L')
+  const isRecent = siteTime(qx) - seconds < 7 * qxCoreSecondsDay
+  return isRecent ? qxTimeAgo(qx, seconds) : dayjs.unix(seconds).format('L')
 }

@@ -17,6 +17,11 @@ export function getSectionsModules(sections: CourseSection[] = []): CourseModule
   return sections.flatMap(({ modules }) => modules ?? [])
 }
 
+/** Whether a restriction keeps the user out of a section or a module. */
+export function hasClosedPart(sections: CourseSection[]): boolean {
+  return [...sections, ...getSectionsModules(sections)].some((part) => part.uservisible === false)
+}
+
 export function isOnCoursePage(module: CourseModule): boolean {
   return module.visibleoncoursepage !== 0
 }

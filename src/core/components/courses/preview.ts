@@ -65,11 +65,11 @@ export class CoursePreview {
   /** A site may take a while to list a new enrolment. Gives up silently. */
   async waitForEnrolment(isCancelled: () => boolean): Promise<void> {
     const { $qxCourses: courses } = this.qx
-    const start = Date.now()
+    const start = performance.now()
     for (;;) {
       await courses.invalidateUserCourses().catch(ignore('invalidate the course list'))
       if (await promiseWorks(courses.getUserCourse(this.listed.id))) return
-      if (isCancelled() || Date.now() - start > maxWait) return
+      if (isCancelled() || performance.now() - start > maxWait) return
       await new Promise((resolve) => setTimeout(resolve, checkInterval))
     }
   }

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { siteTime } from '@/core/sites/time'
 import { copy } from '@/core/util/records'
 import { isNewItem, noItem, type ReceivedItem, type TimeUnit } from './notifications/new-items'
 
@@ -51,7 +52,8 @@ export class EmulatorHelper {
       // Read first: the fetch overwrites the record.
       const last = await this.getLastReceivedNotification(component, site)
       const [newest] = await fetchFn(site)
-      if (!last || !newest || !isNewItem(newest, last, clock.now(), timeUnit)) return
+      const now = siteTime(this.qx, await this.qx.$qxSitesManager.getSite(site)) * 1000
+      if (!last || !newest || !isNewItem(newest, last, now, timeUnit)) return
       const { title, text } = await getDataFn(newest)
       const data = { notif: newest, site }
       notifications

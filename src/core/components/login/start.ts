@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Redirect } from '@/core/redirect/storage'
 import { promiseWorks } from '@/core/util/promises'
+import { deviceTime } from '@/core/util/times'
 
 /** Milliseconds for which a redirect stored before a reload stays valid. */
 const redirectTime = 20000
@@ -37,7 +38,7 @@ async function followStoredRedirect({ $qxApp: app, $qxLoginHelper: login }: Serv
   if (!siteid) return false
   app.storeRedirect('', '', '')
   return (
-    isPending(redirect, Date.now()) &&
+    isPending(redirect, deviceTime()) &&
     promiseWorks(login.openInAccount(siteid, state ?? '', params || {}))
   )
 }

@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 import type { DBHandle, StoreChange } from '@/core/database'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import {
   compareAllAnswers,
   convertAnswersArrayToObject,
@@ -62,7 +62,7 @@ export class Questions {
     siteId?: string,
   ): Promise<void> {
     const attempt = { component, componentId, attemptid: attemptId, userid: userId }
-    const timemodified = timemod || timestamp()
+    const timemodified = timemod || siteTime(this.qx, await this.qx.$qxSitesManager.getSite(siteId))
     const records = Object.entries(answers).map(([name, value]): StoredAnswer => {
       return { ...attempt, questionslot: getQuestionSlotFromName(name), name, value, timemodified }
     })

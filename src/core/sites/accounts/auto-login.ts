@@ -1,9 +1,9 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { timestamp } from '@/core/util/times'
 import { toBrowserURL } from '@/core/util/urls'
 import { qxCoreSecondsMinute } from '@/core/constants'
 import type { Site } from '../site'
+import { siteTime } from '../time'
 
 const keyFunction = 'tool_mobile_get_autologin_key'
 
@@ -67,8 +67,7 @@ export class AutoLogin {
 
   async #signedInAddress(url: string, isSessionLost: boolean): Promise<string | undefined> {
     const privatetoken = this.site.getPrivateToken()
-    // A key from the future is old: the clock has been put right since.
-    const isRecent = Math.abs(timestamp() - this.#lastKey) < secondsBetweenKeys
+    const isRecent = siteTime(this.qx, this.site) - this.#lastKey < secondsBetweenKeys
     const hasSession = !isSessionLost && this.#session === this.qx.$qxUtil.browserSession
     const hasKeyAlready = isRecent && hasSession
     if (!privatetoken || hasKeyAlready || !this.site.wsAvailable(keyFunction)) return undefined
@@ -76,7 +75,7 @@ export class AutoLogin {
     try {
       const { autologinurl, key } = await this.site.write(keyFunction, { privatetoken })
       if (!autologinurl || !key) return undefined
-      this.#lastKey = timestamp()
+      this.#lastKey = siteTime(this.qx, this.site)
       const userId = encodeURIComponent(this.site.getUserId())
       const target = encodeURIComponent(url)
       return `${autologinurl}?userid=${userId}&key=${encodeURIComponent(key)}&urltogo=${target}`

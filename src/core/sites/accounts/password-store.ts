@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { deviceTime } from '@/core/util/times'
 import { Secrets, type Secret } from './secrets'
 
 interface PasswordRecord {
@@ -37,7 +38,7 @@ export class PasswordStore {
     const record: PasswordRecord = {
       id,
       password: await this.#secrets.protect(password),
-      timemodified: Date.now(),
+      timemodified: deviceTime(),
     }
     await database.insert(this.storeName, record)
   }

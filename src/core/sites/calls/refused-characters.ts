@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { stripUnicodeData } from '@/core/text/characters'
+import { deviceTime } from '@/core/util/times'
 import type { Site } from '../site'
 import { tick } from './logical-clock'
 import type { ResponseCache } from './response-cache'
@@ -31,7 +32,7 @@ export class RefusedCharacters {
 
   async note(): Promise<void> {
     this.#isRefusing = Promise.resolve(true)
-    const entry = { id: cacheId, data: Date.now(), expirationtime: 0 }
+    const entry = { id: cacheId, data: deviceTime(), expirationtime: 0 }
     const saving = this.cache.save(entry, { asked: tick(), isUnique: false })
     await saving.catch(ignore('note that the site refuses emoji'))
   }
@@ -43,6 +44,6 @@ export class RefusedCharacters {
 
   async #read(): Promise<boolean> {
     const { data: time } = (await this.cache.find(cacheId, { anyAge: true })) ?? {}
-    return typeof time === 'number' && Math.abs(Date.now() - time) < lifetime
+    return typeof time === 'number' && Math.abs(deviceTime() - time) < lifetime
   }
 }

@@ -18,6 +18,7 @@ import {
 } from '@/core/events'
 import { isRefusal, notOffered } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
+import { deviceTime } from '@/core/util/times'
 import { isExpected, isFlatRecord } from './answers'
 import { RefusedCharacters } from './refused-characters'
 import { tick } from './logical-clock'
@@ -91,13 +92,16 @@ export class SiteRequests {
     const plainId = getCacheId(method, { ...data, ...textSettings(preSets) })
     const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
     if (preSets.getFromCache ?? true) {
+      const anyAge = !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL())
       const cached = await this.#findUsable(id, preSets, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
-        anyAge: !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL()),
+        anyAge,
         lifetime: this.#cacheLifetime,
         since: preSets.omitExpires ? undefined : preSets.since,
       })
-      if (cached) return cached.data as T
+      const mayServe = ({ data }: { data: unknown }) =>
+        anyAge || !!preSets.since || !preSets.shutsOut?.(data as never)
+      if (cached && mayServe(cached)) return cached.data as T
     }
     const answer = this.#ask<T>(name, data, preSets, id)
     return (preSets.emergencyCache ?? true) ? this.#unlessSilent(answer, id, preSets) : answer
@@ -238,7 +242,7 @@ export class SiteRequests {
     { cacheKey, uniqueCacheKey, since }: PreSets,
     asked: number,
   ): Promise<void> {
-    const expirationtime = Date.now() + this.#cacheLifetime
+    const expirationtime = deviceTime() + this.#cacheLifetime
     const entry = { id, data, expirationtime, ...(cacheKey && { key: cacheKey }) }
     const saving = this.cache.save(entry, { asked, isUnique: !!uniqueCacheKey })
     return saving.catch((failure) => {

@@ -2,6 +2,7 @@ import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Condition, DBHandle } from '@/core/database'
 import type { Events } from '@/core/events'
+import { deviceTime } from '@/core/util/times'
 import type { CallParams } from '../types'
 import { Invalidations } from './invalidations'
 
@@ -63,7 +64,7 @@ export class ResponseCache {
   ): Promise<{ data: unknown } | undefined> {
     const entry = await this.#lookUp(id, key).catch(ignore('read the response cache'))
     if (entry?.data === undefined || this.#askedAt(entry.id) < since) return undefined
-    const left = entry.expirationtime - Date.now()
+    const left = entry.expirationtime - deviceTime()
     // More than a lifetime is left when the clock has been set back since.
     return anyAge || (left >= 0 && left <= lifetime) ? entry : undefined
   }

@@ -373,3 +373,19 @@ test('calls a function under the name that the site offers, and none that it lac
   await expect(site.write(groupsOf)).rejects.toBe(missing)
   expect(await requestCount()).toBe(0)
 })
+
+test('an answer that shuts the user out is asked for again, and serves without a connection', async () => {
+  const shutsOut = ({ groups }: { groups: { name: string }[] }) => groups[0].name === 'Closed'
+  await renameGroup('Closed')
+  const closed = await readGroups(2, { shutsOut })
+  expect(await readGroups(2, { shutsOut })).toEqual(closed)
+  expect(await requestCount()).toBe(2)
+  await practice.fault({ on: groupsOf, status: 500, times: 1 })
+  expect(await readGroups(2, { shutsOut })).toEqual(closed)
+  await renameGroup('Open')
+  const open = await readGroups(2, { shutsOut })
+  expect(open).not.toEqual(closed)
+  goOffline()
+  expect(await readGroups(2, { shutsOut })).toEqual(open)
+  expect(await requestCount()).toBe(4)
+})

@@ -4,7 +4,6 @@ import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
 import { notVerdict, siteVerdict } from '@/core/util/failures'
 import { param } from '@/core/util/form'
-import { timestamp } from '@/core/util/times'
 import {
   describeFailure,
   explainCode,
@@ -17,6 +16,7 @@ import {
 import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 import type { ListedFile } from './received-file'
 import { SharedRequests } from './shared-requests'
+import { SiteClocks } from './site-clocks'
 import { Throttle } from './throttle'
 import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
 import type {
@@ -60,7 +60,10 @@ export class WebServices {
   /** By site URL. */
   readonly #throttles = new Map<string, Throttle>()
   readonly #knownTypes = new Map<string, string>()
-  readonly #clockLeads = new Map<string, number>()
+  readonly #clocks = new SiteClocks(async () => {
+    const { $qxHost: host } = this.qx
+    return host.isAvailable ? host.call('uptime') : undefined
+  })
 
   constructor(private readonly qx: Services) {}
 
@@ -88,17 +91,22 @@ export class WebServices {
     return this.#calls.share(`${options.siteurl}###${form}`, request, options.since)
   }
 
-  /**
-   * Seconds by which the device's clock was ahead of the site's at the latest answer. A browser tells only
-   * if the site exposes its Date header.
-   */
+  /** Seconds by which the device's clock is ahead of the site's; undefined until an answer has told it. */
   getClockLead(siteurl: string): number | undefined {
-    return this.#clockLeads.get(siteurl)
+    return this.#clocks.getLead(siteurl)
   }
 
-  /** The time at a site in seconds, by the device's clock as long as no answer has told it. */
+  /** See `siteTime`. */
   getSiteTime(siteurl: string): number {
-    return timestamp() - (this.getClockLead(siteurl) ?? 0)
+    return Math.floor(this.#clocks.now(siteurl) / 1000)
+  }
+
+  /**
+   * Takes a time in seconds that a site has just set, such as that of a new record. A browser hides the
+   * time of an answer unless the site exposes its Date header.
+   */
+  noteSiteTime(siteurl: string, time: number) {
+    this.#clocks.measure(siteurl, time * 1000)
   }
 
   /** A synchronous XMLHttpRequest: blocks the page until the site has answered. Never throws. */
@@ -245,8 +253,8 @@ export class WebServices {
       return this.#sendLater(form, params, options, deadline)
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
-    const siteTime = Date.parse(answer.headers.date ?? '') / 1000
-    if (siteTime) this.#clockLeads.set(options.siteurl, timestamp() - siteTime)
+    const siteTime = Date.parse(answer.headers.date ?? '')
+    if (siteTime) this.#clocks.measure(options.siteurl, siteTime)
     const outcome = judgeAnswer(answer.data, options, params)
     if ('answer' in outcome) return outcome.answer as T
     if ('failureKey' in outcome) {

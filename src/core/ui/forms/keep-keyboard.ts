@@ -21,19 +21,20 @@ export const vQxKeepKeyboard: Directive<HTMLElement, string | undefined, 'in-but
     const controller = new AbortController()
     const { signal } = controller
     controllers.set(element, controller)
-    let blurredAt = 0
+    let blurredAt = -Infinity
 
     const refocus = () => {
       field.removeEventListener('blur', refocus)
       if (app.isKeyboardVisible()) util.focusElement(field)
     }
-    field.addEventListener('blur', () => (blurredAt = Date.now()), { signal })
+    field.addEventListener('blur', () => (blurredAt = performance.now()), { signal })
     button.addEventListener(
       'click',
       () => {
         const hasFocus = document.activeElement === field
         if (hasFocus) field.addEventListener('blur', refocus, { signal, once: true })
-        const hadFocus = document.activeElement === button && Date.now() - blurredAt < gracePeriod
+        const hadFocus =
+          document.activeElement === button && performance.now() - blurredAt < gracePeriod
         if (hasFocus || hadFocus) setTimeout(refocus)
       },
       { signal },

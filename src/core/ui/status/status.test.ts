@@ -15,7 +15,7 @@ let qx: Services
 
 beforeEach(async () => {
   write.mockReset()
-  qx = bootForTest({ services: { $qxSite: { write } } })
+  qx = bootForTest({ services: { $qxSite: { write, getURL: () => '' } } })
   await qx.$qxLang.start()
 })
 afterEach(() => void vi.useRealTimers())

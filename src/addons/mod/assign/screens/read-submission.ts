@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import {
   qxaModAssignAttemptReopenMethodNone,
   qxaModAssignSubmissionStatusNew,
@@ -64,7 +64,6 @@ export async function readSubmission(qx: Services, subject: Subject) {
   )
   const hasOffline = hasPluginData(waiting)
   const isOwn = !submitId
-  const now = timestamp()
   const graderId = feedback?.grade?.grader ?? 0
   const [team, grader, unsupportedPlugins, isSaveSupported] = await Promise.all([
     assign.teamsubmission && attempt ? readTeam(qx, subject, attempt) : undefined,
@@ -101,8 +100,8 @@ export async function readSubmission(qx: Services, subject: Subject) {
     gradingBadge: gradingBadge(attempt?.gradingstatus),
     /** From 1; 0 where attempts are not counted. */
     currentAttempt: current && countsAttempts ? current.attemptnumber + 1 : 0,
-    timeRemaining: timeRemaining(assign, status, now),
-    opensLater: assign.allowsubmissionsfromdate >= now,
+    timeRemaining: () => timeRemaining(assign, status, siteTime(qx)),
+    opensLater: () => assign.allowsubmissionsfromdate >= siteTime(qx),
     canEdit:
       isOwn &&
       !!attempt?.canedit &&
@@ -111,7 +110,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
       isOwn &&
       !!attempt &&
       !waiting?.submitted &&
-      (attempt.cansubmit || (hasOffline && canSubmitOffline(assign, status, now))),
+      (attempt.cansubmit || (hasOffline && canSubmitOffline(assign, status, siteTime(qx)))),
   }
 }
 

@@ -4,10 +4,10 @@ import type { WaitingStore } from '@/core/background/waiting-store'
 import type { KeepFiles, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
+import { siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import { uniqueArray } from '@/core/util/records'
-import { timestamp } from '@/core/util/times'
 import {
   qxaModAssignComponent,
   qxaModAssignEventAutomSynced,
@@ -188,7 +188,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const store = this.#offline.grades
     const mayWait = await grades.isGradeItemsAvalaible(siteId)
     const base = { onlinetimemodified, onlinegradedat, team }
-    const record: WaitingGrade = { ...values, ...base, courseid, timemodified: timestamp() }
+    const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(this.qx) }
     const { sent } = await this.sendOrKeep(
       { instance: assignmentid, courseid },
       {
@@ -306,7 +306,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
   }
 
   #blankRecord({ assign, courseId, submission }: OwnWork): WaitingSubmission {
-    const now = timestamp()
+    const now = siteTime(this.qx)
     return {
       assignmentid: assign.id,
       userid: this.qx.$qxSite.getUserId() ?? 0,

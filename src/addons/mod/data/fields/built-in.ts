@@ -1,7 +1,7 @@
 import type { Component } from 'vue'
 import type { Services } from '@/kernel/services'
 import { choicesHandler } from './choices'
-import { dateHandler } from './date'
+import { createDateHandler } from './date'
 import type { BuiltInType } from './delegate'
 import { fileHandler, pictureHandler } from './files'
 import { latlongHandler } from './latlong'
@@ -20,7 +20,7 @@ import TextField from './ui/TextField.vue'
 export function createBuiltInTypes(qx: Services): Record<BuiltInType, [FieldHandler, Component]> {
   return {
     checkbox: [choicesHandler, ChoicesField],
-    date: [dateHandler, DateField],
+    date: [createDateHandler(qx), DateField],
     file: [fileHandler, FileField],
     latlong: [latlongHandler, LatlongField],
     menu: [textHandler, MenuField],

@@ -1,3 +1,6 @@
+import type { Services } from '@/kernel/services'
+import { siteTime } from '@/core/sites/time'
+import { dayjs } from '@/core/util/dates'
 import { checkedOf, inputName, requires, textOf } from './inputs'
 import type { Content, FieldHandler } from './types'
 
@@ -11,12 +14,12 @@ export function toIsoDate(seconds?: string | number | null): string {
   return seconds && !Number.isNaN(date.getTime()) ? date.toISOString().slice(0, 10) : ''
 }
 
-/** The date that the editor starts with: today's when the entry has no content for the field. */
-export function startDate(original?: Content): string {
-  return toIsoDate(original ? original.content : Date.now() / 1000)
+/** The date that the editor starts with: today's, where the user is, when the entry has no content. */
+export function startDate(qx: Services, original?: Content): string {
+  return original ? toIsoDate(original.content) : dayjs.unix(siteTime(qx)).format('YYYY-MM-DD')
 }
 
-export const dateHandler: FieldHandler = {
+export const createDateHandler = (qx: Services): FieldHandler => ({
   getFieldSearchData(field, inputs) {
     const date = textOf(inputs, inputName(field))
     if (!date || !checkedOf(inputs, inputName(field, 'z')).length) return false
@@ -32,10 +35,10 @@ export const dateHandler: FieldHandler = {
     )
   },
   hasFieldDataChanged: (field, inputs, original) =>
-    textOf(inputs, inputName(field)) !== startDate(original),
+    textOf(inputs, inputName(field)) !== startDate(qx, original),
   getFieldsNotifications: requires(...subfields),
   overrideData(original, { year, month, day }) {
     const seconds = Date.UTC(Number(year), Number(month) - 1, Number(day)) / 1000
     return { ...original, content: seconds ? String(seconds) : '' }
   },
-}
+})

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
+import { dayjs } from '@/core/util/dates'
 import { bootForTest } from '@/testing/boot'
 import { applyValues, checkFields } from '../contents'
 import { getEditDataFromForm, getSearchDataFromForm, hasEditDataChanged } from '../templates/form'
@@ -61,7 +62,7 @@ test.each<[string, Inputs, Content]>([
 })
 
 test.each<[string, string, Inputs, Content?]>([
-  ['an untouched new date', 'date', { f_7: new Date().toISOString().slice(0, 10) }],
+  ['an untouched new date', 'date', { f_7: dayjs().format('YYYY-MM-DD') }],
   ['a text with a file', 'textarea', { f_7: `<img src="${image.fileurl}">\n` }, html],
   [
     'a picture with a thumbnail',

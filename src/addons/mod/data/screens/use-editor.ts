@@ -6,6 +6,7 @@ import { qxCoreDontShowError } from '@/core/constants'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { userConfirms } from '@/core/util-service/confirm'
+import { deviceTime } from '@/core/util/times'
 import { qxaModDataEventAutomSynced, type DataParams } from '../constants'
 import { readEntry } from '../entries'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
@@ -81,7 +82,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
-    const entryid = entryId || (newEntryId ??= -Date.now())
+    const entryid = entryId || (newEntryId ??= -deviceTime())
     const target = { dataid: database.id, entryid, courseid, siteId, seen, shown }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })

@@ -45,6 +45,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
     courseId: courseid,
     find: () => databases.getDatabase(courseid, module.id),
     read,
+    turningPoints: ({ timeavailablefrom, timeavailableto }) => [timeavailablefrom, timeavailableto],
     invalidate: (database) => invalidateScreens(qx, courseid, database),
     sync: { service: qx.$qxaModDataSync, item: ({ id }) => ({ instance: id }) },
     logView: ({ id }) => databases.logView(id),

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { refuseWrite } from '@/core/util/failures'
+import { deviceTime } from '@/core/util/times'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -175,7 +176,7 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
   const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
   const edit = actions.find(({ fields }) => fields)
   const basedOn = edit ? edit.basedOn : await digestSeenEntry(qx, target)
-  const timemodified = Date.now()
+  const timemodified = deviceTime()
   return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
 }
 

@@ -1,4 +1,5 @@
 import { useServices } from '@/kernel/vue'
+import { siteTime } from '@/core/sites/time'
 import { qxFormatDate } from '@/core/ui/filters'
 import { getItemForm, type ItemForm } from '../item-forms'
 import type { AnsweredItem } from '../pages'
@@ -9,7 +10,7 @@ export function useItemForms() {
   return (items: AnsweredItem[], preview: boolean): ItemForm[] => {
     const texts = {
       notSelected: qx.$qxLang.instant('qxa.mod_feedback.not_selected'),
-      formatTime: (time: number) => qxFormatDate(qx, time, 'dffulldate'),
+      formatTime: (time = siteTime(qx) * 1000) => qxFormatDate(qx, time, 'dffulldate'),
     }
     return items.flatMap((item) => getItemForm(item, preview, texts) ?? [])
   }

@@ -4,6 +4,7 @@ import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { allPromises } from '@/core/util/promises'
+import { deviceTime } from '@/core/util/times'
 import {
   newDiscussionState,
   qxaModForumNewDiscussionEvent,
@@ -89,7 +90,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     const { files, ...text } = written
     const { groupid, subscribe, pin } = settings
     const options = { discussionsubscribe: subscribe, ...(pin && { discussionpinned: pin }) }
-    timecreated ??= Date.now()
+    timecreated ??= deviceTime()
     const post = { ...text, forumid, name, courseid: cid, userid, groupid, options, timecreated }
     let sentId: number | false = false
     const send = async () =>

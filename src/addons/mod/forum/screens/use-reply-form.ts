@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { deviceTime } from '@/core/util/times'
 import { keyOf, type ShownPost } from '../posts'
 import type { Thread } from './read-discussion'
 import type { WaitingReply } from '../sync/offline'
@@ -77,7 +78,7 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
     const { instance: forumid, userid, discussionid } = item()
     const { forum, courseId: courseid = 0 } = thread() ?? {}
     const place = { postid, discussionid, forumid, name: forum?.name ?? '', courseid, userid }
-    const reply = { ...place, ...text, options: {}, timecreated: Date.now() }
+    const reply = { ...place, ...text, options: {}, timecreated: deviceTime() }
     if (
       await editing.save(() => sync.replyPost(reply, files, waiting), 'qxa.mod_forum.couldnotadd')
     )

@@ -4,6 +4,7 @@ import { useServices } from '@/kernel/vue'
 import { useDraft } from '@/core/components/course/activity/use-draft'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { useScreenData } from '@/core/ui/page/screen-data'
+import { deviceTime } from '@/core/util/times'
 import { qxaModGlossaryAddEntryEvent, type EditParams } from '../constants'
 import type { WaitingEntry } from '../sync/offline'
 import { toOptions, toSettings } from '../options'
@@ -64,7 +65,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     if (!concept || !text.trim()) {
       return void util.showErrorModal('qxa.mod_glossary.fillfields', true)
     }
-    timecreated ??= Date.now()
+    timecreated ??= deviceTime()
     const written = { glossaryid, concept, definition: await draft.html('text') }
     const entry: WaitingEntry = {
       ...written,

@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
+import { deviceTime } from '@/core/util/times'
 import { toIds, type RawIds, type SubwikiIds } from '../ids'
 
 export const qxaModWikiNewPagesStore = 'qxa_mod_wiki_new_pages_store'
@@ -35,7 +36,7 @@ export interface WaitingPage extends SubwikiIds {
 }
 
 export function toWaitingPage(title: string, content: string, ids: RawIds): WaitingPage {
-  const now = Date.now()
+  const now = deviceTime()
   return {
     ...toIds(ids),
     title,

@@ -6,6 +6,7 @@ import type { CallParams, PreSets } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { failWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
+import { withNumbers } from '@/core/util/records'
 import { typeOf } from './names'
 
 export interface Reading {
@@ -34,6 +35,8 @@ export abstract class ActivityService<T extends object> implements ModuleService
   abstract readonly component: string
   /** The functions that a site has to offer. */
   protected readonly needs: string[] = []
+  /** The record's times, which some sites send as text. */
+  protected readonly times: readonly string[] = []
 
   constructor(protected readonly qx: Services) {}
 
@@ -69,7 +72,8 @@ export abstract class ActivityService<T extends object> implements ModuleService
   /** The course's first activity with this id in a field. Rejects with nothing when there is none. */
   protected async find(courseId: number, field: keyof T, id: number, how?: Reading): Promise<T> {
     const activities = await this.list(courseId, how)
-    return activities?.find((each) => Number(each[field]) === Number(id)) ?? Promise.reject()
+    const found = activities?.find((each) => Number(each[field]) === Number(id))
+    return found ? withNumbers(found, ...(this.times as (keyof T)[])) : Promise.reject()
   }
 
   protected async read<Name extends string>(

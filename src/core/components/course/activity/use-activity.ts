@@ -1,8 +1,9 @@
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
+import { siteTime } from '@/core/sites/time'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
 import type { ActivitySync, SyncItem } from './sync/sync'
@@ -30,6 +31,8 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   read(instance: T): Promise<D>
   /** Invalidates what `find` and `read` have cached; `instance` is missing until it was found. */
   invalidate(instance?: T): Promise<unknown>
+  /** The site's times at which the screen loads again, such as when the activity opens. */
+  turningPoints?(instance: T): number[]
   /** Whether a failed invalidation fails the load. By default the data is read all the same. */
   needsInvalidation?: boolean
   /** A title in place of the activity's name. Both arguments are missing until they have loaded. */
@@ -61,7 +64,8 @@ export type ActivityScreen = Omit<ReturnType<typeof useActivity>, 'instance'>
 export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, Extra>(
   options: ActivityOptions<T, D, Item, Extra>,
 ) {
-  const { $qxCourse: course } = useServices()
+  const qx = useServices()
+  const { $qxCourse: course } = qx
   const { module, courseId, failure, retry = 'always', sync, reloadsAfter } = options
   const instance = shallowRef<T>()
   const hasWaiting = ref(false)
@@ -118,6 +122,14 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   function reportView(logging: Promise<unknown>, checks = options.checksCompletion ?? true) {
     logging.then(() => checks && checkCompletion(), ignore('log the view'))
   }
+
+  /** How many turning points have passed. */
+  const stage = computed(() => {
+    const now = siteTime(qx)
+    const times = instance.value && options.turningPoints?.(instance.value)
+    return times?.filter((time) => time <= now).length
+  })
+  watch(stage, (_, before) => before !== undefined && screen.load({ invalidate: true }))
 
   const view = useView()
   view.onDestroyed(() => latest.cancel())

@@ -29,8 +29,8 @@ export class ModuleCache {
   isRestarting = false
 
   fresh<N extends Name>(name: N): CachedValues[N] | undefined {
-    const lastupdate = this.#entries.get(name)?.lastupdate ?? 0
-    return lastupdate + lifetime >= Date.now() ? this.stale(name) : undefined
+    const lastupdate = this.#entries.get(name)?.lastupdate ?? -Infinity
+    return lastupdate + lifetime >= performance.now() ? this.stale(name) : undefined
   }
 
   stale<N extends Name>(name: N): CachedValues[N] | undefined {
@@ -38,7 +38,7 @@ export class ModuleCache {
   }
 
   set<N extends Name>(name: N, value: CachedValues[N]): CachedValues[N] {
-    this.#entries.set(name, { value, lastupdate: Date.now() })
+    this.#entries.set(name, { value, lastupdate: performance.now() })
     return value
   }
 
@@ -56,7 +56,7 @@ export class ModuleCache {
   }
 
   invalidate() {
-    for (const entry of this.#entries.values()) entry.lastupdate = 0
+    for (const entry of this.#entries.values()) entry.lastupdate = -Infinity
   }
 }
 

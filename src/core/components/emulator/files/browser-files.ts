@@ -5,6 +5,7 @@ import { encodePath, pathOfAddress } from '@/core/files/addresses'
 import { FileError } from '@/core/files/errors'
 import { concatenatePaths, getFileAndDirectoryFromPath } from '@/core/files/paths'
 import { makeFile } from '@/core/files/reading'
+import { deviceTime } from '@/core/util/times'
 import {
   promisify,
   freeSpace,
@@ -34,7 +35,7 @@ export class BrowserFiles implements FileArea {
     for (const { path } of partials) {
       const metadata = await this.metadata(path).catch(ignore('inspect a temporary file'))
       // Missing if another window has moved it meanwhile.
-      if (!metadata || Date.now() - metadata.modificationTime.getTime() < oneDay) continue
+      if (!metadata || deviceTime() - metadata.modificationTime.getTime() < oneDay) continue
       await this.remove(path).catch(ignore('remove a temporary file'))
     }
   }
@@ -94,7 +95,7 @@ export class BrowserFiles implements FileArea {
 
   /** Writes to a temporary file and moves it, so that no failure leaves half a file. */
   async write(path: string, data: FileContent): Promise<void> {
-    const partial = `${partialFolder}/${Date.now()}-${Math.random()}`
+    const partial = `${partialFolder}/${deviceTime()}-${Math.random()}`
     await this.createFile(partial)
     const entry = await this.#file(partial)
     try {

@@ -1,6 +1,7 @@
 import type { DBHandle } from '@/core/database'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import { copy, isSameJson } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
 import type { Attempt } from './attempts'
 
 /** How many ids are remembered as belonging to finished work. */
@@ -64,7 +65,7 @@ export class AttemptNotes {
     const { component } = this
     await this.database.modify<Claims>(store, [component, claimsId], (stored) => {
       const answers = [...(stored?.answers ?? []), { key, answer }].slice(-maxClaims)
-      return { component, id: claimsId, time: Date.now(), answers }
+      return { component, id: claimsId, time: deviceTime(), answers }
     })
   }
 

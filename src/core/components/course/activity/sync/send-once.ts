@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isRefusal, lookUp } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
 import { AttemptNotes, type Note } from './attempt-notes'
 import { decide, type Attempt, type Origin, type Step } from './attempts'
 
@@ -80,7 +81,7 @@ export class OnceOnlySender {
     if (step.do === 'done') return step.answer
 
     const { time, mark, attempts } = earlier ?? {
-      time: Date.now(),
+      time: deviceTime(),
       mark: write.readMark && (await lookUp(write.readMark())),
       attempts: [],
     }

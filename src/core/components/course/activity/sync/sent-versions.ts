@@ -1,6 +1,7 @@
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import type { Site } from '@/core/sites/site'
 import { isSameJson } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
 import { removeNotes } from './attempt-notes'
 
 /** How many versions of one thing are remembered. */
@@ -46,7 +47,7 @@ export class SentVersions {
     await this.site.getDb().modify<Note<V>>(store, [component, id], (note) => {
       const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))
       const versions = [...others, made].slice(-maxVersions)
-      return { component, id, time: Date.now(), versions }
+      return { component, id, time: deviceTime(), versions }
     })
   }
 
@@ -56,7 +57,7 @@ export class SentVersions {
     const note = {
       component,
       id: prefix + key,
-      time: Date.now(),
+      time: deviceTime(),
       versions: [await this.site.asSent(version)],
     }
     await this.site.getDb().insert(store, note)

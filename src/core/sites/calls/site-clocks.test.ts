@@ -1,0 +1,70 @@
+import { computed } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { SiteClocks } from './site-clocks'
+
+const url = 'https://school.example'
+const [second, minute, hour] = [1000, 60_000, 3_600_000]
+const noon = Date.UTC(2026, 4, 4, 12)
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.useFakeTimers({ now: noon + 3 * hour })
+})
+afterEach(() => {
+  localStorage.clear()
+  vi.useRealTimers()
+})
+
+test('a site keeps its time when the device is set right, and a slow answer does not change it', () => {
+  const clocks = new SiteClocks()
+  clocks.measure(url, noon)
+  vi.advanceTimersByTime(20 * second)
+  clocks.measure(url, noon)
+  expect(clocks.now(url)).toBe(noon + 20 * second)
+  vi.setSystemTime(noon)
+  expect(clocks.now(url)).toBe(noon + 20 * second)
+})
+
+test('what the device has slept counts, although its steady clock stood still', async () => {
+  let slept = 0
+  const clocks = new SiteClocks(async () => (performance.now() + slept) / 1000)
+  const wake = async (time: number) => {
+    vi.setSystemTime(time)
+    window.dispatchEvent(new Event('focus'))
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  clocks.measure(url, noon)
+  await vi.advanceTimersByTimeAsync(0)
+  await wake(noon + 5 * hour)
+  expect(clocks.now(url)).toBe(noon)
+  slept = hour
+  await wake(noon + 6 * hour)
+  expect(clocks.now(url)).toBe(noon + hour)
+
+  // An answer may tell it first.
+  slept = 2 * hour
+  vi.setSystemTime(noon + 7 * hour)
+  clocks.measure(url, noon + 2 * hour)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(clocks.now(url)).toBe(noon + 2 * hour)
+})
+
+test('after a start without a connection, the clock is as wrong as it was', () => {
+  new SiteClocks().measure(url, noon)
+  vi.advanceTimersByTime(hour)
+  expect(new SiteClocks().now(url)).toBe(noon + hour)
+  expect(new SiteClocks().now('https://other.example')).toBe(noon + 4 * hour)
+})
+
+test('what is computed from the time follows with the minutes of the site, and with its answers', () => {
+  const clocks = new SiteClocks()
+  clocks.measure(url, noon - 5 * second)
+  const isOpen = computed(() => clocks.now(url) >= noon)
+  expect(isOpen.value).toBe(false)
+  vi.advanceTimersByTime(5 * second)
+  expect(isOpen.value).toBe(true)
+  const minutes = computed(() => Math.floor((clocks.now(url) - noon) / minute))
+  expect(minutes.value).toBe(0)
+  clocks.measure(url, noon + 2 * minute)
+  expect(minutes.value).toBe(2)
+})

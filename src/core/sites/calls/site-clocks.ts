@@ -1,0 +1,117 @@
+import { ref } from 'vue'
+import { ignore } from '@/kernel/log'
+import { deviceTime } from '@/core/util/times'
+
+/** In localStorage: milliseconds by which the device's clock was ahead of each site's. */
+const storageKey = 'qxCoreClockLeads'
+
+/** A difference in milliseconds that matters to nobody. */
+const tolerance = 5000
+
+const minute = 60_000
+
+/**
+ * The clocks of the sites, as their answers tell them. They run on `performance.now()`, so that it makes no
+ * difference to them when the device's clock is set.
+ */
+export class SiteClocks {
+  /** Milliseconds by which `performance.now()` is ahead of each site's clock, by the site's URL. */
+  readonly #leads = new Map<string, number>()
+  readonly #storedLeads = readLeads()
+  /** Changes when time has passed, so that whatever shows a time renders again. */
+  readonly #moment = ref(0)
+  #timer = 0
+  /** Milliseconds by which the device's clock was ahead of `performance.now()` when that was last looked at. */
+  #jumpedTo = deviceTime() - performance.now()
+  #leadsThen = new Map<string, number>()
+  #slept: Promise<number> | undefined
+
+  /** `readUptime` tells the seconds since the machine was started, where anything can. */
+  constructor(
+    private readonly readUptime: () => Promise<number | undefined> = async () => undefined,
+  ) {
+    // Timers stand still while the device sleeps.
+    for (const event of ['focus', 'online']) addEventListener(event, this.#move)
+    for (const event of ['visibilitychange', 'resume']) document.addEventListener(event, this.#move)
+  }
+
+  /** Milliseconds since the epoch at a site. Reactive: changes with each minute of the site. */
+  now(siteurl: string): number {
+    const now = this.#now(siteurl)
+    void this.#moment.value
+    this.#timer ||= window.setTimeout(this.#move, minute - (now % minute))
+    return now
+  }
+
+  getLead(siteurl: string): number | undefined {
+    return this.#leads.has(siteurl) ? (deviceTime() - this.#now(siteurl)) / 1000 : undefined
+  }
+
+  /** Takes the time from an answer. A slow answer makes the lead seem larger, so the smallest one counts. */
+  measure(siteurl: string, siteTime: number) {
+    this.#slept ??= this.#readSleep()
+    const before = this.#now(siteurl)
+    this.#setLead(siteurl, performance.now() - siteTime)
+    const now = this.#now(siteurl)
+    this.#store(siteurl, deviceTime() - now)
+    if (Math.abs(now - before) > tolerance) this.#move()
+  }
+
+  #setLead(siteurl: string, lead: number) {
+    this.#leads.set(siteurl, Math.min(lead, this.#leads.get(siteurl) ?? Infinity))
+  }
+
+  #now(siteurl: string): number {
+    const lead = this.#leads.get(siteurl)
+    if (lead !== undefined) return performance.now() - lead
+    return deviceTime() - (this.#storedLeads[siteurl] ?? 0)
+  }
+
+  readonly #move = () => {
+    clearTimeout(this.#timer)
+    this.#timer = 0
+    this.#moment.value++
+    const jumpedTo = deviceTime() - performance.now()
+    if (jumpedTo - this.#jumpedTo > tolerance) void this.#catchUp(this.#leadsThen)
+    this.#jumpedTo = jumpedTo
+    this.#leadsThen = new Map(this.#leads)
+  }
+
+  /**
+   * After a jump of the device's clock: somebody has set it, or the device has slept. Some systems stop
+   * `performance.now()` meanwhile. `leads` are those from before; an answer may have come since.
+   */
+  async #catchUp(leads: Map<string, number>) {
+    const before = this.#slept
+    this.#slept = this.#readSleep()
+    const slept = (await this.#slept) - ((await before) ?? NaN)
+    if (!(slept > tolerance)) return
+    for (const [siteurl, lead] of leads) this.#setLead(siteurl, lead - slept)
+    this.#move()
+  }
+
+  /** Milliseconds for which `performance.now()` has stood still, counted from anywhere; NaN where unknown. */
+  async #readSleep(): Promise<number> {
+    const uptime = await this.readUptime().catch(ignore('read the uptime'))
+    return (uptime ?? NaN) * 1000 - performance.now()
+  }
+
+  /** For a start without a connection: a wrong clock mostly stays wrong. */
+  #store(siteurl: string, lead: number) {
+    if (Math.abs(lead - (this.#storedLeads[siteurl] ?? 0)) <= tolerance) return
+    this.#storedLeads[siteurl] = lead
+    try {
+      localStorage.setItem(storageKey, JSON.stringify({ ...readLeads(), [siteurl]: lead }))
+    } catch (error) {
+      ignore('store the lead of the clock')(error)
+    }
+  }
+}
+
+function readLeads(): Record<string, number> {
+  try {
+    return JSON.parse(localStorage.getItem(storageKey) ?? '{}')
+  } catch (error) {
+    return ignore('read the lead of the clock')(error) ?? {}
+  }
+}
