@@ -26,8 +26,13 @@ export function setUpActivityTests(moreModules: Module[] = []): TestApplication 
   return app
 }
 
+/** Unmocked. */
+const deviceTime = Date.now
+
 class TestApplication {
   #qx?: Services
+  /** Seconds. */
+  #elapsed = 0
 
   constructor(private readonly modules: Module[]) {}
 
@@ -38,6 +43,7 @@ class TestApplication {
   }
 
   async start() {
+    this.#elapsed = 0
     await page.viewport(400, 800)
     this.#qx = bootForTest({ modules: this.modules })
     await openSignedIn(this.qx)
@@ -51,6 +57,19 @@ class TestApplication {
     await openApplication(this.qx)
     await waitForState(this.qx, 'site.myoverview')
     await this.#loadHandlers()
+  }
+
+  /** Lets time pass, by the clocks of the device and of the site. `performance.now()` also dates events. */
+  passTime(seconds: number) {
+    this.#elapsed += seconds
+    const { $qxSite: site, $qxWS: calls } = this.qx
+    if (vi.isMockFunction(calls.getSiteTime)) return
+    const siteTime = calls.getSiteTime.bind(calls)
+    const url = site.getURL() ?? ''
+    // From here on the site's clock does not follow the device's.
+    calls.noteSiteTime(url, siteTime(url))
+    vi.spyOn(calls, 'getSiteTime').mockImplementation((each) => siteTime(each) + this.#elapsed)
+    vi.spyOn(Date, 'now').mockImplementation(() => deviceTime() + this.#elapsed * 1000)
   }
 
   /** A module of the practice site, as its course lists it. */

@@ -5,7 +5,7 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
-import { downloadLesson, geneLesson, passSeconds, retakesOnSite, timedLesson } from './testing'
+import { downloadLesson, geneLesson, retakesOnSite, timedLesson } from './testing'
 
 const app = setUpActivityTests()
 
@@ -50,7 +50,7 @@ test('a wrong password keeps the form, and a link supplies the right one', async
 
 test('the countdown ends the retake as out of time', async () => {
   await startTimedLesson()
-  passSeconds(400)
+  app.passTime(400)
   await see('The time ran out before you answered a question.')
 })
 

@@ -4,10 +4,11 @@ import { PasswordStore } from '@/core/sites/accounts/password-store'
 import type { CallParams, PreSets } from '@/core/sites/types'
 import { parseJSON } from '@/core/util/decoding'
 import { allPromises } from '@/core/util/promises'
-import { objectToArrayOfObjects } from '@/core/util/records'
+import { objectToArrayOfObjects, withNumbers } from '@/core/util/records'
 import { qxaModLessonComponent } from './constants'
 import type { Jumps, RetakeEnd, Submitted } from './engine/types'
-import type { LessonRecord } from './wire'
+import { needsOnlyPassword } from './rules'
+import type { AccessInformation, LessonRecord, Timer } from './wire'
 
 export const qxaModLessonPasswordStore = 'qxa_mod_lesson_password'
 
@@ -74,7 +75,12 @@ export class Lesson extends ActivityService<LessonRecord> {
   getAccessInformation(lessonid: number, how?: Reading) {
     const key = keyOf('accessInfo', lessonid)
     const method = 'mod_lesson_get_lesson_access_information'
-    return this.read(method, { lessonid }, key, how, { membersExpected: ['attemptscount'] })
+    const shutsOut = (access: AccessInformation) =>
+      !!access.preventaccessreasons?.length && !needsOnlyPassword(access)
+    return this.read(method, { lessonid }, key, how, {
+      membersExpected: ['attemptscount'],
+      shutsOut,
+    })
   }
 
   /** Asks the site, and so also caches the number of the retake that is due. */
@@ -133,11 +139,12 @@ export class Lesson extends ActivityService<LessonRecord> {
     return { attempts, views }
   }
 
-  async getTimers(lessonid: number, how?: Reading) {
+  async getTimers(lessonid: number, how?: Reading): Promise<Timer[]> {
     const userid = await this.userId(how?.siteId)
     const key = keyOf('timers', lessonid, userid)
     const method = 'mod_lesson_get_user_timers'
-    return this.readMember(method, 'timers', { lessonid, userid }, key, how)
+    const timers = await this.readMember(method, 'timers', { lessonid, userid }, key, how)
+    return timers.map((timer) => withNumbers(timer, 'starttime'))
   }
 
   async getRetakesOverview(lessonid: number, groupid = 0, how?: Reading) {

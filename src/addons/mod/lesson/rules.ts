@@ -31,8 +31,18 @@ export function reviewPageOf({ data }: RetakeEnd): number | undefined {
   return parseInt(extractUrlParams(String(data.reviewlesson?.value ?? '')).pageid, 10) || undefined
 }
 
-/** A retake begun offline has no timer, and the last cached one then belongs to an earlier retake. */
-export function cachedTimerOf(timers: Timer[], retake: number): Timer | undefined {
+/**
+ * The timer of the current retake. Timers do not tell their retake, and one that was begun offline has none:
+ * the last one may then belong to the earlier retake, whose steps on the site are given.
+ */
+export function currentTimerOf(
+  timers: Timer[],
+  access: AccessInformation,
+  earlierSteps: { timeseen: number }[],
+): Timer | undefined {
   const last = timers.at(-1)
-  return timers.length > retake && !last?.completed ? last : undefined
+  if (!last || last.completed) return undefined
+  if (!access.attemptscount || leftDuringTimed(access)) return last
+  const isNewer = earlierSteps.every(({ timeseen }) => last.starttime > timeseen)
+  return earlierSteps.length && isNewer ? last : undefined
 }

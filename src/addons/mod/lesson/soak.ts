@@ -1,4 +1,4 @@
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import type { SoakKind, User } from '@/testing/soak/kind'
 import {
   beforePlaying,
@@ -107,7 +107,7 @@ async function play(user: User<Data>, retake: Retake, startPage?: number) {
     const { attempts } = qx.$qxaModLessonOffline
     // The device stores answers by page and second.
     await waitForNextSecond(() =>
-      attempts.has({ lessonid, pageid: page.id, timemodified: timestamp() }),
+      attempts.has({ lessonid, pageid: page.id, timemodified: siteTime(qx) }),
     )
     const word = mark()
     const answer = `${random.chance(0.75) ? 'right' : 'wrong'} ${word}`

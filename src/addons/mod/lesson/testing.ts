@@ -1,4 +1,3 @@
-import { vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { practiceSite } from '@/testing/practice-site'
 
@@ -15,10 +14,4 @@ export async function downloadLesson(qx: Services, moduleId: number, single = tr
 export async function retakesOnSite(lessonId: number) {
   const lesson = (await practiceSite.state()).lessons.find(({ id }) => id === lessonId)
   return lesson?.retakes.filter(({ userid }) => userid === 3) ?? []
-}
-
-/** Moves the device's clock ahead. Attempts are stored by the second. */
-export function passSeconds(seconds: number) {
-  const ahead = Date.now() - new Date().getTime() + seconds * 1000
-  vi.spyOn(Date, 'now').mockImplementation(() => new Date().getTime() + ahead)
 }

@@ -13,6 +13,8 @@ export interface Attempt extends AttemptRecord {
   finishedOffline?: boolean
   /** When the quiz was last synchronised, in milliseconds. */
   quizSyncTime?: number
+  /** When the site ends it, in seconds; 0 for never. Some users are given more time than the quiz says. */
+  endtime?: number
 }
 
 export function isAttemptFinished(state: string | undefined): boolean {
@@ -43,7 +45,9 @@ export function isQuizOffline(quiz: QuizRecord): boolean {
 }
 
 /** Seconds; infinite for none. */
-function deadlineOf({ timelimit, timeclose }: QuizRecord, { timestart }: Attempt): number {
+function deadlineOf(quiz: QuizRecord, { timestart, endtime }: Attempt): number {
+  if (endtime !== undefined) return endtime || Infinity
+  const { timelimit, timeclose } = quiz
   return Math.min(timelimit ? timestart + timelimit : Infinity, timeclose || Infinity)
 }
 
@@ -61,11 +65,11 @@ export function getAttemptDueDate(quiz: QuizRecord, attempt: Attempt): number {
   return attempt.state === ATTEMPT_OVERDUE ? (deadline + graceperiod) * 1000 : 0
 }
 
-/** Whether the attempt ends before one more auto-save period does. `now` is in milliseconds. */
+/** Whether the attempt ends before one more auto-save period does. `now` is the site's time in seconds. */
 export function isAttemptTimeNearlyOver(quiz: QuizRecord, attempt: Attempt, now: number): boolean {
   if (attempt.state !== ATTEMPT_IN_PROGRESS) return true
   const dueDate = getAttemptDueDate(quiz, attempt)
-  return dueDate > 0 && now + (quiz.autosaveperiod ?? 0) * 1000 >= dueDate
+  return dueDate > 0 && (now + (quiz.autosaveperiod ?? 0)) * 1000 >= dueDate
 }
 
 function slotsByPage(layout: string): number[][] {

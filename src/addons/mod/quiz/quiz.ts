@@ -2,12 +2,20 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import type { GradeItem } from '@/core/components/grades/wire'
 import type { CallParams } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
+import { roundToDecimals } from '@/core/util/numbers'
 import { withNumbers } from '@/core/util/records'
 import { openPages, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import type { ReviewOptions } from './grades'
 import { toFields, type PreflightData } from './online'
-import type { AttemptReview, Options, QuizQuestion, QuizRecord } from './wire'
+import type {
+  AttemptAccess,
+  AttemptReview,
+  Options,
+  QuizAccess,
+  QuizQuestion,
+  QuizRecord,
+} from './wire'
 
 function cacheKey(kind: string, ...ids: (number | string)[]): string {
   return [qxaModQuizComponent, kind, ...ids].join(':')
@@ -46,16 +54,24 @@ export class Quiz extends ActivityService<QuizRecord> {
 
   getQuizAccessInformation(quizid: number, how?: Reading) {
     const key = cacheKey('quizAccessInformation', quizid)
-    const preSets = { membersExpected: ['accessrules'] }
+    const shutsOut = ({ preventaccessreasons }: QuizAccess) => preventaccessreasons.length > 0
+    const preSets = { membersExpected: ['accessrules'], shutsOut }
     return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how, preSets)
   }
 
   /** Attempt 0 asks about a new one. */
-  getAttemptAccessInformation(quizid: number, attemptid: number, how?: Reading) {
+  async getAttemptAccessInformation(quizid: number, attemptid: number, how?: Reading) {
     const key = cacheKey('attemptAccessInformation', quizid, attemptid)
     const method = 'mod_quiz_get_attempt_access_information'
-    const preSets = { membersExpected: ['preventnewattemptreasons'] }
-    return this.read(method, { quizid, attemptid }, key, how, preSets)
+    const shutsOut = (access: AttemptAccess) => access.preventnewattemptreasons.length > 0
+    const preSets = { membersExpected: ['preventnewattemptreasons'], shutsOut }
+    return withNumbers(await this.read(method, { quizid, attemptid }, key, how, preSets), 'endtime')
+  }
+
+  /** The attempt with the end that the site has set for it. */
+  async withEndTime(attempt: Attempt, how?: Reading): Promise<Attempt> {
+    const access = await this.getAttemptAccessInformation(attempt.quiz, attempt.id, how)
+    return { ...attempt, endtime: access.endtime ?? 0 }
   }
 
   getQuizRequiredQtypes(quizid: number, how?: Reading): Promise<string[]> {
@@ -82,7 +98,9 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   /** The overall feedback, as HTML. */
-  async getFeedbackForGrade(quizid: number, grade: number, how?: Reading): Promise<string> {
+  async getFeedbackForGrade(quizid: number, exact: number, how?: Reading): Promise<string> {
+    // A grade that was calculated here may be 84.99999999999999, and miss the feedback for 85.
+    const grade = roundToDecimals(exact, 5)
     const key = cacheKey('feedbackForGrade', quizid, grade)
     const method = 'mod_quiz_get_quiz_feedback_for_grade'
     const preSets = { membersExpected: ['feedbacktext', 'warnings'] }

@@ -22,6 +22,14 @@ test.each([
   expect(getAttemptDueDate({ ...quiz, ...settings }, attemptWith({ state }))).toBe(due * 1000)
 })
 
+test.each([
+  ['more time than others', 5000, 5_000_000],
+  ['no limit', 0, 0],
+])('a user who is given %s is told so', (_, endtime, due) => {
+  const limited = { ...quiz, timelimit: 600, timeclose: 1500 }
+  expect(getAttemptDueDate(limited, attemptWith({ endtime }))).toBe(due)
+})
+
 test('pages are found by their slots', () => {
   const slots = new Map([3, 4, 9].map((slot) => [slot, true]))
   expect(getPagesFromLayoutAndQuestions('1,2,0,3,0,4,0', slots)).toEqual([1, 2])

@@ -24,8 +24,7 @@ async function startTimed(label = 'Attempt quiz now') {
 /** For the site and the device alike, the attempt has been running for this many seconds. */
 async function age(seconds: number) {
   await practiceSite.change({ quizAttempts: { 1: { timestart: timestamp() - seconds } } })
-  const now = Date.now
-  vi.spyOn(Date, 'now').mockImplementation(() => now() + seconds * 1000)
+  app.passTime(seconds)
 }
 
 test('an attempt that becomes overdue keeps its answers, and can only be submitted', async () => {

@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { siteTime } from '@/core/sites/time'
 import { promiseWorks } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
@@ -81,10 +82,76 @@ test.each([
   expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual([])
 })
 
+test('a refused attempt waits, and those after it fill its place', async () => {
+  const { $qxaModScormOffline: offline, $qxaModScormSync: sync } = app.qx
+  const store = await offline.open(item.instance)
+  const done = { element: 'cmi.core.lesson_status', value: 'completed' }
+  const create = (number: number) =>
+    store.createNewAttempt(
+      2,
+      number,
+      [2, 3, 4, 5].flatMap((scoid) => [
+        { scoid, ...done },
+        { scoid, ...at(`${number}`)[0] },
+      ]),
+    )
+  for (const number of [1, 2, 3]) await create(number)
+  const refuse = { errorcode: 'cannotfindsco', message: 'There is no such part.' }
+  // An attempt takes four calls, one for each part. The second is tried with both numbers.
+  await practiceSite.fault({ on: 'insert_scorm_tracks', refuse, times: 12 })
+  const { warnings } = await sync.sync(item)
+  expect(warnings).toEqual([expect.stringContaining(refuse.message)])
+  const places = async () =>
+    Object.values(await onSite()).map((attempt) => attempt[2]['cmi.core.lesson_location'])
+  expect(await places()).toEqual(['3'])
+  const [first, second] = await store.getAttempts()
+  expect([first.attempt, second.attempt]).toEqual([2, 3])
+
+  await practiceSite.fault({ on: 'insert_scorm_tracks', refuse })
+  await sync.sync(item)
+  await sync.showSyncWarnings([item.instance])
+  expect(await store.getAttempts()).toEqual([first, second])
+  await practiceSite.clearFaults()
+  await sync.sync(item)
+  expect(await places()).toEqual(['3', '1', '2'])
+})
+
+test('a package that has closed is offered what was done before', async () => {
+  const store = await app.qx.$qxaModScormOffline.open(item.instance)
+  await store.createNewAttempt(2, 1, [{ scoid: 2, ...at('here')[0] }])
+  await practiceSite.change({ scorms: { 5122: { settings: { timeopen: null } } } })
+  await app.qx.$qxaModScormSync.sync(item)
+  expect(await onSite()).toEqual({ 1: { 2: toValues(at('here')) } })
+})
+
+test('a play without credit leaves the attempt as it was, and marks only new parts', async () => {
+  const passed = { 'cmi.core.lesson_status': 'passed', 'cmi.core.score.raw': '90' }
+  await practiceSite.change({ scorms: { 5122: { attempts: { 3: { 1: { 2: passed } } } } } })
+  const saver = await startSaver()
+  const worse = [
+    { element: 'cmi.core.lesson_status', value: 'completed' },
+    { element: 'cmi.core.score.raw', value: 10 },
+  ]
+  for (const scoid of [2, 3]) saver.addWithoutCredit(scoid, worse, 'browse')
+  expect(saver.userData[3].userdata['cmi.core.lesson_status']).toBe('completed')
+  await saver.flush()
+  expect(await onSite()).toEqual({ 1: { 2: passed, 3: { 'cmi.core.lesson_status': 'browsed' } } })
+})
+
+test('a clock that is set back changes no order of attempts', async () => {
+  const store = await app.qx.$qxaModScormOffline.open(item.instance)
+  await store.createNewAttempt(2, 1, [])
+  vi.spyOn(app.qx.$qxWS, 'getSiteTime').mockReturnValue(siteTime(app.qx) - 86_400)
+  const reopened = await app.qx.$qxaModScormOffline.open(item.instance)
+  await reopened.createNewAttempt(2, 2, [])
+  const [first, second] = await reopened.getAttempts()
+  expect(second.timecreated).toBeGreaterThanOrEqual(first.timecreated)
+})
+
 test('an attempt that cannot be kept is deleted only once its warning is stored', async () => {
   const store = await app.qx.$qxaModScormOffline.open(item.instance)
-  const now = Date.now()
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(now - 60_000)
+  const earlier = siteTime(app.qx) - 60
+  const clock = vi.spyOn(app.qx.$qxWS, 'getSiteTime').mockReturnValue(earlier)
   await store.createNewAttempt(2, 2, [{ scoid: 2, ...at('later')[0] }])
   clock.mockRestore()
   // The same attempt was continued here and elsewhere.

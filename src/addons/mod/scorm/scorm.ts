@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { qxCoreDownloading, qxCoreOutdated } from '@/core/constants'
+import { lookUp } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { withNumbers } from '@/core/util/records'
 import { summariseAttempts } from './attempts'
@@ -8,8 +9,8 @@ import { qxaModScormComponent } from './constants'
 import { getPackageUrl } from './package'
 import { formatTocToArray, hasIncompleteSco, isOrganization, withUserData } from './toc'
 import type { Attempt, Attempts, Scorm, TocEntry, UserData } from './types'
-import { rebuildUserData, toValues } from './player/user-data'
-import type { ScoRecord, Track } from './wire'
+import { isLearnerValue, rebuildUserData, toTracks, toValues } from './player/user-data'
+import type { ScoRecord, ScormRecord, Track } from './wire'
 
 const cacheKeys = {
   scos: (scormId: number) => `qxaModScorm:scos:${scormId}`,
@@ -18,6 +19,9 @@ const cacheKeys = {
   /** Followed by the attempt's number. */
   userData: (scormId: number) => `qxaModScorm:userdata:${scormId}:`,
 }
+
+/** Whether the package is closed to the user. */
+const isWithheld = ({ timeopen }: ScormRecord) => timeopen === undefined
 
 /** Talks to the site about SCORM packages, and joins its answers with the attempts on the device. */
 export class ScormService extends ActivityService<Scorm> {
@@ -54,6 +58,19 @@ export class ScormService extends ActivityService<Scorm> {
     const data = { scormid, userid, ignoremissingcompletion: 0 }
     const key = cacheKeys.attemptCount(scormid, userid)
     return this.readMember('mod_scorm_get_scorm_attempt_count', 'attemptscount', data, key, how)
+  }
+
+  /**
+   * The number of the last attempt on the site. That is more than their `count` where one is missing, such
+   * as a deleted one. `highest` is the last number on the device.
+   */
+  async findLastOnlineAttempt(scormId: number, count: number, highest: number, how?: Reading) {
+    let last = count
+    for (let number = count + 1; number <= Math.max(last, highest) + 1; number++) {
+      const data = await lookUp(this.getOnlineUserData(scormId, number, how))
+      if (data && toTracks(data).some(isLearnerValue)) last = number
+    }
+    return last
   }
 
   async getAttemptCount(scormId: number, how?: Reading): Promise<Attempts> {
@@ -178,11 +195,14 @@ export class ScormService extends ActivityService<Scorm> {
       { courseids: [courseId] },
       this.listKeyOf(courseId),
       how,
-      { membersExpected: ['scorms'] },
+      {
+        membersExpected: ['scorms'],
+        shutsOut: (answer: { scorms: ScormRecord[] }) => answer.scorms.some(isWithheld),
+      },
     )
     return scorms.map((sent) => {
       const scorm = withNumbers(sent, 'grademethod', 'whatgrade', 'maxattempt')
-      if (scorm.timeopen !== undefined) return scorm
+      if (!isWithheld(scorm)) return scorm
       const warning = warnings?.findLast(({ itemid }) => itemid === scorm.id)
       return { ...scorm, warningmessage: warning?.message }
     })

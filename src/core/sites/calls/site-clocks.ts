@@ -43,10 +43,6 @@ export class SiteClocks {
     return now
   }
 
-  getLead(siteurl: string): number | undefined {
-    return this.#leads.has(siteurl) ? (deviceTime() - this.#now(siteurl)) / 1000 : undefined
-  }
-
   /** Takes the time from an answer. A slow answer makes the lead seem larger, so the smallest one counts. */
   measure(siteurl: string, siteTime: number) {
     this.#slept ??= this.#readSleep()

@@ -91,11 +91,6 @@ export class WebServices {
     return this.#calls.share(`${options.siteurl}###${form}`, request, options.since)
   }
 
-  /** Seconds by which the device's clock is ahead of the site's; undefined until an answer has told it. */
-  getClockLead(siteurl: string): number | undefined {
-    return this.#clocks.getLead(siteurl)
-  }
-
   /** See `siteTime`. */
   getSiteTime(siteurl: string): number {
     return Math.floor(this.#clocks.now(siteurl) / 1000)

@@ -3,8 +3,15 @@ import type { LessonRecord, Page, PageAnswer } from '../wire'
 import { checkAnswer } from './check-answer'
 import { describeEnd } from './end'
 import { emptyGrade, lessonGrade } from './grade'
-import { calculateProgress, createPagesIndex, findLastPageSeen, getNewPageId } from './pages'
+import {
+  calculateProgress,
+  createPagesIndex,
+  findLastPageSeen,
+  getNewPageId,
+  withoutSeen,
+} from './pages'
 import { processPage } from './process-page'
+import { currentTimerOf } from '../rules'
 import type { Setting } from './types'
 
 const pageOf = (id: number, qtype: number, qoption = 0): Page => ({
@@ -122,6 +129,26 @@ test('jumps lead where the site has calculated', () => {
   expect(targets).toEqual([12, -80, 10])
 })
 
+test.each([
+  ['the next question of a cluster', -80, [12], 13],
+  ['nothing else while the drawn one is unseen', -80, [], 12],
+  ['the way out of a cluster', -80, [12, 13], 20],
+  ['an unseen question of a cluster that is entered again', -1, [12], 13],
+])('a jump leads to %s', (_, jumpto, seenIds, expected) => {
+  const pages = indexOf(
+    pageOf(10, 20),
+    pageOf(11, 30),
+    pageOf(12, 2),
+    pageOf(13, 2),
+    pageOf(14, 31),
+  )
+  const from = jumpto === -1 ? 10 : 13
+  const jump = { pageid: from, jumpto, calculatedjump: jumpto === -1 ? 11 : 12 }
+  const jumps = { [from]: { [jumpto]: jump }, 14: { [-1]: { ...jump, calculatedjump: 20 } } }
+  const updated = withoutSeen(pages, jumps, pageOf(from, 2), seenIds)
+  expect(getNewPageId(pageOf(from, 2), jumpto, updated)).toBe(expected)
+})
+
 const attempts = [
   { pageid: 10, answerid: 2, correct: false },
   { pageid: 10, answerid: 1, correct: true },
@@ -167,6 +194,16 @@ test.each([
 ])('the end without answers of a lesson with %o', (lesson, names) => {
   const { data } = describeEnd(settingOf(lesson), emptyGrade, 0, true)
   expect(Object.keys(data)).toEqual(['offline', 'gradeinfo', ...names])
+})
+
+test.each([
+  ['the first retake', 0, [], true],
+  ['a new retake, after answers to the earlier one', 1, [{ timeseen: 7 }], false],
+  ['a retake that began after the earlier one', 1, [{ timeseen: 3 }], true],
+  ['a new retake, after one without an answer', 1, [], false],
+])('the last timer, of 0:05, and %s', (_, attemptscount, steps, isCurrent) => {
+  const access = { ...settingOf().access, attemptscount }
+  expect(!!currentTimerOf([{ starttime: 1 }, { starttime: 5 }], access, steps)).toBe(isCurrent)
 })
 
 test('a retake continues after what was done last on the device', () => {

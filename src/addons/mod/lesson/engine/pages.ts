@@ -2,13 +2,14 @@ import {
   LESSON_CLUSTERJUMP,
   LESSON_EOL,
   LESSON_NEXTPAGE,
+  LESSON_PAGE_BRANCHTABLE,
   LESSON_PAGE_CLUSTER,
   LESSON_PAGE_ENDOFBRANCH,
   LESSON_PAGE_ENDOFCLUSTER,
   LESSON_RANDOMPAGE,
   LESSON_UNSEENBRANCHPAGE,
 } from '../constants'
-import type { Page, PageAnswer, PageEntry, PageView } from '../wire'
+import type { Page, PageAnswer, PageEntry, PageView, PossibleJump } from '../wire'
 import type { Jumps, PageIndex, Setting } from './types'
 
 const forwardJumps = [
@@ -48,6 +49,48 @@ export function getNewPageId(page: Page, jump: unknown, jumps: Jumps): number {
   // Running out of attempts leads on even from a page none of whose answers has this jump.
   if (value === LESSON_NEXTPAGE) return page.nextpageid || LESSON_EOL
   return value || page.id
+}
+
+/** Jumps to a question that has not been seen yet, and the pages among which the site draws it. */
+const unseenJumps = new Map([
+  [LESSON_CLUSTERJUMP, { start: LESSON_PAGE_CLUSTER, ends: [LESSON_PAGE_ENDOFCLUSTER] }],
+  [
+    LESSON_UNSEENBRANCHPAGE,
+    { start: LESSON_PAGE_BRANCHTABLE, ends: [LESSON_PAGE_BRANCHTABLE, LESSON_PAGE_ENDOFBRANCH] },
+  ],
+])
+
+/** The jumps, of which those of one page pass over what has been seen since the site calculated them. */
+export function withoutSeen(pages: PageIndex, jumps: Jumps, page: Page, seenIds: number[]): Jumps {
+  const seen = new Set(seenIds)
+  const update = (jump: PossibleJump) => ({
+    ...jump,
+    calculatedjump: passOverSeen(pages, jumps, jump, seen),
+  })
+  const updated = Object.values(jumps[page.id] ?? {}).flatMap((jump) => (jump ? update(jump) : []))
+  return { ...jumps, [page.id]: Object.fromEntries(updated.map((jump) => [jump.jumpto, jump])) }
+}
+
+function passOverSeen(pages: PageIndex, jumps: Jumps, jump: PossibleJump, seen: Set<number>) {
+  const { pageid, jumpto, calculatedjump: target } = jump
+  const entersCluster = pages[target]?.qtype === LESSON_PAGE_CLUSTER
+  const kind = unseenJumps.get(entersCluster ? LESSON_CLUSTERJUMP : Number(jumpto))
+  if (!kind) return target
+  const partsOf = (start: Page) => getSubpagesOf(pages, start.id, kind.ends)
+  const holds = (start: Page) => [start, ...partsOf(start)].some(({ id }) => id === Number(pageid))
+  const start = entersCluster
+    ? pages[target]
+    : Object.values(pages).find((page) => page?.qtype === kind.start && holds(page))
+  const parts = start ? partsOf(start) : []
+  const isCurrent = entersCluster ? !parts.some(({ id }) => seen.has(id)) : !seen.has(target)
+  if (!start || isCurrent) return target
+
+  const unseen = parts.find(({ id }) => !seen.has(id))
+  const end = pages[(parts.at(-1) ?? start).nextpageid]
+  if (unseen) return unseen.id
+  if (end?.qtype === LESSON_PAGE_BRANCHTABLE) return end.id
+  const [exit] = Object.values(jumps[end?.id ?? 0] ?? {})
+  return exit?.calculatedjump ?? (end?.nextpageid || LESSON_EOL)
 }
 
 function jumptoIsCorrect(pageId: number, jump: number | undefined, pages: PageIndex): boolean {

@@ -8,7 +8,7 @@ import {
   getPageProcessMessages,
   getPageViewMessages,
 } from '../engine/messages'
-import { calculateProgress, createPagesIndex } from '../engine/pages'
+import { calculateProgress, createPagesIndex, withoutSeen } from '../engine/pages'
 import { processPage } from '../engine/process-page'
 import type { Attempt, Grade, RetakeEnd, Setting, Submitted } from '../engine/types'
 import type { LessonCall } from '../lesson'
@@ -74,7 +74,10 @@ export class OfflineRetake {
     sentAfter?: number,
   ): Promise<ProcessResult> {
     const earlier = (await this.#attempts()).filter(({ pageid }) => pageid === page.id)
-    const { result, record } = processPage(this.setting, { page, answers }, data, earlier.length)
+    const { pages, jumps } = this.setting
+    const seenIds = [page.id, ...(await this.#seenPageIds())]
+    const setting = { ...this.setting, jumps: withoutSeen(pages, jumps, page, seenIds) }
+    const { result, record } = processPage(setting, { page, answers }, data, earlier.length)
     if (record) {
       const attempt = { ...this.id, ...record, pageid: page.id, type: page.type, data, sentAfter }
       await this.qx.$qxaModLessonOffline.processPage(attempt, this.how.siteId)
@@ -128,7 +131,11 @@ export class OfflineRetake {
 
   async #progress(): Promise<number> {
     const { pages, access, review } = this.setting
-    if (review) return 100
+    return review ? 100 : calculateProgress(pages, access.firstpageid, await this.#seenPageIds())
+  }
+
+  /** Of the retake, on the site and on the device. */
+  async #seenPageIds(): Promise<number[]> {
     const { lessonid, retake } = this.id
     const { $qxaModLesson: lessons, $qxaModLessonOffline: offline } = this.qx
     const seen = await Promise.all([
@@ -136,11 +143,7 @@ export class OfflineRetake {
       lessons.getContentPagesViewedOnline(lessonid, retake, this.how),
       offline.attempts.list({ lessonid, retake, type: qxaModLessonTypeStructure }, this.how.siteId),
     ])
-    return calculateProgress(
-      pages,
-      access.firstpageid,
-      seen.flat().map(({ pageid }) => pageid),
-    )
+    return seen.flat().map(({ pageid }) => pageid)
   }
 
   /** The retake's question attempts: those on the site, then those on the device, each oldest first. */

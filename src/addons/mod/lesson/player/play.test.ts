@@ -7,7 +7,7 @@ import { timeOut } from '@/testing/silent-site'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { Retake } from './retake'
-import { downloadLesson, geneLesson, passSeconds, retakesOnSite, timedLesson } from '../testing'
+import { downloadLesson, geneLesson, retakesOnSite, timedLesson } from '../testing'
 
 const app = setUpActivityTests()
 
@@ -49,7 +49,7 @@ async function play(given: Submitted[], beforeMove?: (index: number) => unknown)
     const { page, ...data } = await retake.getPageData(pageId)
     if (!page) throw new Error(`Page ${pageId} is missing.`)
     await beforeMove?.(index)
-    passSeconds(1)
+    app.passTime(1)
     const result = await retake.processPage({ ...data, page }, values)
     const { feedback = '', ongoingscore, messages = [], correctanswer, maxattemptsreached } = result
     steps.push({

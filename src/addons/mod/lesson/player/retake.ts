@@ -1,12 +1,13 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
-import { cachedTimerOf, isLessonOffline, isQuestionPage, needsOnlyPassword } from '../rules'
+import { currentTimerOf, isLessonOffline, isQuestionPage, needsOnlyPassword } from '../rules'
 import { Tally } from '../tally'
-import type { Message, Page, PageData, ProcessResult } from '../wire'
+import type { Message, Page, PageData, ProcessResult, Timer } from '../wire'
 import { Connection } from './connection'
 import { OfflineRetake, type Play, type ShownPage } from './offline-retake'
 
@@ -28,6 +29,8 @@ export class Retake {
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
   #isEndUnconfirmed = false
+  /** The launch of a timed retake, by `performance.now()`, and how many timers the site had before it. */
+  #launched?: { time: number; timerCount: number }
 
   private constructor(
     private readonly qx: Services,
@@ -84,6 +87,10 @@ export class Retake {
         return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.errorstarttimedoffline')
       return start
     }
+    if (this.#isTimed) {
+      const timers = await this.#readTimers().catch(ignore('read the timers'))
+      if (timers) this.#launched = { time: performance.now(), timerCount: timers.length }
+    }
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
     this.#tally = await this.#readTally().catch(ignore('count the attempts'))
     return { ...start, messages }
@@ -92,14 +99,42 @@ export class Retake {
   /** When the time is up, in seconds; undefined without a limit or a timer. */
   async readEndTime(): Promise<number | undefined> {
     const { lesson, access } = this.play
-    if (!lesson.timelimit || access.canmanage) return undefined
-    const read = () => this.#lessons.getTimers(lesson.id, this.#how)
-    const timer = await this.connection.either(
-      async () => (await read()).at(-1),
-      async () =>
-        cachedTimerOf((await read().catch(ignore('read the timers'))) ?? [], access.attemptscount),
+    if (!this.#isTimed) return undefined
+    const start = await this.connection.either(
+      async () => this.#startOfLast(await this.#readTimers()),
+      async () => {
+        const timers = (await this.#readTimers().catch(ignore('read the timers'))) ?? []
+        return currentTimerOf(timers, access, await this.#readEarlierSteps())?.starttime
+      },
     )
-    return timer && timer.starttime + lesson.timelimit
+    return start && start + (lesson.timelimit ?? 0)
+  }
+
+  /** A timer that the launch has started is no older than that, even if the site's clock is not known well. */
+  #startOfLast(timers: Timer[]): number | undefined {
+    const start = timers.at(-1)?.starttime
+    if (!start || !this.#launched || timers.length <= this.#launched.timerCount) return start
+    this.qx.$qxWS.noteSiteTime(this.qx.$qxSite.getURL() ?? '', start)
+    const age = Math.ceil((performance.now() - this.#launched.time) / 1000)
+    return Math.max(start, siteTime(this.qx) - age)
+  }
+
+  #readTimers(): Promise<Timer[]> {
+    return this.#lessons.getTimers(this.play.lesson.id, this.#how)
+  }
+
+  get #isTimed(): boolean {
+    const { lesson, access } = this.play
+    return !!lesson.timelimit && !access.canmanage
+  }
+
+  async #readEarlierSteps() {
+    const { lesson, access } = this.play
+    if (!access.attemptscount) return []
+    const earlier = await this.#lessons
+      .getRetakeOnline(lesson.id, access.attemptscount - 1, this.#how)
+      .catch(ignore('read the earlier retake'))
+    return earlier ? [...earlier.attempts, ...earlier.views] : []
   }
 
   async readPages(): Promise<Page[]> {
@@ -227,8 +262,8 @@ export class Retake {
 
   /** Only the site can start the clock of a timed retake. */
   async #mayBeginOffline(): Promise<boolean> {
-    const { lesson, access, siteId } = this.play
-    if (!lesson.timelimit || access.canmanage || (await this.readEndTime())) return true
+    const { lesson, siteId } = this.play
+    if (!this.#isTimed || (await this.readEndTime())) return true
     return this.qx.$qxaModLessonOffline.hasOfflineData(lesson.id, siteId)
   }
 

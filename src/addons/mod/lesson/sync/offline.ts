@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import type { Recorded } from '../engine/process-page'
 import type { Submitted } from '../engine/types'
 import { isQuestionPage } from '../rules'
@@ -79,7 +79,7 @@ export class LessonOffline {
   readonly attempts: WaitingStore<WaitingAttempt>
   readonly finishedInSync: WaitingStore<FinishedInSync>
 
-  constructor(qx: Services) {
+  constructor(private readonly qx: Services) {
     this.retakes = new WaitingStore(qx, retakesSchema)
     this.attempts = new WaitingStore(qx, attemptsSchema)
     this.finishedInSync = new WaitingStore(qx, finishedInSyncSchema)
@@ -88,7 +88,8 @@ export class LessonOffline {
   async processPage(attempt: Omit<WaitingAttempt, 'timemodified'>, siteId?: string): Promise<void> {
     const earlier = await this.attempts.list({ lessonid: attempt.lessonid }, siteId)
     // It orders the attempts and is part of their key, so it must grow even if the clock is set back.
-    const timemodified = Math.max(timestamp(), ...earlier.map((each) => each.timemodified + 1))
+    const times = earlier.map((each) => each.timemodified + 1)
+    const timemodified = Math.max(await this.#now(siteId), ...times)
     await this.attempts.put({ ...attempt, timemodified }, siteId)
     if (!isQuestionPage(attempt.type)) return
     await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
@@ -141,6 +142,10 @@ export class LessonOffline {
       await this.finishedInSync.remove(record).catch(ignore('forget the retake to review'))
   }
 
+  async #now(siteId?: string): Promise<number> {
+    return siteTime(this.qx, await this.qx.$qxSitesManager.getSite(siteId))
+  }
+
   /** The store has one record for each lesson, so a record of another retake is replaced. */
   async #changeRetake(
     { lessonid, courseid, retake }: RetakeId,
@@ -149,7 +154,7 @@ export class LessonOffline {
   ) {
     const stored = await this.retakes.find({ lessonid, retake }, siteId)
     const record = stored ?? { lessonid, courseid, retake, finished: false }
-    await this.retakes.put({ ...record, ...changes, timemodified: timestamp() }, siteId)
+    await this.retakes.put({ ...record, ...changes, timemodified: await this.#now(siteId) }, siteId)
   }
 }
 

@@ -3,7 +3,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import { qxaModLessonAutomSyncedEvent, qxaModLessonComponent } from '../constants'
 import type { RetakeEnd } from '../engine/types'
 import type { RetakeId, WaitingAttempt, WaitingRetake } from './offline'
@@ -176,7 +176,8 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   async #setRetakeFinishedInSync({ lessonid, retake }: RetakeId, end: RetakeEnd, siteId: string) {
     const pageid = reviewPageOf(end)
     if (!pageid) return
-    const record = { lessonid, retake, pageid, timefinished: timestamp() }
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const record = { lessonid, retake, pageid, timefinished: siteTime(this.qx, site) }
     await this.#offline.finishedInSync.put(record, siteId).catch(ignore('offer the review'))
   }
 

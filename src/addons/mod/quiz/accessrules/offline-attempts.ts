@@ -1,3 +1,4 @@
+import { deviceTime } from '@/core/util/times'
 import { qxaModQuizSyncTime } from '../constants'
 import type { PreflightData } from '../online'
 import type { AccessRuleHandler, RuleContext } from './delegate'
@@ -8,7 +9,9 @@ export const offlineAttemptsForm = 'qxa-quiz-access-offline-attempts-preflight'
 export class OfflineAttemptsRule implements AccessRuleHandler {
   isPreflightCheckRequired({ attempt, prefetch }: RuleContext): boolean {
     if (prefetch) return false
-    return !attempt || Date.now() - qxaModQuizSyncTime > (attempt.quizSyncTime ?? 0)
+    const age = deviceTime() - (attempt?.quizSyncTime ?? 0)
+    // A negative age means that the clock has been set back since.
+    return !attempt || age < 0 || age > qxaModQuizSyncTime
   }
 
   getPreflightDirectiveName() {

@@ -1,5 +1,6 @@
 import { Latest } from '@/kernel/latest'
 import type { Answers } from '@/core/components/question/answers'
+import { deviceTime } from '@/core/util/times'
 
 /** Milliseconds between two checks, and until the baseline is taken. */
 const qxaModQuizCheckChangesInterval = 5000
@@ -62,7 +63,7 @@ export class AutoSave {
   #checkChanges() {
     if (this.#pending) {
       // Timers stand still while the machine sleeps; the clock does not.
-      if (Date.now() >= this.#pending.dueAt) void this.#save()
+      if (deviceTime() >= this.#pending.dueAt) void this.#save()
       return
     }
     const previous = this.#previous
@@ -75,7 +76,7 @@ export class AutoSave {
   #setAutoSaveTimer() {
     if (this.#pending || this.#isStopped || this.host.isTimeNearlyOver()) return
     const timer = window.setTimeout(() => void this.#save(), this.#period)
-    this.#pending = { timer, dueAt: Date.now() + this.#period }
+    this.#pending = { timer, dueAt: deviceTime() + this.#period }
   }
 
   async #save() {

@@ -236,10 +236,39 @@ test.each([
   const timestart = Math.floor(Date.now() / 1000) - 301
   await practiceSite.change({ quizAttempts: { 1: { timestart } } })
   if ('on' in fault) await practiceSite.fault(fault)
-  const now = Date.now
-  vi.spyOn(Date, 'now').mockImplementation(() => now() + 302_000)
+  app.passTime(302)
   await waitForState(app.qx, 'site.mod_quiz-review')
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
+})
+
+test('what was answered in time arrives, although the connection was lost when that ran out', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  const timestart = Math.floor(Date.now() / 1000) - 301
+  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  app.goOffline()
+  app.passTime(302)
+  await press('OK')
+  app.goOnline()
+  await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({
+    state: 'finished',
+    sumgrades: 1,
+  })
+})
+
+test('a learner who is given more time is not disturbed when the first end comes', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chloro')
+  await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 1200 } } } })
+  app.passTime(302)
+  const timer = page.getByRole('timer').visible().first()
+  await expect.element(timer).toHaveTextContent(/14:[0-5]\d/)
+  await expect.element((await card(1)).getByRole('textbox')).toHaveFocus()
+  expect(await practiceSite.requests(process)).toEqual([])
 })
 
 test('an attempt that the site abandons when the time runs out is left, though the reply is lost', async () => {
@@ -251,8 +280,7 @@ test('an attempt that the site abandons when the time runs out is left, though t
   const timestart = Math.floor(Date.now() / 1000) - 400
   await practiceSite.change({ quizAttempts: { 1: { timestart } } })
   await practiceSite.fault({ on: process, lose: true, times: 1 })
-  const now = Date.now
-  vi.spyOn(Date, 'now').mockImplementation(() => now() + 302_000)
+  app.passTime(302)
   await see('Never submitted')
   expect(await attemptOnSite()).toMatchObject({ state: 'abandoned' })
 })

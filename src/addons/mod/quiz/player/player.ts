@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { nextTick, shallowReactive } from 'vue'
 import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
@@ -6,7 +6,7 @@ import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isAttemptTimeNearlyOver, isNavigationSequential } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
@@ -29,14 +29,18 @@ interface PlayerState {
   quiz?: QuizRecord
   session?: AttemptSession
   toc: QuizQuestion[]
-  /** Seconds; set when the time left is shown. */
+  /** When the open attempt ends, in seconds. */
   endTime?: number
   /** The player shows a page or the summary, never both. */
   page?: { number: number; questions: PageQuestion[]; previous?: number; next: number }
   summary?: QuizQuestion[]
   quizAborted: boolean
-  autoSaveError: boolean
+  /** Why the latest auto-save has failed. */
+  autoSaveError?: string
 }
+
+/** Milliseconds between two tries to hand in an attempt whose time is over. */
+const timeUpRetryDelay = 5000
 
 const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
 const readFailure = 'qxa.mod_quiz.errorgetquestions'
@@ -47,7 +51,6 @@ export class Player {
     dataLoaded: false,
     toc: [],
     quizAborted: false,
-    autoSaveError: false,
   })
 
   readonly #preflight: Preflight
@@ -70,13 +73,13 @@ export class Player {
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
       isTimeNearlyOver() {
         const { session } = state
-        const now = Date.now() - (session?.clockLead ?? 0) * 1000
-        return !session || isAttemptTimeNearlyOver(session.quiz, session.attempt, now)
+        return !session || isAttemptTimeNearlyOver(session.quiz, session.attempt, siteTime(qx))
       },
-      onSaved: () => (state.autoSaveError = false),
+      onSaved: () => (state.autoSaveError = undefined),
       onFailed(failure) {
         logFailure('Could not save the answers', failure)
-        state.autoSaveError = true
+        const lost = qx.$qxLang.instant('qxa.mod_quiz.connectionerror')
+        state.autoSaveError = (isRefusal(failure) && textOfFailure(failure)) || lost
       },
     })
   }
@@ -109,11 +112,48 @@ export class Player {
   async finishAttempt(): Promise<void> {
     const isInProgress = this.state.session?.attempt.state === ATTEMPT_IN_PROGRESS
     if (isInProgress && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmclose'))) return
-    await this.#end({ finish: true })
+    const finish = async (session: AttemptSession) =>
+      void (await this.#end(session, { finish: true }))
+    if (await this.#send(saveFailure, finish)) await this.screen.close()
   }
 
-  timeUp(): Promise<void> {
-    return this.#end({ timeup: true })
+  /** Whether the access rules show by now how much time is left. Reactive. */
+  showsTimeLeft(): boolean {
+    const { endTime, session } = this.state
+    const { $qxaModQuizAccessRulesDelegate: rules } = this.qx
+    return (
+      !!endTime &&
+      !!session &&
+      rules.shouldShowTimeLeft(
+        this.#start?.rules ?? [],
+        session.attempt,
+        endTime,
+        siteTime(this.qx),
+      )
+    )
+  }
+
+  /**
+   * Hands the attempt in, unless its end has been moved. Answers that were given in time must not be lost
+   * with the connection, so this tries until the site has them, but disturbs the user only once.
+   */
+  async timeUp(): Promise<void> {
+    const { session } = this.state
+    for (let isFirst = true; session && !this.#isClosed; isFirst = false) {
+      if (await session.hasTimeLeft()) return this.#restartTimer(session)
+      const end = () => this.#end(session, { timeup: true })
+      const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
+      try {
+        if (await this.#inTurn(send)) return void (await this.screen.close())
+        // The submission may have told the site's time.
+        if (await session.hasTimeLeft()) return this.#restartTimer(session)
+      } catch (failure) {
+        if (isFirst) this.qx.$qxUtil.showErrorModalDefault(failure, saveFailure)
+        if (isRefusal(failure)) return
+        logFailure('The time is up, and the answers are not sent yet', failure)
+      }
+      await new Promise<void>((resolve) => void this.qx.$qxClock.after(timeUpRetryDelay, resolve))
+    }
   }
 
   async behaviourButtonClicked(name: string, value: string): Promise<void> {
@@ -164,12 +204,17 @@ export class Player {
       if (wasAsked) start = await readStart(this.qx, this.params)
       failure = 'qx.core.error'
       mayRetry = wasAsked
-      const { session, toc, endTime } = await openAttempt(this.qx, start, this.#preflight)
+      const { session, toc } = await openAttempt(this.qx, start, this.#preflight)
       mayRetry = false
       const { attempt } = session
       this.#start = { ...start, offline: false }
       await this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage)
-      Object.assign(state, { session, toc, endTime })
+      const isOpen = attempt.state === ATTEMPT_IN_PROGRESS && !hasOnlySummary(attempt)
+      Object.assign(state, {
+        session,
+        toc,
+        endTime: isOpen && attempt.endtime ? attempt.endtime : undefined,
+      })
       return false
     } catch (error) {
       if (this.#isClosed || error === qxCoreDontShowError) return false
@@ -219,26 +264,24 @@ export class Player {
 
   #onSubmitted() {
     this.#autoSave.cancelAutoSave()
-    this.state.autoSaveError = false
+    this.state.autoSaveError = undefined
   }
 
-  async #end(ending: Ending) {
-    let isEarly = false
-    const isSent = await this.#send(saveFailure, async (session) => {
-      const { clockLead } = session
-      isEarly = await this.#process(session, ending)
-      if (isEarly) return this.#correctEndTime(session.clockLead - clockLead)
-      this.dispose()
-      const { quiz, attempt, offline } = session
-      const data = { quizId: quiz.id, attemptId: attempt.id, synced: !offline }
-      this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
-    })
-    if (isSent && !isEarly) await this.screen.close()
+  /** Resolves to false if the site finds that there is time left. */
+  async #end(session: AttemptSession, ending: Ending): Promise<boolean> {
+    if (this.#isClosed || (await this.#process(session, ending))) return false
+    this.dispose()
+    const { quiz, attempt, offline } = session
+    const data = { quizId: quiz.id, attemptId: attempt.id, synced: !offline }
+    this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
+    return true
   }
 
-  /** The new time is in the future in any case, so that the timer starts again. */
-  #correctEndTime(seconds: number) {
-    this.state.endTime = Math.max((this.state.endTime ?? 0) + seconds, timestamp() + 5)
+  /** The timer starts again only with another end. */
+  async #restartTimer({ attempt }: AttemptSession) {
+    this.state.endTime = undefined
+    await nextTick()
+    this.state.endTime = attempt.endtime || undefined
   }
 
   /** Runs behind "Sending", unless the attempt has ended meanwhile. Resolves to whether it worked. */
@@ -246,12 +289,13 @@ export class Player {
     return this.#inTurn(async () => {
       const { session } = this.state
       if (!session || this.#isClosed) return false
-      const send = async () => {
-        const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
-        await work(session).finally(() => loading.dismiss())
-      }
-      return this.#works(send, failure)
+      return this.#works(() => this.#behindModal(() => work(session)), failure)
     })
+  }
+
+  #behindModal<T>(work: () => Promise<T>): Promise<T> {
+    const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
+    return work().finally(() => loading.dismiss())
   }
 
   /**

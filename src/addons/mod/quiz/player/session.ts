@@ -4,7 +4,7 @@ import type { Answers } from '@/core/components/question/answers'
 import { isRefusal } from '@/core/util/failures'
 import { limitTo } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -38,8 +38,6 @@ interface Outcome {
 
 /** Reads and saves one open attempt, which is played online or offline as a whole. */
 export class AttemptSession {
-  /** Seconds by which the device's clock is ahead of the site's; 0 while that is not known. */
-  clockLead = 0
   /** The page that is shown. */
   #page = new PageAnswers()
   /** The answers to the attempt that waited on the device when the page was opened, or last saved. */
@@ -66,10 +64,11 @@ export class AttemptSession {
   /** Reads a page, and makes it the current one. */
   async openPage(page: number, fromDownload = this.offline): Promise<AttemptPage> {
     const answer = await this.#readPage(page, fromDownload)
+    if (this.#submitted.length) this.#noteSiteTime(answer.attempt)
     const questions = fromDownload ? await this.#withLocalStates(answer) : answer.questions
     this.#waiting = fromDownload ? await this.#readWaiting() : new Map()
     this.#page = new PageAnswers(questions, this.#waiting)
-    this.attempt = { ...answer.attempt, currentpage: page }
+    this.attempt = { ...answer.attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
     this.#givenUp.clear()
     await this.#logView(page).catch(ignore('store the current page'))
@@ -117,7 +116,7 @@ export class AttemptSession {
       ? await this.#saveOnDevice(answers, ending.finish)
       : await this.#submitAndConfirm(answers, ending)
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
-    if (isEarly) await this.#compareClocks().catch(ignore('compare the clocks'))
+    if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
     const told = this.#giveUp(outdated)
     // The attempt is over, and its page closes.
     await (ending.timeup && !isEarly
@@ -225,10 +224,20 @@ export class AttemptSession {
     return this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroransweredelsewhere', params)
   }
 
+  /** Asks the site, whose end may have been moved. If it cannot be reached, the known end counts. */
+  async hasTimeLeft(): Promise<boolean> {
+    const how = { siteId: this.siteId, cache: 'fallback' } as const
+    const { endtime } = await this.#quizzes
+      .withEndTime(this.attempt, how)
+      .catch(ignore('read when the attempt ends', () => this.attempt))
+    this.attempt = { ...this.attempt, endtime }
+    return !endtime || siteTime(this.qx) <= endtime
+  }
+
   /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
-  async #compareClocks() {
-    const { timemodified = 0 } = (await this.#findOnSite()) ?? {}
-    if (timemodified > this.attempt.timemodified) this.clockLead = timestamp() - timemodified
+  #noteSiteTime({ timemodified }: Pick<Attempt, 'timemodified'> = this.attempt) {
+    const isNew = timemodified > this.attempt.timemodified
+    if (isNew) this.qx.$qxWS.noteSiteTime(this.qx.$qxSite.getURL() ?? '', timemodified)
   }
 
   /** Whether the site still takes answers. */

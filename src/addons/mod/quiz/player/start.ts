@@ -1,12 +1,11 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreNotDownloaded } from '@/core/constants'
-import { timestamp } from '@/core/util/times'
-import { findUnfinished, hasOnlySummary, isQuizOffline, type Attempt } from '../attempts'
+import { findUnfinished, isQuizOffline } from '../attempts'
 import { qxaModQuizComponent } from '../constants'
 import type { Preflight, PreflightRequest } from '../accessrules/preflight'
 import { readingFor } from '../quiz'
-import { ATTEMPT_IN_PROGRESS, type QuizRecord } from '../wire'
+import type { QuizRecord } from '../wire'
 import { AttemptSession } from './session'
 
 export interface PlayerParams {
@@ -47,32 +46,21 @@ async function isPlayedOffline(qx: Services, quiz: QuizRecord, siteId = ''): Pro
   return stored?.status !== qxCoreNotDownloaded
 }
 
-/**
- * Starts or continues the attempt. `endTime` is there when the time left is to be shown, in seconds by the
- * device's clock.
- */
+/** Starts or continues the attempt. */
 export async function openAttempt(qx: Services, start: Start, preflight: Preflight) {
   const { $qxaModQuiz: quizzes } = qx
-  const { quiz, rules, offline, siteId } = start
-  const attempt = await preflight.checkPreflightData(start)
+  const { quiz, offline, siteId } = start
+  const opened = await preflight.checkPreflightData(start)
+  if (!start.attempt) qx.$qxWS.noteSiteTime(qx.$qxSite.getURL() ?? '', opened.timestart)
   // Offline mode reads the cached list, which does not have the new attempt yet.
   if (offline && !start.attempt) {
     await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
   }
-  const session = new AttemptSession(qx, quiz, attempt, offline, preflight.data, siteId)
-  // The site has started a new attempt just now.
-  const leadAtStart = start.attempt ? 0 : timestamp() - attempt.timestart
-  session.clockLead = qx.$qxWS.getClockLead(qx.$qxSite.getURL() ?? '') ?? leadAtStart
-  const [{ endtime }, toc] = await Promise.all([
-    quizzes.getAttemptAccessInformation(quiz.id, attempt.id, readingFor(offline, siteId)),
+  const session = new AttemptSession(qx, quiz, opened, offline, preflight.data, siteId)
+  const [attempt, toc] = await Promise.all([
+    quizzes.withEndTime(opened, readingFor(offline, siteId)),
     session.readSummary(),
   ])
-  const endTime = endtime && endtime + session.clockLead
-  const showsTime = !!endTime && shouldShowTimeLeft(qx, rules, attempt, endTime)
-  return { session, toc, endTime: showsTime ? endTime : undefined }
-}
-
-function shouldShowTimeLeft(qx: Services, rules: string[], attempt: Attempt, endTime: number) {
-  if (attempt.state !== ATTEMPT_IN_PROGRESS || hasOnlySummary(attempt)) return false
-  return qx.$qxaModQuizAccessRulesDelegate.shouldShowTimeLeft(rules, attempt, endTime, timestamp())
+  session.attempt = attempt
+  return { session, toc }
 }

@@ -2,7 +2,13 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { findUnfinished, getLastFinishedAttemptFromList, type Attempt } from '../attempts'
 import { columnsOf, gradebookGrade, resultOf, showsMarks } from '../grades'
-import { GRADEHIGHEST, type AttemptAccess, type QuizAccess, type QuizRecord } from '../wire'
+import {
+  ATTEMPT_OVERDUE,
+  GRADEHIGHEST,
+  type AttemptAccess,
+  type QuizAccess,
+  type QuizRecord,
+} from '../wire'
 
 export type Overview = Awaited<ReturnType<typeof readOverview>>
 export type Results = Awaited<ReturnType<typeof readResults>>
@@ -17,11 +23,11 @@ interface Standing {
 
 /** All that the index screen shows. */
 export async function readOverview(qx: Services, quiz: QuizRecord) {
-  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: offline } = qx
+  const { $qxaModQuiz: quizzes } = qx
   const [access, next, attempts, types, syncTime] = await Promise.all([
     quizzes.getQuizAccessInformation(quiz.id),
     quizzes.getAttemptAccessInformation(quiz.id, 0),
-    quizzes.getUserAttempts(quiz.id).then((list) => offline.loadFinishedOfflineData(list)),
+    readAttempts(qx, quiz),
     quizzes.getQuizRequiredQtypes(quiz.id),
     qx.$qxaModQuizSync.getSyncTime(quiz.id),
   ])
@@ -30,6 +36,17 @@ export async function readOverview(qx: Services, quiz: QuizRecord) {
   const isSupported = !unsupported.length && !!quiz.preferredbehaviour
   const results = attempts.length ? await readResults(qx, standing) : undefined
   return { ...standing, ...chooseButton(standing, isSupported), unsupported, results, syncTime }
+}
+
+/** Of the attempts only an overdue one shows its end. */
+async function readAttempts(qx: Services, { id }: QuizRecord): Promise<Attempt[]> {
+  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: offline } = qx
+  const attempts = await offline.loadFinishedOfflineData(await quizzes.getUserAttempts(id))
+  const read = (attempt: Attempt) =>
+    quizzes.withEndTime(attempt).catch(ignore('read when the attempt ends', () => attempt))
+  return Promise.all(
+    attempts.map((attempt) => (attempt.state === ATTEMPT_OVERDUE ? read(attempt) : attempt)),
+  )
 }
 
 /** What keeps the quiz from being attempted in the application: language keys, each with its names. */

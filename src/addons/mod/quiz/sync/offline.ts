@@ -6,7 +6,7 @@ import { convertAnswersArrayToObject, type Answers } from '@/core/components/que
 import { getState } from '@/core/components/question/states'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import {
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
@@ -98,7 +98,7 @@ export class QuizOffline {
     finish: boolean,
     siteId?: string,
   ): Promise<void> {
-    const now = timestamp()
+    const now = siteTime(this.qx, await this.qx.$qxSitesManager.getSite(siteId))
     const created = {
       id: attempt.id,
       quizid: quiz.id,

@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { lookUp } from '@/core/util/failures'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -179,7 +180,10 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const review = await this.qx.$qxaModQuiz.findAttemptReview(attempt.id, siteId)
     // Without a review the answers cannot be compared. The finish then counts as ours, unless the site may
     // have closed the attempt itself when its time ran out.
-    if (!review) return !hasRunOut(quiz, attempt)
+    if (!review) {
+      const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
+      return !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
+    }
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const answers = await this.#offline.getAttemptAnswers(attempt.id, siteId)
     return showsSubmission(review.questions, await site.asSent(answers))

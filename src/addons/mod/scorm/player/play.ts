@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { limitTo } from '@/core/util/promises'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import {
   qxaModScormEventGoOffline,
   qxaModScormEventLaunchNextSco,
@@ -71,7 +71,7 @@ export class Play {
   }
 
   saveStartTime(scoId: number) {
-    this.saver.add(scoId, [{ element: startTimeElement, value: timestamp() }])
+    this.saver.add(scoId, [{ element: startTimeElement, value: siteTime(this.qx) }])
   }
 
   /** Ends the page that is shown, so that its last values are stored as its own, and opens the SCO. */
@@ -108,7 +108,11 @@ export class Play {
   }
 
   #save(scoId: number, tracks: Track[]): boolean {
-    const isSaving = this.saver.add(scoId, tracks)
+    const { mode } = this.options
+    const isSaving =
+      mode === 'normal'
+        ? this.saver.add(scoId, tracks)
+        : this.saver.addWithoutCredit(scoId, tracks, mode)
     this.#trigger(qxaModScormEventUpdateToc)
     return isSaving
   }

@@ -2,11 +2,13 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import type { AttemptStore } from '../sync/offline'
-import type { Attempt, Scorm, ScoTrack, UserData } from '../types'
+import type { Attempt, Mode, Scorm, ScoTrack, UserData } from '../types'
 import {
   applyStoringRules,
   distinctTracks,
   startTimeElement,
+  statusElement,
+  statusOf,
   toTracks,
   withTracks,
 } from './user-data'
@@ -38,6 +40,8 @@ export class TrackSaver {
   /** What is known to be stored; while the attempt is online, on the site. */
   #stored: UserData
   #pending: ScoTrack[] = []
+  /** What a play without credit has written. It counts only until that ends. */
+  readonly #uncredited: ScoTrack[] = []
   /** Every track that was written into the write-ahead copy. */
   #copied: ScoTrack[] = []
   /** The last request that carried tracks. */
@@ -57,7 +61,7 @@ export class TrackSaver {
 
   /** The attempt's values as the learner has left them, saved or not. */
   get userData(): UserData {
-    return withTracks(this.#stored, this.#pending)
+    return withTracks(this.#stored, [...this.#pending, ...this.#uncredited])
   }
 
   /** Returns at once; false while earlier tracks could not be saved. */
@@ -72,6 +76,15 @@ export class TrackSaver {
       void this.flush()
     }
     return !this.hasFailed
+  }
+
+  /** A preview or a review changes nothing of the attempt. Only a new part is marked as previewed. */
+  addWithoutCredit(scoid: number, tracks: Track[], mode: Mode): boolean {
+    const saved = withTracks(this.#stored, this.#pending)[scoid]?.userdata ?? {}
+    const isNew = ['', 'notattempted'].includes(String(statusOf(saved)))
+    this.#uncredited.push(...tracks.map((track) => ({ scoid, ...track })))
+    const isPreviewed = mode === 'browse' && isNew && tracks.length > 0
+    return this.add(scoid, isPreviewed ? [{ element: statusElement, value: 'browsed' }] : [])
   }
 
   /** Resolves to whether everything is saved. */

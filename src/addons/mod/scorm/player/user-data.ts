@@ -78,7 +78,7 @@ export function withStatuses(data: UserData): UserData {
   return withTracks(data, statuses)
 }
 
-function statusOf(values: Values): Track['value'] {
+export function statusOf(values: Values): Track['value'] {
   const stored = values[statusElement] ?? values['cmi.completion_status'] ?? ''
   return stored === 'not attempted' ? 'notattempted' : stored
 }

@@ -87,6 +87,20 @@ test.each([
   ])
 })
 
+test('a SCO that is launched again in one play resumes, and its times add up', () => {
+  const { runtime, saved } = start()
+  const sit = (time: string) => {
+    runtime.LMSInitialize('')
+    const entry = runtime.LMSGetValue('cmi.core.entry')
+    runtime.LMSSetValue('cmi.core.exit', 'suspend')
+    runtime.LMSSetValue('cmi.core.session_time', time)
+    runtime.LMSFinish('')
+    return [entry, saved().at(-1)?.['cmi.core.total_time']]
+  }
+  expect(sit('00:10:00')).toEqual(['', '00:10:00'])
+  expect(sit('00:02:00')).toEqual(['resume', '00:12:00'])
+})
+
 test('times carry', () => expect(addTime('00:59:59.50', '00:00:00.55')).toBe('01:00:00.05'))
 
 test('autocommit saves a minute after a change, but not once the page has ended', () => {

@@ -61,6 +61,7 @@ export class ScormRuntime {
   /** The SCO's page is gone. Commits for one that never finished, and lets the next one initialise. */
   endPage() {
     this.LMSCommit('')
+    if (this.#isInitialised) this.#sco.endSession()
     this.#isInitialised = false
     this.#error = '0'
   }
@@ -81,6 +82,7 @@ export class ScormRuntime {
     const total = addTime(sco.get('cmi.core.total_time'), sco.get('cmi.core.session_time'))
     const answer = this.#save([...sco.collect(), { element: 'cmi.core.total_time', value: total }])
     const event = sco.get('nav.event')
+    sco.endSession(total)
     if (event === 'previous') this.host.launch?.('previous')
     else if (event || this.setup.auto) this.host.launch?.('next')
     return answer

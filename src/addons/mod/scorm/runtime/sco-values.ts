@@ -72,6 +72,16 @@ export class ScoValues {
     return tracks
   }
 
+  /** Prepares the SCO's next launch in the same play, with what the site would answer for it. */
+  endSession(totalTime = this.get('cmi.core.total_time')) {
+    const resumes = this.get('cmi.core.exit') === 'suspend'
+    const isNew = this.get('cmi.core.lesson_status') === 'not attempted'
+    this.set('cmi.core.entry', isNew ? 'ab-initio' : resumes ? 'resume' : '')
+    this.set('cmi.core.total_time', totalTime)
+    this.set('cmi.core.session_time', '00:00:00')
+    this.set('nav.event', '')
+  }
+
   #load(element: string, value: Value) {
     this.set(element, value)
     for (const { count, index } of arraysOf(element)) {

@@ -1,4 +1,4 @@
-import { reactive, shallowRef } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
@@ -35,7 +35,12 @@ export function usePlayer(container: () => Element | null) {
   const siteId = qx.$qxSite.getId() ?? ''
   const block = [qxaModScormComponent, scorm.id, `playerCtrl ${view.visit.id}`, siteId] as const
   const toc = shallowRef<{ entries: TocEntry[]; incomplete: boolean }>()
-  const shown = shallowRef<{ sco: Sco; previous?: Sco; next?: Sco }>()
+  const current = shallowRef<Sco>()
+  const shown = computed(() => {
+    const [sco, entries] = [current.value, toc.value?.entries ?? []]
+    const entry = entries.find(({ id }) => id === sco?.id)
+    return sco && { sco, ...findNeighbours(entries, entry, isLaunchable) }
+  })
   const launch = shallowRef<{ mode: Mode; attemptToContinue?: number }>()
   const isLoaded = shallowRef(false)
   /** Why nothing is played. */
@@ -89,9 +94,7 @@ export function usePlayer(container: () => Element | null) {
 
   async function loadSco(sco?: Sco) {
     if (!sco || !play) return
-    const entries = toc.value?.entries ?? []
-    const current = entries.find(({ id }) => id === sco.id)
-    shown.value = { sco, ...findNeighbours(entries, current, isLaunchable) }
+    current.value = sco
     await play.loadSco(sco)
   }
 

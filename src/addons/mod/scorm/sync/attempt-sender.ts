@@ -1,7 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
-import { allPromises, promiseWorks } from '@/core/util/promises'
+import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { isWithinMaximum } from '../attempts'
 import { planCollisions, type Move, type OfflineAttempt } from './collisions'
 import type { AttemptRecord, AttemptStore, TrackRecord } from './offline'
@@ -10,6 +11,12 @@ import { distinctTracks, isLearnerValue, snapshotEquals, withTracks } from '../p
 
 const isUnsent = (track: TrackRecord) => !track.synced && isLearnerValue(track)
 
+interface Refusal {
+  reason: string
+  /** Whether the site has taken the attempt's other values. */
+  isPartial: boolean
+}
+
 /** Sends the offline attempts at one package, in one synchronisation. */
 export class AttemptSender {
   constructor(
@@ -17,6 +24,8 @@ export class AttemptSender {
     private readonly scorm: Scorm,
     private readonly store: AttemptStore,
     private readonly run: SyncRun,
+    /** Tells the user why an attempt keeps waiting. */
+    private readonly warnOfWaiting: (reason: string, waiting: RecordPlace) => Promise<void>,
   ) {}
 
   async sendAll(lastOnline: number, isLastOnlineIncomplete: boolean): Promise<void> {
@@ -30,10 +39,51 @@ export class AttemptSender {
       const warning = this.qx.$qxLang.instant('qxa.mod_scorm.warningsynconlineincomplete')
       await this.run.warn(warning, this.store.placeOf(held.attempt))
     }
-    // One after the other: the site numbers attempts in the order of their arrival.
-    for (const record of due.sort((a, b) => a.attempt - b.attempt)) {
-      if (isWithinMaximum(this.scorm, record.attempt)) await this.#syncAttempt(record)
+    const numbers = due.map(({ attempt }) => attempt).sort((a, b) => a - b)
+    await this.#sendInOrder(numbers, lastOnline)
+  }
+
+  /**
+   * One after the other: the site numbers attempts in the order of their arrival. It also counts them, so
+   * there should be no gap: after a refused attempt the next one takes its number.
+   */
+  async #sendInOrder(numbers: number[], lastOnline: number) {
+    let refused: { number: number; reason: string }[] = []
+    for (const number of numbers) {
+      const places = [...refused.map((each) => each.number), number]
+      if (!isWithinMaximum(this.scorm, places[0])) break
+      let refusal = await this.#sendAsFirst(places)
+      const fillsGap = !refusal || refusal.isPartial
+      // The site may have refused the number, and not what was done.
+      if (!fillsGap && refused.length && isWithinMaximum(this.scorm, number)) {
+        refusal = await this.#sendAsFirst([number])
+      }
+      if (fillsGap) refused = refused.map(({ reason }, at) => ({ reason, number: places[at + 1] }))
+
+      if (refusal && !refusal.isPartial && number > lastOnline) {
+        refused.push({ number, reason: refusal.reason })
+      } else if (refusal) {
+        await this.#warnOfWaiting(refusal.reason, fillsGap ? places[0] : number)
+      }
     }
+    for (const { number, reason } of refused) await this.#warnOfWaiting(reason, number)
+  }
+
+  /** Sends the last of these attempts with the first number, and moves the others up, unless it is refused. */
+  async #sendAsFirst(places: number[]): Promise<Refusal | undefined> {
+    const [first] = places
+    const before = (await this.store.getAttempts()).filter(({ attempt }) =>
+      places.includes(attempt),
+    )
+    const moves = places.map((from, at): Move => [from, places[at + 1] ?? first])
+    if (moves.length > 1) await this.store.renumber(moves)
+    const refusal = await this.#syncAttempt(first)
+    if (refusal && !refusal.isPartial) {
+      if (moves.length > 1) await this.store.renumber(moves.map(([from, to]) => [to, from]))
+      // A warning about an attempt ends when its record changes.
+      await this.store.restore(before)
+    }
+    return refusal
   }
 
   async #treatCollisions(lastOnline: number) {
@@ -45,10 +95,11 @@ export class AttemptSender {
     })
     const attempts = await Promise.all(records.map(judge))
     const last = { number: Math.max(...records.map(({ attempt }) => attempt)), offline: true }
-    const isIncomplete = await this.qx.$qxaModScorm.isAttemptIncomplete(this.scorm.id, last, {
-      siteId: this.run.siteId,
-    })
-    const { dropped, moves } = planCollisions(attempts, lastOnline, isIncomplete)
+    const how = { siteId: this.run.siteId }
+    const isIncomplete = await lookUp(
+      this.qx.$qxaModScorm.isAttemptIncomplete(this.scorm.id, last, how),
+    )
+    const { dropped, moves } = planCollisions(attempts, lastOnline, !!isIncomplete)
     this.run.changed()
     for (const { attempt, collision } of attempts) {
       if (collision === 'sent') await this.store.tryToDelete(attempt)
@@ -61,7 +112,7 @@ export class AttemptSender {
       const isLeftOver = isWithinMaximum(this.scorm, from) && !isWithinMaximum(this.scorm, to)
       if (isLeftOver) await this.#warn('warningattemptovermax', { number: from })
     }
-    await this.#renumber(moves)
+    await this.store.renumber(moves)
   }
 
   async #compareWithSite(record: AttemptRecord): Promise<OfflineAttempt['collision']> {
@@ -70,24 +121,16 @@ export class AttemptSender {
     const isPartlySent = tracks.some(({ synced }) => synced)
     if (isPartlySent && !tracks.some(isUnsent)) return 'sent'
     if (!isPartlySent && !snapshot && !unconfirmed) return 'created'
-    const onSite = await this.#readFresh(attempt)
+    const onSite = await lookUp(this.#readFresh(attempt))
+    if (!onSite) return 'same'
     const site = await this.qx.$qxSitesManager.getSite(this.run.siteId)
     const known = await site.asSent({ snapshot, unconfirmed })
     return snapshotEquals(known.snapshot ?? {}, onSite, known.unconfirmed) ? 'same' : 'diverged'
   }
 
-  /** Makes the moves in order. If one fails, it undoes those before it. */
-  async #renumber([move, ...rest]: Move[]): Promise<void> {
-    if (!move) return
-    const [from, to] = move
-    await this.store.changeAttemptNumber(from, to)
-    await this.#renumber(rest).catch(async (error) => {
-      await this.store.changeAttemptNumber(to, from)
-      throw error
-    })
-  }
-
-  async #syncAttempt({ attempt, snapshot, unconfirmed = [] }: AttemptRecord) {
+  /** Resolves with the site's refusal, if there is one. Any other failure ends the synchronisation. */
+  async #syncAttempt(attempt: number): Promise<Refusal | undefined> {
+    const { snapshot, unconfirmed = [] } = await this.store.getAttempt(attempt)
     const unsent = (await this.store.getScormStoredData(attempt)).filter(isUnsent)
     // Stored before the calls: if an answer is lost, the next run has to recognise these values on
     // the site as its own.
@@ -102,17 +145,19 @@ export class AttemptSender {
       this.run.changed()
       await this.store.markAsSynced(tracks).catch(ignore('mark tracks as sent'))
     })
-    const all = allPromises(sends)
-    if (await promiseWorks(all)) {
+    const failures = (await Promise.allSettled(sends)).flatMap((outcome) =>
+      outcome.status === 'rejected' ? [outcome.reason] : [],
+    )
+    if (!failures.length) {
       this.run.changed()
       // Delete the attempt only when the response cache has it too: without either, the player would
       // begin it anew offline.
       const how = { siteId: this.run.siteId, cache: 'never' } as const
       await Promise.all([
-        this.#readFresh(attempt),
-        this.qx.$qxaModScorm.getOnlineAttemptCount(this.scorm.id, how),
+        lookUp(this.#readFresh(attempt)),
+        lookUp(this.qx.$qxaModScorm.getOnlineAttemptCount(this.scorm.id, how)),
       ])
-      return this.store.tryToDelete(attempt)
+      return void (await this.store.tryToDelete(attempt))
     }
     if (sent.length) {
       const onSite = await this.#readFresh(attempt).catch(
@@ -120,12 +165,17 @@ export class AttemptSender {
       )
       await this.store.setSiteCopy(attempt, { snapshot: withTracks(onSite) })
     }
-    return all
+    for (const failure of failures) if (!isRefusal(failure)) return Promise.reject(failure)
+    return { reason: textOfFailure(failures[0]), isPartial: sent.length > 0 }
   }
 
   #readFresh(attempt: number) {
     const how = { siteId: this.run.siteId, cache: 'never' } as const
     return this.qx.$qxaModScorm.getOnlineUserData(this.scorm.id, attempt, how)
+  }
+
+  #warnOfWaiting(reason: string, attempt: number): Promise<void> {
+    return this.warnOfWaiting(reason, this.store.placeOf(attempt))
   }
 
   #warn(key: string, params: { number: number }) {

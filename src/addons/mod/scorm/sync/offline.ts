@@ -3,12 +3,13 @@ import type { Services } from '@/kernel/services'
 import type { RecordPlace } from '@/core/background/record-version'
 import type { DBHandle, StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
-import { timestamp } from '@/core/util/times'
+import { siteTime } from '@/core/sites/time'
 import {
   qxaModScormOfflineAttemptsStore as attemptsStore,
   qxaModScormOfflineTracksStore as tracksStore,
 } from '../constants'
 import type { ScoTrack, UserData } from '../types'
+import type { Move } from './collisions'
 
 export const offlineStores: StoreSchema[] = [
   {
@@ -69,7 +70,11 @@ export class ScormOffline {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const database = await this.qx.$qxSitesManager.getSiteDb(site.getId())
     for (const { name } of offlineStores) database.useStrictDurability(name)
-    return new AttemptStore(database, { scormid, userid: Number(site.getUserId()) })
+    const owner = { scormid, userid: Number(site.getUserId()) }
+    const store = new AttemptStore(database, owner, () => siteTime(this.qx, site))
+    // A new attempt must be newer than these.
+    await store.getAttempts()
+    return store
   }
 
   async getAllAttempts(siteId: string): Promise<AttemptRecord[]> {
@@ -84,14 +89,28 @@ export class ScormOffline {
  * works even in a window that is closing.
  */
 export class AttemptStore {
+  /** The newest `timecreated`. */
+  #latest = 0
+
   constructor(
     private readonly database: DBHandle,
     private readonly owner: Owner,
+    /** Seconds, by the site's clock. */
+    private readonly now: () => number,
   ) {}
 
-  getAttempts(): Promise<AttemptRecord[]> {
+  async getAttempts(): Promise<AttemptRecord[]> {
     const { scormid, userid } = this.owner
-    return this.database.whereEqual(attemptsStore, 'scormAndUser', [scormid, userid])
+    const records: AttemptRecord[] = await this.database.whereEqual(attemptsStore, 'scormAndUser', [
+      scormid,
+      userid,
+    ])
+    this.#latest = Math.max(this.#latest, ...records.map(({ timecreated }) => timecreated))
+    return records
+  }
+
+  getAttempt(attempt: number): Promise<AttemptRecord> {
+    return this.database.get(attemptsStore, this.#key(attempt))
   }
 
   placeOf(attempt: number): RecordPlace {
@@ -103,13 +122,14 @@ export class AttemptStore {
   }
 
   async createNewAttempt(courseid: number, attempt: number, tracks: ScoTrack[], copy?: SiteCopy) {
-    const now = timestamp()
+    // A clock that was set back between two attempts must not change their order.
+    this.#latest = Math.max(this.now(), this.#latest)
     const record = {
       ...this.owner,
       attempt,
       courseid,
-      timecreated: now,
-      timemodified: now,
+      timecreated: this.#latest,
+      timemodified: this.now(),
       ...copy,
     }
     await this.database.transact([
@@ -130,22 +150,39 @@ export class AttemptStore {
   }
 
   async setSiteCopy(attempt: number, copy: SiteCopy): Promise<void> {
-    const change = (record: AttemptRecord) => ({ ...record, ...copy, timemodified: timestamp() })
+    const change = (record: AttemptRecord) => ({ ...record, ...copy, timemodified: this.now() })
     await this.database.change(attemptsStore, this.#key(attempt), change)
   }
 
-  /** The new number must be free. All tracks count as unsent again. */
-  async changeAttemptNumber(from: number, attempt: number): Promise<void> {
-    const { courseid, timecreated } = await this.database.get<AttemptRecord>(
-      attemptsStore,
-      this.#key(from),
-    )
-    const record = { ...this.owner, attempt, courseid, timecreated, timemodified: timestamp() }
-    const tracks = await this.getScormStoredData(from)
+  /**
+   * Gives attempts other numbers, all in one transaction: they may change places. A number that nobody
+   * leaves must be free. All tracks count as unsent again.
+   */
+  async renumber(moves: Move[]): Promise<void> {
+    const move = async ([from, attempt]: Move) => {
+      const { courseid, timecreated } = await this.getAttempt(from)
+      const record = { ...this.owner, attempt, courseid, timecreated, timemodified: this.now() }
+      const tracks = await this.getScormStoredData(from)
+      return { record, old: tracks.map(keyOfTrack), tracks: this.#toUnsent(attempt, tracks) }
+    }
+    const moved = await Promise.all(moves.map(move))
     await this.database.transact([
-      { store: attemptsStore, remove: [this.#key(from)], put: [record] },
-      { store: tracksStore, remove: tracks.map(keyOfTrack), put: this.#toUnsent(attempt, tracks) },
+      {
+        store: attemptsStore,
+        remove: moves.map(([from]) => this.#key(from)),
+        put: moved.map(({ record }) => record),
+      },
+      {
+        store: tracksStore,
+        remove: moved.flatMap(({ old }) => old),
+        put: moved.flatMap(({ tracks }) => tracks),
+      },
     ])
+  }
+
+  /** Puts records back as they were read. */
+  restore(records: AttemptRecord[]): Promise<void> {
+    return this.database.insertEach(attemptsStore, records)
   }
 
   async deleteAttempt(attempt: number): Promise<void> {
@@ -168,7 +205,7 @@ export class AttemptStore {
   }
 
   #toUnsent(attempt: number, tracks: ScoTrack[]): TrackRecord[] {
-    const fields = { ...this.owner, attempt, timemodified: timestamp(), synced: 0 } as const
+    const fields = { ...this.owner, attempt, timemodified: this.now(), synced: 0 } as const
     return tracks.map((track) => ({ ...track, ...fields }))
   }
 

@@ -1,6 +1,8 @@
 import { ignore } from '@/kernel/log'
+import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { AttemptSender } from './attempt-sender'
 import {
   qxaModScormComponent,
@@ -49,20 +51,35 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     const waiting = store.placeOf(first.attempt)
     const reading = scorms.getScormById(courseid, id, { siteId, cache: 'fallback' })
     const scorm = await this.findActivity(reading, run, courseid, waiting)
-    // The site tells so why a package is closed to the user.
-    if (scorm.warningmessage) return this.holdBack(scorm.warningmessage, run, courseid, waiting)
-
-    const online = await scorms.getOnlineAttemptCount(id, fresh)
-    const last = { number: online, offline: false }
-    const wasIncomplete = last.number > 0 && (await scorms.isAttemptIncomplete(id, last, fresh))
-    await new AttemptSender(this.qx, scorm, store, run).sendAll(last.number, wasIncomplete)
+    // A closed package may take what was done before.
+    const online = await scorms
+      .getOnlineAttemptCount(id, fresh)
+      .catch((failure) =>
+        isRefusal(failure)
+          ? this.holdBack(textOfFailure(failure), run, courseid, waiting)
+          : Promise.reject(failure),
+      )
+    const waitingNumbers = (await store.getAttempts()).map(({ attempt }) => attempt)
+    const number = await scorms.findLastOnlineAttempt(
+      id,
+      online,
+      Math.max(...waitingNumbers),
+      fresh,
+    )
+    const last = { number, offline: false }
+    const wasIncomplete =
+      last.number > 0 && !!(await lookUp(scorms.isAttemptIncomplete(id, last, fresh)))
+    const warnOfWaiting = (reason: string, attempt: RecordPlace) =>
+      this.warnOfWaiting(reason, run, courseid, attempt)
+    const sender = new AttemptSender(this.qx, scorm, store, run, warnOfWaiting)
+    await sender.sendAll(last.number, wasIncomplete)
     if (!run.updated) return { attemptFinished: false }
 
     await this.invalidate(item, siteId).catch(ignore('invalidate the attempts'))
-    await this.qx.$qxaModScormPrefetchHandler.downloadWSData(scorm, siteId)
+    await lookUp(this.qx.$qxaModScormPrefetchHandler.downloadWSData(scorm, siteId))
     const attemptFinished =
-      (await scorms.getOnlineAttemptCount(id, { siteId })) > last.number ||
-      (wasIncomplete && !(await scorms.isAttemptIncomplete(id, last, { siteId })))
+      (await scorms.getOnlineAttemptCount(id, { siteId })) > online ||
+      (wasIncomplete && (await lookUp(scorms.isAttemptIncomplete(id, last, { siteId }))) === false)
     return { attemptFinished }
   }
 

@@ -200,13 +200,23 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     courseId: number,
     waiting: RecordPlace,
   ): Promise<never> {
+    await this.warnOfWaiting(reason, run, courseId, waiting)
+    return Promise.reject()
+  }
+
+  /** The same, for a run that goes on with other work. */
+  protected async warnOfWaiting(
+    reason: string,
+    run: SyncRun,
+    courseId: number,
+    waiting: RecordPlace,
+  ): Promise<void> {
     const course = await this.qx.$qxCourses
       .getUserCourse(courseId, true, run.siteId)
       .catch(ignore('name the course'))
     const names = [this.translatedModuleName(), course?.fullname]
     const params = { name: names.filter(Boolean).join(', '), reason }
     await run.warn(this.qx.$qxLang.instant('qx.core.warningworkwaits', params), waiting)
-    return Promise.reject()
   }
 
   async #sync(item: Item, request: SyncRequest, isScheduled: boolean) {
