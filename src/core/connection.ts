@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged } from './events'
+import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack } from './events'
 
 /** Milliseconds after a browser event in which further ones are not announced one by one. */
 const throttleTime = 5000
@@ -14,7 +14,9 @@ export function watchConnection(qx: Services) {
   let hasMissedChange = false
 
   const announce = (online: boolean) => {
+    const siteId = qx.$qxSite.getId()
     if (online) qx.$qxEvents.trigger(qxCoreEventOnline)
+    if (online && siteId) qx.$qxEvents.trigger(qxCoreEventSiteBack, siteId)
     qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, online)
   }
   const onChange = (online: boolean) => {

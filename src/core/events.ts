@@ -17,6 +17,7 @@ export const qxCoreEventPasswordChangeForced = 'qx_password_change_forced'
 export const qxCoreEventUserNotFullySetup = 'qx_user_not_fully_setup'
 export const qxCoreEventSitePolicyNotAgreed = 'qx_site_policy_not_agreed'
 export const qxCoreEventOnline = 'qx_online'
+export const qxCoreEventSiteBack = 'qx_site_back'
 export const qxCoreEventOnlineStatusChanged = 'qx_online_status_changed'
 export const qxCoreEventKeyboardShow = 'qx_keyboard_show'
 export const qxCoreEventKeyboardHide = 'qx_keyboard_hide'
@@ -59,6 +60,11 @@ export interface EventMap {
   [qxCoreEventUserNotFullySetup]: string
   [qxCoreEventSitePolicyNotAgreed]: string
   [qxCoreEventOnline]: void
+  /**
+   * The site of this id can be asked again: it answers after calls have failed, or the device is online
+   * again.
+   */
+  [qxCoreEventSiteBack]: string
   [qxCoreEventOnlineStatusChanged]: boolean
   [qxCoreEventKeyboardShow]: KeyboardShown
   [qxCoreEventKeyboardHide]: Event

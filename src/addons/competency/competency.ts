@@ -1,6 +1,6 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
+import { lookUp } from '@/core/util/failures'
 import { qxaCompetencyStatusComplete } from './statuses'
 import type { CompetencySummary, CoursePage, Plan, PlanPage, UserCompetencyPage } from './wire'
 
@@ -34,13 +34,16 @@ export class Competencies {
     return true
   }
 
-  /** The course's competencies, or false when they cannot be had. Never rejects. */
+  /**
+   * The course's competencies, or false when the user cannot have them. Rejects while the site cannot
+   * tell.
+   */
   async isPluginForCourseEnabled(courseId: number, siteId?: string): Promise<CoursePage | false> {
     if (!this.qx.$qxSite.isLoggedIn()) return false
     const id = siteId || this.qx.$qxSite.getId()
     const read = async () =>
       (await this.isPluginEnabled(id)) && this.getCourseCompetencies(courseId, id)
-    return (await read().catch(ignore('read the competencies of a course'))) ?? false
+    return (await lookUp(read())) ?? false
   }
 
   async getLearningPlans(userId?: number, siteId?: string): Promise<Plan[]> {

@@ -86,7 +86,10 @@ test('refreshing a profile decides only that profile again', async () => {
   await signIn(qx, 'teacher')
   const entry = qx.$qxaCourseCompletionHandlers.viewCompletion()
   const isOffered = (id: number) => entry.isEnabledForUser({ id, fullname: '' }, biology)
-  await practiceSite.fault({ on: 'course_completion_status', cut: true })
+  await practiceSite.fault({
+    on: 'course_completion_status',
+    refuse: { errorcode: 'nopermissions' },
+  })
   expect([await isOffered(maya), await isOffered(oliver)]).toEqual([false, false])
 
   await practiceSite.clearFaults()

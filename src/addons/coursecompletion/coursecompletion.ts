@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { promiseWorks } from '@/core/util/promises'
+import { isGranted } from '@/core/util/failures'
 import { isFalseOrZero } from '@/core/util/records'
 import type { CompletionStatus } from './wire'
 
@@ -59,8 +59,9 @@ export class CourseCompletion {
     return !isFalseOrZero(course.enablecompletion)
   }
 
+  /** Rejects while the site cannot tell. */
   isPluginViewEnabledForUser(courseId: number, userId?: number): Promise<boolean> {
-    return promiseWorks(this.getCompletion(courseId, userId))
+    return isGranted(this.getCompletion(courseId, userId))
   }
 
   #userId(userId?: number): number {

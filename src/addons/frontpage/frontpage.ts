@@ -1,6 +1,6 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
+import { lookUp } from '@/core/util/failures'
 
 export const frontpageFeature = '$qxSideMenuDelegate_qxaFrontpage'
 
@@ -20,14 +20,22 @@ export class Frontpage {
     return this.isDisabledInSite(await this.qx.$qxSitesManager.getSite(siteId))
   }
 
-  /** Rejects, with nothing, when the site home has nothing to show. */
+  /**
+   * Rejects with nothing when the site home has nothing to show, and with the failure while the site
+   * cannot tell.
+   */
   async isFrontpageAvailable(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     // With items the answer is yes whatever the sections hold, which saves the request.
     if (site.getStoredConfig('frontpageloggedin')) return
-    const sections = await this.qx.$qxCourse
-      .getSections(site.getSiteHomeId(), false, true, {}, site.getId())
-      .catch(ignore('read the site home'))
+    const reading = this.qx.$qxCourse.getSections(
+      site.getSiteHomeId(),
+      false,
+      true,
+      {},
+      site.getId(),
+    )
+    const sections = await lookUp(reading)
     if (!sections?.some(({ summary, modules }) => summary || modules?.length)) {
       return Promise.reject()
     }

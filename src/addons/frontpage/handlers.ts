@@ -2,7 +2,7 @@ import { homeOutline } from 'ionicons/icons'
 import type { Services } from '@/kernel/services'
 import type { ContentLinkHandler } from '@/core/components/contentlinks/handler'
 import type { SideMenuHandler } from '@/core/components/sidemenu/delegate'
-import { promiseWorks } from '@/core/util/promises'
+import { isGranted } from '@/core/util/failures'
 import { frontpageFeature } from './frontpage'
 
 export class FrontPageHandlers {
@@ -32,7 +32,7 @@ export class FrontPageHandlers {
   }
 
   #isAvailable(siteId?: string): Promise<boolean> {
-    return promiseWorks(this.qx.$qxaFrontpage.isFrontpageAvailable(siteId))
+    return isGranted(this.qx.$qxaFrontpage.isFrontpageAvailable(siteId))
   }
 }
 

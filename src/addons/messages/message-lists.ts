@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
+import { lookUp } from '@/core/util/failures'
 import { qxaMessagesPushSimulationComponent } from './constants'
 import { toMessage, type Message } from './records'
 import type { MessageQuery } from './wire'
@@ -45,13 +46,13 @@ export class MessageLists {
   async fillUp(unread: Message[], direction: Direction, fromRead = 0): Promise<Message[]> {
     const limitnum = direction.limitnum - unread.length
     if (limitnum <= 0) return unread
-    const read = await this.getMessages({
+    const reading = this.getMessages({
       ...direction,
       read: 1,
       limitfrom: fromRead,
       limitnum,
-    }).catch(ignore('read the read messages'))
-    return [...unread, ...(read ?? [])]
+    })
+    return [...unread, ...((await lookUp(reading)) ?? [])]
   }
 
   async #storeLastReceivedMessageIfNeeded(senderId: number, newest?: Message): Promise<void> {

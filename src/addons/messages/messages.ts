@@ -184,7 +184,6 @@ export class Messages {
     return { messages: await lists.getMessages({ ...query, read: 0 }) }
   }
 
-  /** 0 after any failure. */
   async getUnreadConversationsCount(userId?: number, siteId?: string): Promise<UnreadCount> {
     const count = async (site: Site) => {
       const useridto = userId || site.getUserId()
@@ -195,7 +194,7 @@ export class Messages {
       const query = { useridto, useridfrom: 0, read: 0, limitfrom: 0, limitnum: limit + 1 } as const
       return countSenders(await new MessageLists(this.qx, site, noCache, false).getMessages(query))
     }
-    return (await this.#site(siteId).then(count).catch(ignore('count unread messages'))) ?? 0
+    return count(await this.#site(siteId))
   }
 
   getDiscussionEventName(userId: number): string {

@@ -8,6 +8,7 @@ import {
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ProfileHandler } from '@/core/components/user/delegate'
+import { qxCoreEventSiteBack } from '@/core/events'
 import { promiseFails } from '@/core/util/promises'
 import { addUpdatedEvent, blockUpdatedEvent, discussionState } from './constants'
 
@@ -85,6 +86,7 @@ function toggleButton(
       async function updateTitle() {
         const change = await findChange(user.id).catch(ignore('read the contacts'))
         if (!change) return void (entry.hidden = true)
+        entry.hidden = false
         entry.title = `qxa.messages.${change.name}`
         entry.class = `qxa-messages-${change.name}-handler`
         entry.icon = change.icon
@@ -102,7 +104,10 @@ function toggleButton(
       }
 
       void updateTitle()
-      return qx.$qxEvents.on(follows, updateTitle).off
+      const observers = ([follows, qxCoreEventSiteBack] as const).map((event) =>
+        qx.$qxEvents.on(event, () => void updateTitle()),
+      )
+      return () => observers.forEach((observer) => observer.off())
     },
   }
 }

@@ -5,8 +5,7 @@ import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
-import { failWrite, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
-import { promiseWorks } from '@/core/util/promises'
+import { failWrite, isGranted, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
 import { htmlFormat, refusedNoteId } from './constants'
@@ -167,17 +166,17 @@ export class Notes {
 
   /**
    * Probes with a note about nobody. The site checks the permission first, so any answer means yes;
-   * as a read, the answer is cached and also holds offline.
+   * as a read, the answer is cached and also holds offline. Rejects while the site cannot tell.
    */
   async isPluginAddNoteEnabledForCourse(courseid: number, siteId?: string): Promise<boolean> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const probe = { userid: -1, publishstate: 'personal', courseid, text: '', format: htmlFormat }
     const preSets = { typeExpected: 'array' } as const
-    return promiseWorks(site.read('core_notes_create_notes', { notes: [probe] }, preSets))
+    return isGranted(site.read('core_notes_create_notes', { notes: [probe] }, preSets))
   }
 
   isPluginViewNotesEnabledForCourse(courseId: number, siteId?: string): Promise<boolean> {
-    return promiseWorks(this.getNotes(courseId, false, true, siteId))
+    return isGranted(this.getNotes(courseId, false, true, siteId))
   }
 
   #readLists(

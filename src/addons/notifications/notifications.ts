@@ -72,17 +72,16 @@ export class Notifications {
     return this.getNotifications(false, ...page)
   }
 
-  /** A failed count is 0. A site that cannot count gives "21+" for more than one page. */
+  /** A site that cannot count gives "21+" for more than one page. */
   async getUnreadNotificationsCount(userId?: number, siteId?: string): Promise<UnreadCount> {
     const site = await this.#site(siteId)
-    const count = site.wsAvailable(countFunction)
+    return site.wsAvailable(countFunction)
       ? site.read(
           countFunction,
           { useridto: userId || site.getUserId() },
           { getFromCache: 0, emergencyCache: 0, saveToCache: 0, typeExpected: 'number' },
         )
       : this.#countByListing(site)
-    return (await count.catch(ignore('count the unread notifications'))) ?? 0
   }
 
   async markNotificationRead(notificationId: number, siteId?: string): Promise<unknown> {

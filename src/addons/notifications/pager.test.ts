@@ -57,10 +57,10 @@ test('a site that confirms the marks without applying them does not page for eve
   expect(await readAll(pager)).toEqual(ids(45))
 })
 
-test('a failed read list fails the page only when that has no unread ones', async () => {
+test('a failed read list fails the page only when that has no unread ones, and is read again', async () => {
   const { source, pager } = inbox(5, 30)
-  source.getRead.mockRejectedValue('Broken')
+  source.getRead.mockRejectedValueOnce('Broken').mockRejectedValueOnce('Broken')
   expect(await pager.next()).toHaveLength(5)
   await expect(pager.next()).rejects.toBe('Broken')
-  expect(pager.canLoadMore).toBe(false)
+  expect(await readAll(pager)).toHaveLength(30)
 })

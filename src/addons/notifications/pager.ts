@@ -22,17 +22,15 @@ export class NotificationPager<T extends { id: number }> {
 
   constructor(private readonly source: PageSource<T>) {}
 
-  /** The next items, none of them returned before. Empty only at the end. */
+  /**
+   * The next items, none of them returned before. Empty only at the end. After a failure it can be tried
+   * again.
+   */
   async next(): Promise<T[]> {
-    try {
-      let page: T[]
-      do page = await this.#fetchPage()
-      while (!page.length && this.canLoadMore)
-      return page
-    } catch (error) {
-      this.canLoadMore = false
-      throw error
-    }
+    let page: T[]
+    do page = await this.#fetchPage()
+    while (!page.length && this.canLoadMore)
+    return page
   }
 
   /** Resolves when the last page has been marked, and the site's lists stand still again. */
@@ -53,9 +51,13 @@ export class NotificationPager<T extends { id: number }> {
     }
 
     const reading = this.#fetchRead(pageSize - unread.length)
-    const read = await (unread.length ? reading.catch(ignore('get read notifications')) : reading)
+    const readLater = ignore('get read notifications', (): T[] => {
+      this.canLoadMore = true
+      return []
+    })
+    const read = await (fresh.length ? reading.catch(readLater) : reading)
     this.#marking = this.#markRead(fresh)
-    return [...fresh, ...(read ?? [])]
+    return [...fresh, ...read]
   }
 
   async #fetchRead(limit: number): Promise<T[]> {

@@ -37,17 +37,15 @@ test('120 participants arrive in pages of 50 as the list is scrolled', async () 
   expect(await qx.$qxUser.getUserFromLocal(216)).toMatchObject({ id: 216 })
 })
 
-test('a page that fails is reported and ends the loading until a refresh', async () => {
+test('a page that fails is reported, and can be loaded again', async () => {
   await openList()
   await rowCount().toBe(50)
   await practiceSite.fault({ on: 'get_enrolled_users', cut: true })
   loadMore()?.scrollIntoView()
   await page.getByRole('alertdialog').getByRole('button').click()
-  expect(loadMore()).toBeNull()
-
   await practiceSite.clearFaults()
-  await page.getByRole('button', { name: 'Refresh' }).click()
-  await expect.poll(loadMore).not.toBeNull()
+  await page.getByRole('button', { name: 'Load more' }).click()
+  await rowCount().toBe(100)
 })
 
 test('an old site sends everybody at once, under other field names', async () => {

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { UserSummary } from '@/core/components/user/wire'
-import { promiseWorks } from '@/core/util/promises'
+import { isGranted } from '@/core/util/failures'
 import type { EnrolledUser } from './wire'
 
 export const qxaParticipantsListLimit = 50
@@ -61,9 +61,11 @@ export class Participants {
     return !!site?.isFeatureDisabled(participantsFeature)
   }
 
-  /** Whether the first participant can be read. Rejects with nothing without a course. */
+  /**
+   * Whether the first participant can be read. Rejects while the site cannot tell, and without a course.
+   */
   isPluginEnabledForCourse(courseId?: number, siteId?: string): Promise<boolean> {
-    return courseId ? promiseWorks(this.getParticipants(courseId, 0, 1, siteId)) : Promise.reject()
+    return courseId ? isGranted(this.getParticipants(courseId, 0, 1, siteId)) : Promise.reject()
   }
 }
 

@@ -1,8 +1,13 @@
-import { ignore } from '@/kernel/log'
+import { ExpectedError, ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { ServiceName, Services } from '@/kernel/services'
 import { qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
-import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventRemoteAddonsLoaded } from '@/core/events'
+import {
+  qxCoreEventLogin,
+  qxCoreEventLogout,
+  qxCoreEventRemoteAddonsLoaded,
+  qxCoreEventSiteBack,
+} from '@/core/events'
 import { allPromises, settleAll, within } from '@/core/util/promises'
 import { AddonLoading } from './loading'
 import { AddonPackages } from './packages'
@@ -20,6 +25,7 @@ export class AddonManager {
 
   readonly #packages: AddonPackages
   readonly #loading: AddonLoading
+  #isUnreached = false
 
   constructor(private readonly qx: Services) {
     this.#packages = new AddonPackages(qx)
@@ -44,6 +50,11 @@ export class AddonManager {
     return this.#packages.folderOf(siteId, addon)
   }
 
+  /** Whether the site could not be reached for its list of add-ons, or for one of their packages. */
+  get isUnreached(): boolean {
+    return this.#isUnreached
+  }
+
   /** The number of loaded remote add-ons. If there are any, logging out reloads the page. */
   hasRemoteAddonsLoaded(): number {
     return this.#loading.count
@@ -66,11 +77,13 @@ export class AddonManager {
     ready: RemoteAddons = new Map(),
   ): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
+    this.#isUnreached = true
     const { plugins = [] } = await site.read(
       'tool_mobile_get_plugins_supporting_mobile',
       {},
       { getFromCache: 0, membersExpected: ['plugins', 'warnings'] },
     )
+    this.#isUnreached = false
     const download = async (addon: RemoteAddon) => {
       if (site.isFeatureDisabled(`remoteAddOn_${getRemoteAddonName(addon)}`)) return
       await this.downloadRemoteAddon(addon, siteId)
@@ -81,11 +94,12 @@ export class AddonManager {
     return ready
   }
 
-  /** Rejects with undefined when the download fails; the next login retries. */
+  /** Rejects with undefined when the download fails; the next login retries, or the site's next answer. */
   async downloadRemoteAddon(addon: RemoteAddon, siteId = this.#currentSite()): Promise<void> {
     try {
       await this.#packages.update(siteId, addon)
     } catch (error) {
+      this.#isUnreached ||= !(error instanceof ExpectedError)
       return this.#logAndReject(addon, error)
     }
   }
@@ -165,10 +179,11 @@ export class AddonManager {
 export const remoteAddons: Module = {
   name: 'qx.core.addons',
   run(qx) {
-    qx.$qxEvents.on(
-      qxCoreEventLogin,
-      () => void installAddons(qx).catch(ignore('download the remote add-ons')),
-    )
+    const install = () => void installAddons(qx).catch(ignore('download the remote add-ons'))
+    qx.$qxEvents.on(qxCoreEventLogin, install)
+    qx.$qxEvents.on(qxCoreEventSiteBack, () => {
+      if (qx.$qxAddonManager.isUnreached) install()
+    })
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       if (qx.$qxAddonManager.hasRemoteAddonsLoaded()) qx.$qxAddonManager.restart()
     })

@@ -30,11 +30,13 @@ test.each([
   ])
 })
 
-test('courses that fail add no groups', async () => {
+test('courses that refuse add no groups; after a failure nobody knows them', async () => {
   const { groups } = await practiceSite.state()
   const [{ courseid }] = groups
   const found = await qx.$qxGroups.getUserGroups([{ id: courseid }, 99999])
   expect(found.length).toBeGreaterThan(0)
   expect(await qx.$qxGroups.getUserGroups([99999])).toEqual([])
   expect(await qx.$qxGroups.activityHasGroups(99999)).toBe(false)
+  await practiceSite.fault({ on: 'course_user_groups', status: 503 })
+  await expect(qx.$qxGroups.getUserGroups([courseid + 1])).rejects.toBeTruthy()
 })

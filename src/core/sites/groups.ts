@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { settleAll } from '@/core/util/promises'
+import { lookUp } from '@/core/util/failures'
 import type { Group } from './wire'
 
 const groupModeFunction = 'core_group_get_activity_groupmode'
@@ -67,6 +67,14 @@ export class Groups {
     return { groups, separateGroups, visibleGroups }
   }
 
+  /** For a group picker. A list that cannot have one starts with all participants. Never rejects. */
+  getGroupChoice(cmId: number, addAllParts = true, siteId?: string): Promise<ActivityGroupInfo> {
+    const noChoice = { groups: [], separateGroups: false, visibleGroups: false }
+    return this.getActivityGroupInfo(cmId, addAllParts, undefined, siteId).catch(
+      ignore('read the groups', () => noChoice),
+    )
+  }
+
   /** Never rejects. */
   async activityHasGroups(cmId: number, siteId?: string): Promise<boolean> {
     const mode = await this.getActivityGroupMode(cmId, siteId).catch(ignore('read the group mode'))
@@ -97,20 +105,22 @@ export class Groups {
     return groups
   }
 
-  /** One list, in the order in which the courses answered. Those that fail add nothing. */
+  /**
+   * One list. Courses that refuse add nothing. Rejects while the site cannot tell, or a part would pass
+   * for all.
+   */
   async getUserGroups(
     courses: (number | { id: number })[],
     refresh = false,
     siteId?: string,
     userId?: number,
   ): Promise<Group[]> {
-    const found: Group[] = []
-    const collect = async (course: number | { id: number }) => {
+    const read = (course: number | { id: number }) => {
       const courseId = typeof course === 'object' ? course.id : course
-      found.push(...(await this.getUserGroupsInCourse(courseId, refresh, siteId, userId)))
+      return lookUp(this.getUserGroupsInCourse(courseId, refresh, siteId, userId))
     }
-    await settleAll(courses.map(collect))
-    return found
+    const found = await Promise.all(courses.map(read))
+    return found.flatMap((groups) => groups ?? [])
   }
 
   async invalidateActivityGroupMode(cmId: number, siteId?: string): Promise<void> {

@@ -6,7 +6,9 @@ import {
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventRemoteAddonsLoaded,
+  qxCoreEventSiteBack,
 } from '@/core/events'
+import { siteVerdict } from '@/core/util/failures'
 import { HandlerRegistry, type Handler } from './handler-registry'
 
 class Menu extends HandlerRegistry<Handler> {
@@ -55,6 +57,30 @@ test('a fault in the check of a handler is logged as an error', async () => {
   expect(keys()).toEqual([])
   expect(logged).toHaveBeenCalledExactlyOnceWith(expect.any(String), fault)
   logged.mockRestore()
+})
+
+test('a check without an answer decides nothing, and is repeated once the site is back', async () => {
+  const { menu, use, events, keys } = makeMenu()
+  const answer = vi.fn<(key: string) => Promise<boolean>>(async () => true)
+  for (const key of ['messages', 'plans']) menu.register(key, { isEnabled: () => answer(key) })
+  // Lets the registry's own first update pass, while there is no site.
+  await menu.update()
+  use('one')
+  answer.mockRejectedValueOnce('No connection').mockRejectedValueOnce(siteVerdict('Switched off'))
+  await menu.update()
+  expect(keys()).toEqual([])
+
+  events.trigger(qxCoreEventSiteBack, 'one')
+  await vi.waitFor(() => expect(keys()).toEqual(['messages']))
+  expect(answer.mock.calls.map(([key]) => key)).toEqual(['messages', 'plans', 'messages'])
+
+  // What is known to be offered stays through the next hiccup, but not into another account.
+  answer.mockRejectedValue('No connection')
+  await menu.update()
+  expect(keys()).toEqual(['messages'])
+  use('two')
+  await menu.update()
+  expect(keys()).toEqual([])
 })
 
 test('follows the site and updates its list in place', async () => {

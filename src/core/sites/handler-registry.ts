@@ -1,20 +1,25 @@
 import { ref, shallowReactive } from 'vue'
 import { Latest } from '@/kernel/latest'
-import { logFailure } from '@/kernel/log'
+import { isProgrammingError, logFailure } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventRemoteAddonsLoaded,
+  qxCoreEventSiteBack,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
+import { isAnswer } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import type { Site } from './site'
 
 /** A feature's contribution to an extension point, such as the side menu. */
 export interface Handler {
-  /** Whether the current site can use it; yes when absent, no when it fails. */
+  /**
+   * Whether the current site can use it; yes when absent. A refusal of the site counts as no. Any other
+   * failure decides nothing, and the handler is asked again once the site answers.
+   */
   isEnabled?(): unknown
 }
 
@@ -50,7 +55,13 @@ export class HandlerRegistry<H extends Handler> {
   readonly #isLoaded = ref(false)
   readonly #latest = new Latest()
   readonly #unloggedKeys: string[] = []
+  /** The handlers that no answer of the current site has decided. */
+  readonly #undecided = new Set<string>()
   #newestUpdate: Promise<void> = Promise.resolve()
+  /** Whether the newest recomputation still counts. */
+  #isCurrent = () => false
+  /** The site that the enabled handlers belong to. */
+  #siteId?: string
 
   /** What the log calls a handler. */
   protected readonly kind: string = 'handler'
@@ -63,6 +74,7 @@ export class HandlerRegistry<H extends Handler> {
     qx.$qxEvents.on(qxCoreEventLogin, update)
     qx.$qxEvents.on(qxCoreEventSiteUpdated, update)
     qx.$qxEvents.on(qxCoreEventRemoteAddonsLoaded, update)
+    qx.$qxEvents.on(qxCoreEventSiteBack, () => void this.#askUndecided())
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       if (this.clearsAtLogout) this.clear()
     })
@@ -105,16 +117,25 @@ export class HandlerRegistry<H extends Handler> {
     const isLatest = this.#latest.begin()
     const siteId = this.#site?.getId()
     const isCurrent = () => isLatest() && this.#site?.getId() === siteId
-    const deciding = Promise.all(
-      [...this.#registrations].map(([key, { priority }]) => this.#decide(key, priority, isCurrent)),
-    )
+    this.#isCurrent = isCurrent
+    this.#undecided.clear()
+    const deciding = this.#decideAll([...this.#registrations.keys()])
     const show = () => siteId && isCurrent() && this.#showEnabled()
     if (!this.isLoaded && !(await within(patience, deciding))) show()
     await deciding
     show()
   }
 
+  async #askUndecided() {
+    await this.#newestUpdate
+    const isCurrent = this.#isCurrent
+    const keys = [...this.#undecided]
+    await this.#decideAll(keys)
+    if (isCurrent() && this.#undecided.size < keys.length) this.#showEnabled()
+  }
+
   #showEnabled() {
+    this.#siteId = this.#site?.getId()
     // Equal priorities keep the order of registration, not that in which the checks answered.
     const enabled = [...this.#registrations.keys()]
       .flatMap((key) => this.#enabled.get(key) ?? [])
@@ -168,25 +189,36 @@ export class HandlerRegistry<H extends Handler> {
     return registration.handler
   }
 
-  async #decide(key: string, priority: number, isCurrent: () => boolean) {
+  async #decideAll(keys: string[]) {
+    const isCurrent = this.#isCurrent
+    await Promise.all(keys.map((key) => this.#decide(key, isCurrent)))
+  }
+
+  async #decide(key: string, isCurrent: () => boolean) {
     const site = this.#site
     if (!site) return
-    const handler = await this.#findUsable(key, site)
+    const isUsable = await this.#isUsable(key, site)
     if (!isCurrent()) return
+    if (isUsable === undefined) this.#undecided.add(key)
+    else this.#undecided.delete(key)
+    // What this site has enabled before stays until it says no.
+    const isEnabled = isUsable ?? (this.#siteId === site.getId() && this.#enabled.has(key))
+    const handler = isEnabled && this.getRegistered(key)
+    const { priority = 0 } = this.#registrations.get(key) ?? {}
     if (handler) this.#enabled.set(key, { key, handler, priority })
     else this.#enabled.delete(key)
   }
 
-  async #findUsable(key: string, site: Site): Promise<H | undefined> {
+  /** Undefined when the site did not decide it. */
+  async #isUsable(key: string, site: Site): Promise<boolean | undefined> {
     const feature = this.featureName(key)
-    if (feature && site.isFeatureDisabled(feature)) return undefined
+    if (feature && site.isFeatureDisabled(feature)) return false
     try {
       const handler = this.getRegistered(key)
-      const isEnabled = !handler?.isEnabled || (await handler.isEnabled())
-      return isEnabled ? handler : undefined
+      return !!handler && (!handler.isEnabled || !!(await handler.isEnabled()))
     } catch (failure) {
-      logFailure(`'${key}' counts as disabled, because its check failed`, failure)
-      return undefined
+      logFailure(`Could not check whether '${key}' is enabled`, failure)
+      return isAnswer(failure) || isProgrammingError(failure) ? false : undefined
     }
   }
 

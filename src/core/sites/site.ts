@@ -183,6 +183,14 @@ export class Site {
   }
 
   /**
+   * Whether an old answer has stood in for one that was invalidated at this moment of the logical clock,
+   * or later.
+   */
+  hasMissed(since: number): boolean {
+    return this.#requests.hasMissed(since)
+  }
+
+  /**
    * What the site gets of plain data: the transport leaves emoji out for a site that has refused them. Note
    * this, and not what was typed, when the device later has to recognise its own work.
    */

@@ -62,6 +62,15 @@ export function isRefusal(failure: unknown): boolean {
 }
 
 /**
+ * Whether a failed read is decided: the site refuses it or has no such function, or a service found no
+ * such thing, for which it rejects with nothing. After any other failure the site may answer another
+ * time.
+ */
+export function isAnswer(failure: unknown): boolean {
+  return failure === undefined || isRefusal(failure) || absences.has(textOfFailure(failure))
+}
+
+/**
  * What a read finds that only guards or names something, such as a search for doubles. Nothing when the site
  * refuses or does not offer the read: that must not hold up the main job. Only a site that cannot be reached
  * fails it.
@@ -70,13 +79,18 @@ export async function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
   try {
     return await read
   } catch (failure) {
-    // Services reject with nothing when there is no such thing.
-    const isAnswered =
-      failure === undefined || isRefusal(failure) || absences.has(textOfFailure(failure))
-    if (!isAnswered) throw failure
+    if (!isAnswer(failure)) throw failure
     logFailure('A look-up found nothing', failure)
     return undefined
   }
+}
+
+/**
+ * Whether the site answers a read, where only that tells if the user has a feature. Rejects while the
+ * site cannot be reached: that is no "no", and is asked again.
+ */
+export async function isGranted(read: Promise<unknown>): Promise<boolean> {
+  return !!(await lookUp(read.then(() => true)))
 }
 
 /** Classifies any failure. One that is a `WriteFailure` already stays as it is. */

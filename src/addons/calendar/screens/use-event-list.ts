@@ -42,7 +42,7 @@ export function useEventList() {
     if (!shown) return
     const longer = await readOn(shown, false).catch((error) => {
       util.showErrorModalDefault(error, failure)
-      return { ...shown, canLoadMore: false }
+      return shown
     })
     // A refresh may have replaced the list meanwhile.
     if (list.value === shown) list.value = longer

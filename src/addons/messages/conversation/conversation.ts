@@ -17,6 +17,8 @@ export class Conversation {
   /** Replaced, never changed in place, and only when there is something new to show. */
   readonly rows = shallowRef<Row[]>([])
   readonly isLoaded = ref(false)
+  /** Whether the site has listed the messages, so that none means none. */
+  readonly isListed = ref(false)
   readonly canLoadMore = ref(false)
   readonly isLoadingPrevious = ref(false)
   /** The key of the row below the "New messages" label. */
@@ -47,6 +49,7 @@ export class Conversation {
   }
 
   async open(): Promise<void> {
+    this.isLoaded.value = false
     await this.#sendQueued()
     try {
       await this.#fetchMessages()
@@ -150,6 +153,7 @@ export class Conversation {
           .invalidateDiscussionCache(this.userId, this.siteId)
           .catch(ignore('invalidate the conversation'))
         const loaded = await this.#reader[how](this.#pages)
+        this.isListed.value = true
         if (!isCurrent()) return
         this.rows.value = mergeRows(this.rows.value, toRows(loaded.messages, this.#ownId))
         this.canLoadMore.value = loaded.canLoadMore

@@ -37,8 +37,8 @@ export async function getParticipants(
 }
 
 /**
- * Joins submissions with their users; participants without a submission come last. An entry whose
- * name or blind id cannot be had is left out.
+ * Joins submissions with their users; participants without a submission come last. No work is left out
+ * because its author's name or blind id cannot be had.
  */
 export async function getSubmissionsUserData(
   qx: Services,
@@ -65,15 +65,10 @@ export async function getSubmissionsUserData(
     }
     if (userid > 0 && isBlind) entry.blindid = blindIds?.get(userid)
     else if (userid > 0 && !participant) {
-      const user = await qx.$qxUser
-        .getProfile(userid, courseId, true, siteId)
-        .catch(ignore('read a profile'))
-      Object.assign(entry, {
-        userfullname: user?.fullname,
-        userprofileimageurl: user?.profileimageurl,
-      })
+      const { fullname, profileimageurl } = await qx.$qxUser.getPerson(userid, courseId, siteId)
+      Object.assign(entry, { userfullname: fullname, userprofileimageurl: profileimageurl })
     }
-    return entry.userfullname || entry.blindid ? [entry] : []
+    return [entry]
   }
 
   const joined = (await mapLimited(submissions, studentsAtOnce, join)).flat()

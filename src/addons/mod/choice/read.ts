@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { siteTime } from '@/core/sites/time'
 import { applyResponse, canStudentSeeResults, phaseOf } from './rules'
@@ -9,7 +10,9 @@ export async function readChoice(qx: Services, choice: ChoiceRecord, userid: num
   const phase = phaseOf(choice, siteTime(qx))
   const [siteOptions, results, waiting] = await Promise.all([
     choices.getOptions(choice.id),
-    phase === 'upcoming' ? undefined : choices.getResults(choice.id),
+    phase === 'upcoming'
+      ? undefined
+      : choices.getResults(choice.id).catch(ignore('read the results')),
     offline.responses.find({ choiceid: choice.id, userid }),
   ])
   const basedOn = siteOptions.filter(({ checked }) => checked).map(({ id }) => id)

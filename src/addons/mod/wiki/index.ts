@@ -1,5 +1,5 @@
 import { defineActivity } from '@/core/components/course/activity/define'
-import { qxCoreEventLogout } from '@/core/events'
+import { qxCoreEventLogout, qxCoreEventSiteBack } from '@/core/events'
 import { pageState } from './constants'
 import { links } from './links'
 import { newPagesSchema, WikiOffline } from './sync/offline'
@@ -36,6 +36,9 @@ export const wiki = defineActivity({
     })
   },
   run(qx) {
-    qx.$qxEvents.on(qxCoreEventLogout, () => qx.$qxaModWiki.clearSubwikiLists())
+    const clear = () => qx.$qxaModWiki.clearSubwikiLists()
+    qx.$qxEvents.on(qxCoreEventLogout, clear)
+    // Some names in them may have been unreadable.
+    qx.$qxEvents.on(qxCoreEventSiteBack, clear)
   },
 })

@@ -45,14 +45,22 @@ export function useNotificationList() {
   async function readFromStart() {
     const minLength = lengthToKeep
     lengthToKeep = 0
+    const former = pager
     const own = (pager = createPager(qx, siteId))
     canLoadMore.value = false
-    const notifications = await own.next()
-    while (notifications.length < minLength && own.canLoadMore) {
-      notifications.push(...(await own.next()))
+    try {
+      const notifications = await own.next()
+      while (notifications.length < minLength && own.canLoadMore) {
+        notifications.push(...(await own.next()))
+      }
+      return notifications
+    } catch (error) {
+      // The list stays as it is, and can still grow.
+      if (pager === own) pager = former
+      throw error
+    } finally {
+      canLoadMore.value = pager.canLoadMore
     }
-    canLoadMore.value = pager.canLoadMore
-    return notifications
   }
 
   async function invalidate() {

@@ -1,6 +1,7 @@
 import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { userConfirms } from '@/core/util-service/confirm'
+import { isGranted } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import type { LinkParams } from '../contentlinks/handler'
 import { isInvalidKey } from './records'
@@ -30,8 +31,10 @@ export class CourseEntrance {
 
   /** Answers whether the course can be opened now. The user has been told when it cannot. */
   async enter(): Promise<boolean> {
-    const enrolment = this.qx.$qxCourses.getUserCourse(this.courseId)
-    if (await this.#withLoading(promiseWorks(enrolment))) return true
+    const enrolment = isGranted(this.qx.$qxCourses.getUserCourse(this.courseId))
+    // While the site cannot tell, the course itself says what is wrong.
+    const canOpen = enrolment.catch(ignore('ask for the enrolment', () => true))
+    if (await this.#withLoading(canOpen)) return true
 
     const { canEnrol, reason } = await this.#withLoading(this.#checkSelfEnrolment())
     if (canEnrol && (await this.#wantsEnrolment())) return this.#enrol()

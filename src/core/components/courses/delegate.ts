@@ -2,8 +2,11 @@ import { shallowReactive } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { HandlerSource } from '@/kernel/resolve'
+import type { Services } from '@/kernel/services'
+import { qxCoreEventSiteBack } from '@/core/events'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
 import type { EntryInitialiser } from '@/core/ui/entries'
+import { isAnswer } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import {
   qxCoursesAccessMethods,
@@ -32,7 +35,10 @@ export interface CourseOption {
 
 /** Adds an option to courses, such as their grades or participants. */
 export interface CourseOptionHandler extends Handler {
-  /** False or a failure hides the option. The option maps are absent when the site has none. */
+  /**
+   * False or a refusal hides the option; after any other failure it is asked again once the site
+   * answers. The option maps are absent when the site has none.
+   */
   isEnabledForCourse(
     courseId: number,
     accessData: CourseAccess,
@@ -63,6 +69,8 @@ class CourseEntry {
   readonly latest = new Latest()
   readonly computed = Promise.withResolvers<OptionList>()
   isPending = true
+  /** Whether the site could not tell if some option applies. */
+  isUndecided = false
 
   constructor(
     readonly courseId: number,
@@ -80,6 +88,13 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
   protected override readonly kind = 'course option handler'
   readonly #courses = new Map<number, CourseEntry>()
   readonly #loaded = shallowReactive(new Set<number>())
+
+  constructor(qx: Services) {
+    super(qx)
+    qx.$qxEvents.on(qxCoreEventSiteBack, () => {
+      for (const entry of this.#courses.values()) if (entry.isUndecided) void this.#compute(entry)
+    })
+  }
 
   protected override featureName(key: string): string {
     return `$qxCoursesDelegate_${key}`
@@ -181,7 +196,11 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
 
   #entryFor(courseId: number, type: CourseAccess['type'], request: OptionRequest): CourseEntry {
     const known = this.#courses.get(courseId)
-    if (known?.access.type === type && (known.isPending || !request.refresh)) return known
+    // Without the site's option maps the list may lack some of what they offer.
+    const isComplete = known?.request.navOptions || !request.navOptions
+    if (known?.access.type === type && isComplete && (known.isPending || !request.refresh)) {
+      return known
+    }
     const entry = new CourseEntry(courseId, { type }, request)
     this.#courses.set(courseId, entry)
     void this.#compute(entry)
@@ -192,8 +211,10 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
   async #compute(entry: CourseEntry) {
     const isLatest = entry.latest.begin()
     const siteId = this.qx.$qxSite.getId()
-    const views = await this.#askHandlers(entry)
+    let isUndecided = false
+    const views = await this.#askHandlers(entry, (failure) => (isUndecided ||= !isAnswer(failure)))
     if (!isLatest()) return
+    entry.isUndecided = isUndecided
     if (siteId && siteId === this.qx.$qxSite.getId()) {
       entry.handlers.splice(0, entry.handlers.length, ...views)
       if (this.#courses.get(entry.courseId) === entry) this.#loaded.add(entry.courseId)
@@ -202,7 +223,10 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     entry.computed.resolve(entry.handlers)
   }
 
-  async #askHandlers({ courseId, access, request }: CourseEntry): Promise<OptionView[]> {
+  async #askHandlers(
+    { courseId, access, request }: CourseEntry,
+    onFailure: (failure: unknown) => void,
+  ): Promise<OptionView[]> {
     const { navOptions, admOptions } = request
     const ask = async (handler: CourseOptionHandler, priority: number) => {
       if (!(await handler.isEnabledForCourse(courseId, access, navOptions, admOptions))) return []
@@ -210,7 +234,10 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     }
     const views = await Promise.all(
       this.entries.map(({ key, handler, priority }) =>
-        ask(handler, priority).catch(ignore(`ask the course option ${key}`)),
+        ask(handler, priority).catch((failure) => {
+          onFailure(failure)
+          ignore(`ask the course option ${key}`)(failure)
+        }),
       ),
     )
     return views.flatMap((view) => view ?? [])

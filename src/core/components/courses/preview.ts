@@ -12,7 +12,8 @@ const maxWait = 60000
 export interface CourseStanding {
   course: Course
   isEnrolled: boolean
-  selfEnrolments: EnrolmentMethod[]
+  /** Absent when the site did not tell. */
+  selfEnrolments?: EnrolmentMethod[]
   /** Absent when the user cannot enter the course, not even as a guest. */
   options?: OptionList
 }
@@ -33,7 +34,7 @@ export class CoursePreview {
     const methods = await this.#readMethods()
     const enrolled = await courses.getUserCourse(id).catch(ignore('find the enrolment'))
     const found = enrolled ?? (await courses.getCourse(id).catch(ignore('read the course')))
-    const canEnter = !!found || (await this.#isOpenToGuests(methods))
+    const canEnter = !!found || (await this.#isOpenToGuests(methods ?? []))
     return {
       course: {
         ...this.listed,
@@ -42,7 +43,7 @@ export class CoursePreview {
       },
       isEnrolled: !!enrolled,
       selfEnrolments: courses.isSelfEnrolmentEnabled()
-        ? methods.filter(({ type }) => type === 'self')
+        ? methods?.filter(({ type }) => type === 'self')
         : [],
       options: canEnter ? await this.#readOptions(!found) : undefined,
     }
@@ -74,14 +75,14 @@ export class CoursePreview {
     }
   }
 
-  async #readMethods(): Promise<EnrolmentMethod[]> {
+  async #readMethods(): Promise<EnrolmentMethod[] | undefined> {
     const { $qxCourses: courses, $qxUtil: util } = this.qx
     if (!courses.isSelfEnrolmentEnabled() && !courses.isGuestWSAvailable()) return []
     try {
       return await courses.getCourseEnrolmentMethods(this.listed.id)
     } catch (error) {
       if (error) util.showErrorModalDefault(error, 'qx.courses.errorloadcourses')
-      return []
+      return undefined
     }
   }
 

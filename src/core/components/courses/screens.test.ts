@@ -24,7 +24,7 @@ async function search(text: string) {
   await userEvent.keyboard('{Enter}')
 }
 
-test('search results come a page at a time, and a failed page ends the list', async () => {
+test('search results come a page at a time, and a failed page can be loaded again', async () => {
   await openSignedIn(qx, 'site.qx_searchcourses')
   const rows = count('.qx-course-list-item')
   // A real click would scroll to the button first, which loads the page and removes the button.
@@ -42,7 +42,7 @@ test('search results come a page at a time, and a failed page ends the list', as
   loadMore()
   await expect.element(shownText('Busy')).toBeVisible()
   expect(rows()).toBe(20)
-  expect(count('.qx-load-more')()).toBe(0)
+  expect(count('.qx-load-more')()).toBe(1)
 })
 
 test('categories lead to a course that a guest may enter', async () => {

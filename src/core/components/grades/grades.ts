@@ -2,7 +2,7 @@ import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
-import { promiseWorks } from '@/core/util/promises'
+import { isGranted } from '@/core/util/failures'
 import { moduleItemsOf } from './report'
 import type { GradeItem, GradesTable, UserGrades } from './wire'
 
@@ -150,11 +150,11 @@ export class Grades {
     return Number(showgrades ?? 1) !== 0
   }
 
-  /** Whether the current site answers that user's report. */
+  /** Whether the current site answers that user's report. Rejects while it cannot tell. */
   isPluginEnabledForUser(courseid: number, userid: number): Promise<boolean> {
     // This fills the table's cache entry, so it needs the key by which a refresh finds that.
     const options = preSets(tableKey(courseid, userid), 'tables')
-    return promiseWorks(this.qx.$qxSite.read(tableFunction, { courseid, userid }, options))
+    return isGranted(this.qx.$qxSite.read(tableFunction, { courseid, userid }, options))
   }
 
   #site(siteId?: string): Promise<Site> {

@@ -34,6 +34,7 @@ export interface Inbox {
   assertEnabled(siteId?: string): Promise<void>
   /** Whether the current site can count; with `useFallback`, also by listing the items. */
   canCount(useFallback: boolean): boolean
+  /** Rejects when the site cannot tell; the badge then stays. */
   count(siteId: string): Promise<UnreadCount>
   invalidateList(siteId?: string): Promise<void>
   /** Calls `checkNewNotifications`, which does nothing outside the desktop program. */
@@ -51,10 +52,9 @@ export function showUnreadBadge(qx: Services, entry: SideMenuEntry, inbox: Inbox
 
   async function count() {
     const isLatest = latest.begin()
-    const unread = await inbox.count(siteId)
+    const unread = await inbox.count(siteId).finally(() => isLatest() && (entry.loading = false))
     if (!isLatest()) return
     entry.badge = parseInt(String(unread), 10) > 0 ? unread : ''
-    entry.loading = false
     await findUnreadCounters(qx)?.updateAddonCounter(siteId, inbox.addon, unread)
   }
   const recount = () => void count().catch(ignore('update the unread counters'))

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { HandlerSource } from '@/kernel/resolve'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
 import type { EntryInitialiser } from '@/core/ui/entries'
+import { lookUp } from '@/core/util/failures'
 import type { OptionMap } from '../courses/records'
 import {
   qxUserProfileHandlersTypeNewPage,
@@ -34,8 +35,8 @@ export interface ProfileHandler extends Handler {
   /** A row that opens another screen when absent. */
   type?: ProfileHandlerType
   /**
-   * A rejection counts as no. `courseId` is 0 outside a course; the options are then those of the
-   * site home.
+   * A rejection counts as no; the profile asks again once the site answers. `courseId` is 0 outside a
+   * course; the options are then those of the site home.
    */
   isEnabledForUser(
     user: User,
@@ -52,6 +53,11 @@ export interface ProfileOffer {
   type: ProfileHandlerType
   priority: number
   controller: EntryInitialiser<ProfileEntry>
+}
+
+interface CourseOptions {
+  nav?: OptionMap
+  adm?: OptionMap
 }
 
 /** The actions that features add to user profiles. */
@@ -75,9 +81,13 @@ export class UserDelegate extends HandlerRegistry<ProfileHandler> {
     return this.update()
   }
 
-  /** What applies to a user, highest priority first; nothing when the course options are unreadable. */
+  /**
+   * What applies to a user, highest priority first; nothing while the site cannot tell the course
+   * options.
+   */
   async getProfileHandlersFor(user: User, courseId = 0): Promise<ProfileOffer[]> {
-    const options = await this.#readOptions(courseId).catch(ignore('read the course options'))
+    const reading = lookUp(this.#readOptions(courseId)).then((found): CourseOptions => found ?? {})
+    const options = await reading.catch(ignore('read the course options'))
     if (!options) return []
     const offers = this.entries.map(async ({ key, handler, priority }) => {
       if (!(await handler.isEnabledForUser(user, courseId, options.nav, options.adm))) return []
@@ -88,7 +98,7 @@ export class UserDelegate extends HandlerRegistry<ProfileHandler> {
     return settled.flatMap((offer) => offer ?? [])
   }
 
-  async #readOptions(courseId: number): Promise<{ nav?: OptionMap; adm?: OptionMap }> {
+  async #readOptions(courseId: number): Promise<CourseOptions> {
     const { $qxCourses: courses, $qxSitesManager: sites } = this.qx
     const ids = (await courses.getUserCourses(true)).map(({ id }) => id)
     const { navOptions, admOptions } = await courses.getCoursesOptions(ids)

@@ -38,7 +38,17 @@ export class Users {
     const fromStore = () => this.getUserFromLocal(userId, siteId)
     return forceLocal
       ? fromStore().catch(ignore('find a stored user', fromSite))
-      : fromSite().catch(ignore('read a profile', fromStore))
+      : fromSite().catch((failure) => {
+          ignore('read a profile')(failure)
+          return fromStore().catch(ignore('find a stored user', () => Promise.reject(failure)))
+        })
+  }
+
+  /** A name and a picture for a heading or a list. Who cannot be found goes by their id. Never rejects. */
+  async getPerson(userId: number, courseId?: Id, siteId?: string): Promise<UserSummary> {
+    const profile = this.getProfile(userId, courseId, true, siteId).catch(ignore('find a person'))
+    const fullname = () => this.qx.$qxLang.instant('qxa.notes.userwithid', { id: userId })
+    return (await profile) ?? { id: userId, fullname: fullname() }
   }
 
   /** The people that can be found, by id. The site is asked once for all whose names are not stored. */

@@ -40,6 +40,7 @@ const resultsWithoutSite: { [K in SyncOperation]: WithoutSite<Site[K]> } = {
   getURL: undefined,
   getUserId: undefined,
   hasDb: false,
+  hasMissed: false,
   isFeatureDisabled: false,
   isLoggedOut: false,
   isVersionGreaterEqualThan: false,

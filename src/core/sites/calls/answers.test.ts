@@ -13,7 +13,8 @@ const refusal = (errorcode: string, message = '') => ({ exception: 'e', errorcod
 test.each([
   [[], {}, { answer: [] }],
   [5, { typeExpected: 'number' }, { answer: 5 }],
-  [0, { typeExpected: 'number' }, { failureKey: 'qx.core.serverconnection' }],
+  [0, { typeExpected: 'number' }, { answer: 0 }],
+  [0, {}, { failureKey: 'qx.core.serverconnection' }],
   ['', {}, { failureKey: 'qx.core.serverconnection' }],
   [null, { responseExpected: false }, { answer: {} }],
   ['<html>', {}, { failureKey: 'qx.core.errorinvalidresponse' }],

@@ -74,8 +74,8 @@ function judge(
   explain: (answer: ErrorAnswer) => Failure,
 ): Outcome {
   const answer = !body && !responseExpected ? {} : body
-  // 0 and false count as no answer too.
-  if (!answer) return noConnection
+  // A count may be 0. Elsewhere 0 and false are no answer either.
+  if (!answer && !(answer === 0 && expected.typeExpected === 'number')) return noConnection
   // An exception is a record, whatever type the function answers otherwise.
   const fields = answer as ErrorAnswer
   if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)

@@ -12,16 +12,18 @@ import {
 import {
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
+  qxCoreEventSiteBack,
   qxCoreEventSitePolicyNotAgreed,
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { isRefusal, notOffered } from '@/core/util/failures'
+import { isAnswer, notOffered } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
 import { isExpected, isFlatRecord } from './answers'
 import { RefusedCharacters } from './refused-characters'
 import { tick } from './logical-clock'
+import { Outage } from './outage'
 import { getCacheId, ResponseCache, type Lookup } from './response-cache'
 import { Secrets } from '../accounts/secrets'
 import type { Site } from '../site'
@@ -70,8 +72,11 @@ export class SiteRequests {
   readonly cache: ResponseCache
   readonly refusedCharacters: RefusedCharacters
   readonly #secrets: Secrets
+  readonly #outage: Outage
   /** Set while the site accepts calls without answering them: how long a read waits for it. */
   #patience: number | undefined
+  /** The latest invalidation of an answer that an old one has stood in for since, by the logical clock. */
+  #missedInvalidation = 0
 
   constructor(
     private readonly qx: Services,
@@ -84,6 +89,10 @@ export class SiteRequests {
     )
     this.refusedCharacters = new RefusedCharacters(site, this.cache)
     this.#secrets = new Secrets(qx)
+    this.#outage = new Outage(() => {
+      const siteId = site.getId()
+      if (siteId) qx.$qxEvents.trigger(qxCoreEventSiteBack, siteId)
+    })
   }
 
   async read<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
@@ -126,6 +135,7 @@ export class SiteRequests {
       if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
       const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
       if (!cached) return Promise.reject(failure)
+      this.#noteOldAnswer(preSets)
       logFailure('An old answer stands in for a call', failure)
       return cached.data as T
     }
@@ -136,7 +146,22 @@ export class SiteRequests {
     const inTime = await this.unlessSilent(answer)
     if (inTime) return inTime.data
     const cached = await this.#findEmergency(id, preSets)
-    return cached ? (cached.data as T) : answer
+    if (!cached) return answer
+    this.#noteOldAnswer(preSets)
+    return cached.data as T
+  }
+
+  /**
+   * Whether an old answer has stood in for one that was invalidated at this moment of the logical clock,
+   * or later.
+   */
+  hasMissed(since: number): boolean {
+    return this.#missedInvalidation >= since
+  }
+
+  #noteOldAnswer({ cacheKey }: PreSets) {
+    const invalidated = this.cache.invalidatedAt(cacheKey)
+    this.#missedInvalidation = Math.max(this.#missedInvalidation, invalidated)
   }
 
   /** What work with the site resolves with; nothing once a silent site has had its time. */
@@ -225,10 +250,16 @@ export class SiteRequests {
         options,
       )
       this.#patience = undefined
+      this.#outage.noteAnswer()
       return answer
     } catch (failure) {
-      if (isMarker(failure) || isRefusal(failure)) this.#patience = undefined
-      else if (performance.now() - start >= silence) this.#patience ??= patience
+      if (isMarker(failure) || isAnswer(failure)) {
+        this.#patience = undefined
+        this.#outage.noteAnswer()
+      } else {
+        if (performance.now() - start >= silence) this.#patience ??= patience
+        this.#outage.noteFailure()
+      }
       // The user signed in again while the call with the old token was in flight.
       const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
       return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)

@@ -5,6 +5,7 @@ import { emulator } from '@/core/components/emulator'
 import {
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
+  qxCoreEventSiteBack,
   qxCoreEventSitePolicyNotAgreed,
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
@@ -16,6 +17,7 @@ import { signIn } from '@/testing/signed-in'
 import { timeOut } from '@/testing/silent-site'
 import type { Site } from '../site'
 import type { PreSets } from '../types'
+import { tick } from './logical-clock'
 
 const groupsOf = 'core_group_get_course_user_groups'
 
@@ -136,6 +138,29 @@ test('an old answer serves without a connection and when the site fails', async 
   expect(await readGroups()).toEqual(answer)
   await expect(readGroups(3)).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
   await expect(site.write(groupsOf, { courseid: 2 })).rejects.toBeTruthy()
+})
+
+test('an old answer is noticed where a new one was asked for, and so is the end of the trouble', async () => {
+  const back = vi.fn()
+  qx.$qxEvents.on(qxCoreEventSiteBack, back)
+  await readGroups(2, { cacheKey: 'groups' })
+  letTimePass()
+  await practice.fault({ on: groupsOf, status: 503 })
+  const opened = tick()
+  await readGroups(2, { cacheKey: 'groups' })
+  expect(site.hasMissed(opened)).toBe(false)
+
+  const refreshed = tick()
+  await site.invalidateWsCacheForKey('groups')
+  await readGroups(2, { cacheKey: 'groups' })
+  expect(site.hasMissed(refreshed)).toBe(true)
+
+  await practice.clearFaults()
+  const repeated = tick()
+  await site.invalidateWsCacheForKey('groups')
+  await readGroups(2, { cacheKey: 'groups' })
+  expect(site.hasMissed(repeated)).toBe(false)
+  await vi.waitFor(() => expect(back).toHaveBeenCalledExactlyOnceWith(site.getId()), 3000)
 })
 
 test('an old answer hides no error in the program', async () => {

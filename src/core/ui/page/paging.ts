@@ -20,7 +20,6 @@ export function usePaging<Item>(
   read: (page: number) => Promise<Page<Item>>,
   keyOf: (item: Item) => unknown,
   {
-    retriesFailedPage = false,
     /** What the list shows, such as a group. When that changes, the list starts with its first page. */
     subject = (): unknown => undefined,
   } = {},
@@ -49,19 +48,14 @@ export function usePaging<Item>(
     }
   }
 
-  /** A failure is passed on for `QxLoadMore` to show. Without `retriesFailedPage` it ends the list. */
+  /** A failure is passed on for `QxLoadMore` to show, which stays: the list has not ended. */
   async function loadMore() {
     const [first] = pages.value
     const index = pages.value.length
-    const append = (page: Page<Item>) => {
-      if (pages.value[0] === first && pages.value.length === index) {
-        pages.value = [...pages.value, page]
-      }
+    const page = await read(index)
+    if (pages.value[0] === first && pages.value.length === index) {
+      pages.value = [...pages.value, page]
     }
-    await read(index).then(append, (failure) => {
-      if (!retriesFailedPage) append({ items: [], canLoadMore: false })
-      throw failure
-    })
   }
 
   return {

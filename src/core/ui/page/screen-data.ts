@@ -2,6 +2,7 @@ import { computed, onUnmounted, ref } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import { watchOldAnswers } from './old-answers'
 
 interface Options {
   /** Invalidates the cache before a refresh. If it fails, the data is read all the same. */
@@ -27,10 +28,12 @@ export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
  *     <QxLoading :hide-until="isLoaded" :retry="retry">
  *
  * Only the newest load counts. A load never rejects: it shows the error, keeps the old data and
- * resolves to false.
+ * resolves to false. One that invalidates what it reads, such as after a save, says when an old answer
+ * stands in.
  */
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
-  const { $qxSite: site, $qxUtil: util } = useServices()
+  const qx = useServices()
+  const { $qxSite: site, $qxUtil: util } = qx
   const data = ref<T>()
   const isLoaded = ref(false)
   const isLoading = ref(false)
@@ -44,12 +47,14 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     if (isUnmounted) return true
     const isCurrent = latest.begin()
     const siteId = site.getId()
+    const tellOldAnswers = watchOldAnswers(qx)
     isLoading.value = true
     try {
       const result = await readData()
       if (isCurrent()) {
         data.value = result
         hasData.value = true
+        tellOldAnswers()
       }
       return true
     } catch (error) {
@@ -72,10 +77,13 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     return load()
   }
 
-  function reload({ invalidate = false } = {}): Promise<boolean> {
+  async function reload({ invalidate = false } = {}): Promise<boolean> {
     latest.cancel()
     isLoaded.value = false
-    return invalidate ? refresh() : load()
+    const tellOldAnswers = watchOldAnswers(qx)
+    const isGood = await (invalidate ? refresh() : load())
+    if (isGood && !isUnmounted) tellOldAnswers()
+    return isGood
   }
 
   function reloadWith(readData: () => Promise<T>): Promise<boolean> {

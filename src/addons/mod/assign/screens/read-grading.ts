@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { lookUp } from '@/core/util/failures'
 import { canSaveGrades, openGradingForm } from '../grades'
 import { getPluginsEnabled } from '../plugins/plugins'
 import { SentGrades } from '../sync/sent-grades'
@@ -27,7 +28,8 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
   const { assign, courseId, userId, feedback, attempt, submission } = details
   const { $qxaModAssign: assigns, $qxCourse: course } = qx
   const info =
-    (await assigns.isGradingEnabled()) && (await course.getModuleBasicGradeInfo(assign.cmid))
+    (await assigns.isGradingEnabled()) &&
+    (await lookUp(course.getModuleBasicGradeInfo(assign.cmid)))
   if (!info) return undefined
   const canSave = canSaveGrades(info)
   const team = assign.teamsubmission ? (attempt?.submissiongroup ?? 0) : undefined

@@ -146,7 +146,7 @@ async function readSubmitter(
   if (!submitId) return undefined
   return isMarkedBlind(assign)
     ? { fullname: blindName(qx, blindId) }
-    : readPerson(qx, submitId, courseId)
+    : qx.$qxUser.getPerson(submitId, courseId)
 }
 
 /** A name and a picture are all that is needed, so a stored user will do without a connection. */

@@ -1,7 +1,7 @@
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { userConfirms } from '@/core/util-service/confirm'
-import { textOfFailure } from '@/core/util/failures'
+import { isWriteFailure } from '@/core/util/failures'
 import { confirmUpload } from './confirm-upload'
 import { editState, qxaModAssignSubmittedForGradingEvent } from '../constants'
 import { ownEvent } from '../events'
@@ -42,7 +42,7 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     const copy = () =>
       qx.$qxaModAssignSync
         .copyPreviousAttempt(details, copied)
-        .catch((error) => Promise.reject(textOfFailure(error)))
+        .catch((error) => Promise.reject(isWriteFailure(error) ? error.error : error))
     if (!(await editing.save(copy, failure))) return
     reload()
     if (!assign.submissiondrafts) announceSubmitted(details)

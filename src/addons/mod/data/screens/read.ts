@@ -26,7 +26,7 @@ export async function readGroups(
   { canmanageentries }: AccessInformation,
   wanted: number,
 ) {
-  const groupInfo = await qx.$qxGroups.getActivityGroupInfo(coursemodule, canmanageentries)
+  const groupInfo = await qx.$qxGroups.getGroupChoice(coursemodule, canmanageentries)
   const { groups } = groupInfo
   const groupid = !groups.length || groups.some(({ id }) => id === wanted) ? wanted : groups[0].id
   return { groupInfo, groupid }

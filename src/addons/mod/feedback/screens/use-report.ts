@@ -33,7 +33,7 @@ export function useReport<Answer, Row>({ read, rowsOf, keyOf }: Report<Answer, R
       module.id,
     ))
     const [groupInfo, first] = await Promise.all([
-      groups.getActivityGroupInfo(coursemodule),
+      groups.getGroupChoice(coursemodule),
       read(id, groupId, 0),
     ])
     return { feedbackId: id, description: intro, groupId, groupInfo, first, page: toPage(first) }
@@ -58,7 +58,6 @@ export function useReport<Answer, Row>({ read, rowsOf, keyOf }: Report<Answer, R
   }
 
   const paging = usePaging(() => data.value?.page, readPage, keyOf, {
-    retriesFailedPage: true,
     subject: () => data.value?.groupId,
   })
   return { ...screen, ...paging, data, module, selectedGroup }

@@ -12,7 +12,7 @@ export async function readForum(qx: Services, forum: ForumRecord, userid: number
   const noPage = { items: [], canLoadMore: false }
   const [firstPage, groupNames, waiting, isCreateEnabled] = await Promise.all([
     readBesideWaiting(qx, readPage(qx, forum, userid, 0), reading, noPage),
-    readGroupNames(qx, forum.cmid),
+    readGroupNames(qx, forum.cmid).catch(ignore('name the groups', () => new Map())),
     reading,
     qx.$qxaModForum.isCreateDiscussionEnabled(),
   ])

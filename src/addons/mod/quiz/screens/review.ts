@@ -1,7 +1,8 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxFormatDate } from '@/core/ui/filters'
+import { isGranted } from '@/core/util/failures'
 import { removeElementFromHtml } from '@/core/util/html'
-import { promiseWorks } from '@/core/util/promises'
 import { allPages } from '../constants'
 import { columnsOf, type Grade } from '../grades'
 import { toPageQuestion } from '../player/questions'
@@ -36,7 +37,11 @@ export async function readAttempt(qx: Services, { courseid, quizid, attemptid }:
   const showsFeedback =
     columns.showFeedbackColumn && row.finished && options.someoptions.overallfeedback
   const [canReview, feedback] = await Promise.all([
-    access.canreviewmyattempts && promiseWorks(quizzes.getAttemptReview(attempt.id)),
+    // While the site cannot tell, the review itself says what is wrong.
+    access.canreviewmyattempts &&
+      isGranted(quizzes.getAttemptReview(attempt.id)).catch(
+        ignore('ask for the review', () => true),
+      ),
     showsFeedback && row.rescaledGrade !== undefined
       ? quizzes.getFeedbackForGrade(quizid, row.rescaledGrade)
       : '',

@@ -62,9 +62,9 @@ async function createSubwikiList(
   const userId = qx.$qxSite.getUserId()
   const translate = (key: string) => qx.$qxLang.instant(key)
   const readName = async ({ userid }: Subwiki) =>
-    [userid, (await qx.$qxUser.getProfile(userid, undefined, true, siteId)).fullname] as const
+    [userid, (await qx.$qxUser.getPerson(userid, undefined, siteId)).fullname] as const
   const [{ groups }, names] = await Promise.all([
-    qx.$qxGroups.getActivityGroupInfo(coursemodule, false, undefined, siteId),
+    qx.$qxGroups.getGroupChoice(coursemodule, false, siteId),
     Promise.all(subwikis.filter(({ userid }) => userid).map(readName)),
   ])
   const entries = toEntries(subwikis, { groups, names: new Map(names), translate })

@@ -2,6 +2,7 @@ import { ref, shallowRef, watch } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import { qxCoreEventSiteBack } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
 import { qxUserEventProfileRefreshed, qxUserProfilePictureUpdated } from '../constants'
 import type { ProfileOffer } from '../delegate'
@@ -29,9 +30,13 @@ export function useProfile() {
     !users.isUpdatePictureDisabledInSite()
 
   async function loadOffers() {
+    offers.value = undefined
+    await updateOffers()
+  }
+
+  async function updateOffers() {
     if (!user.value) return
     const isLatest = latestOffers.begin()
-    offers.value = undefined
     const found = await qx.$qxUserDelegate.getProfileHandlersFor(user.value, courseid)
     if (isLatest()) offers.value = found
   }
@@ -75,6 +80,7 @@ export function useProfile() {
 
   // After a sign-in the profile can open before the registry knows the site's handlers.
   watch([user, () => qx.$qxUserDelegate.isLoaded], loadOffers)
+  useEvent(qxCoreEventSiteBack, updateOffers)
   watch(isLoaded, logView, { once: true })
   useEvent(qxUserEventProfileRefreshed, ({ user: fresh }) => {
     if (!fresh || fresh.id !== user.value?.id) return

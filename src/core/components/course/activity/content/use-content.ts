@@ -8,8 +8,6 @@ interface ContentOptions<T, D> {
   read(record: ContentRecord & Partial<T>, isRefresh: boolean): Promise<D>
   /** The language key of the message for a failed load that has no text of its own. */
   failure: string
-  /** Whether the load fails without the record. Usually the module's name and description will do. */
-  needsRecord?: boolean
   /** `false` when opening the screen is not what counts as a view. */
   logsView?: boolean
 }
@@ -17,14 +15,14 @@ interface ContentOptions<T, D> {
 /** `useActivity` for the index screen of an activity with a `ContentService`. */
 export function useContent<T extends ContentRecord, D>(
   service: ContentService<T>,
-  { read, failure, needsRecord = false, logsView = true }: ContentOptions<T, D>,
+  { read, failure, logsView = true }: ContentOptions<T, D>,
 ) {
   const { module, courseid: courseId } = useView<ActivityParams>().params
   let isRefresh = false
 
+  /** Without the record, what the module tells will do. */
   async function find() {
     const reading = service.describe(module, courseId)
-    if (needsRecord) return reading
     return (await reading.catch(ignore('read the record'))) ?? service.recordOf(module)
   }
 

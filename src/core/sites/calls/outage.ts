@@ -1,0 +1,34 @@
+/**
+ * Milliseconds between an answer after a failure and its announcement. That doubles while failures go
+ * on, since one function of a site may fail all the time.
+ */
+const [shortestPause, longestPause] = [1000, 600_000]
+
+/** Notices when a site answers again after calls have failed. */
+export class Outage {
+  #hasFailed = false
+  #isAnnouncing = false
+  #pause = shortestPause
+  #announcedAt = -Infinity
+
+  constructor(private readonly announce: () => void) {}
+
+  noteFailure() {
+    this.#hasFailed = true
+  }
+
+  noteAnswer() {
+    if (!this.#hasFailed || this.#isAnnouncing) return
+    this.#isAnnouncing = true
+    const isNew = performance.now() - this.#announcedAt > 2 * this.#pause
+    this.#pause = isNew ? shortestPause : Math.min(2 * this.#pause, longestPause)
+    setTimeout(() => this.#end(), this.#pause)
+  }
+
+  #end() {
+    this.#isAnnouncing = false
+    this.#hasFailed = false
+    this.#announcedAt = performance.now()
+    this.announce()
+  }
+}
