@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import { qxCoreEventSiteAdded, qxCoreEventSiteUpdated } from '@/core/events'
+import { qxCoreEventSessionRenewed, qxCoreEventSiteAdded } from '@/core/events'
 import { Calendar } from './calendar'
 import { qxaCalendarComponent, qxaCalendarEventsStore, qxaCalendarPriority } from './constants'
 import { CalendarHandlers } from './handlers'
@@ -51,7 +51,7 @@ export const calendar: Module = {
       .then(() => qx.$qxaCalendar.scheduleAllSitesEventsNotifications())
       .catch(ignore('schedule calendar reminders'))
     // A logout has removed them.
-    for (const event of [qxCoreEventSiteAdded, qxCoreEventSiteUpdated] as const) {
+    for (const event of [qxCoreEventSiteAdded, qxCoreEventSessionRenewed] as const) {
       qx.$qxEvents.on(event, (siteId) => {
         qx.$qxaCalendar
           .scheduleSiteEventsNotifications(siteId)

@@ -1,4 +1,4 @@
-import type { Benchmarks } from '#bench'
+import { median, type Benchmarks } from '#bench'
 
 const courseCount = 200
 
@@ -14,7 +14,37 @@ const countReads = `
     return request
   }`
 
+/** Notes when the first card of a course has been painted, in milliseconds since the navigation. */
+const noteFirstCourse = `
+  window.firstCourse = new Promise((resolve) => {
+    const look = () => {
+      const isThere = document.querySelector('nav.menu') && document.querySelector('article h2')
+      if (!isThere) return requestAnimationFrame(look)
+      requestAnimationFrame(() => resolve(performance.now()))
+    }
+    look()
+  })`
+
 export default {
+  'from the navigation to the courses, in a plain browser with everything cached': {
+    limit: 350,
+    unit: 'ms',
+    async measure(bench) {
+      const app = await bench.openApp()
+      await app.signIn()
+      await app.find('Introduction to Biology')
+      // The service worker has all files by then.
+      await app.goOffline()
+      await app.goOnline()
+      await app.page.addInitScript(noteFirstCourse)
+      const figures: number[] = []
+      for (let start = 0; start < 15; start++) {
+        await app.page.reload({ waitUntil: 'commit' })
+        figures.push(await app.page.evaluate<number>('window.firstCourse'))
+      }
+      return median(figures)
+    },
+  },
   'a dashboard of 200 courses, and the way back to it': {
     // One for the list, one for the way back, and one for the options whenever the site's features change.
     limit: 5,

@@ -14,7 +14,7 @@ function item(id: number, typ: string, presentation = '', more: Partial<Answered
 
 const pagebreak = item(0, 'pagebreak')
 const dependent = (dependvalue: string) => item(9, 'textarea', '', { dependitem: 1, dependvalue })
-const texts = { notSelected: 'None', formatTime: (time: number) => new Date(time).toISOString() }
+const texts = { notSelected: 'None', formatTime: (time = 0) => new Date(time).toISOString() }
 const toForms = (...items: AnsweredItem[]) =>
   items.flatMap((each) => getItemForm(each, false, texts) ?? [])
 

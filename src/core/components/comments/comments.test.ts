@@ -56,7 +56,7 @@ test.each([
   await practiceSite.fault({ on: 'get_comments', ...fault })
   await qx.$qxNavigation.go('site.qx_commentviewer', { ...drawing, component })
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(message)
-  await expect.element(page.getByText('No comments')).toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeInTheDocument()
 })
 
 test('comments are cached until their read or their instance is invalidated', async () => {

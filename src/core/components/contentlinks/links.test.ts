@@ -8,8 +8,9 @@ const url = 'https://school.example/mod/quiz/view.php?id=5&courseid=7'
 
 /** Boots the application with stored accounts that match the link. */
 function start({ siteIds = ['a', 'b'], disabledIn = '', current = '' } = {}) {
+  const user = current ? { getId: () => current } : undefined
   const sites = {
-    getCurrentSite: () => (current ? { getId: () => current } : undefined),
+    getCurrentSite: () => user,
     getSiteIdsFromUrl: async () => siteIds,
     getSite: async () => ({ isLoggedOut: () => false }),
     isFeatureDisabled: async (_name: string, siteId: string) => siteId === disabledIn,

@@ -70,7 +70,7 @@ test.each([
   { listedAfter: 12_000, checks: 4 },
   { listedAfter: Infinity, checks: 14 },
 ])('an enrolment listed after $listedAfter ms takes $checks checks', async (expected) => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date', 'performance'] })
   const start = Date.now()
   vi.spyOn(qx.$qxCourses, 'invalidateUserCourses').mockResolvedValue()
   const check = vi

@@ -207,7 +207,6 @@ test('warnings that come by the dozen share two dialogs, and are shown to no oth
   expect(overlays.popups).toHaveLength(1)
 
   await qx.$qxSitesManager.logout()
-  overlays.popups[0].close()
   await warnings.show(siteId)
   expect(overlays.popups).toHaveLength(0)
   expect(await warnings.hasUnseen(siteId)).toBe(true)

@@ -49,7 +49,7 @@ test('the stored name and picture stand in when the site cannot be reached', asy
   expect(await qx.$qxUser.getProfile(5, 2, true)).toEqual(stored)
   expect(await practiceSite.requests('core_user_get')).toEqual([])
   expect(await qx.$qxUser.getProfile(5, 2)).toEqual(stored)
-  await expect(qx.$qxUser.getProfile(6)).rejects.toBeUndefined()
+  await expect(qx.$qxUser.getProfile(6)).rejects.toEqual(expect.any(String))
   await expect(qx.$qxUser.getProfile(6, 0, true)).rejects.toEqual(expect.any(String))
 
   await practiceSite.clearFaults()

@@ -22,6 +22,7 @@ beforeEach(() => {
   qx = bootForTest({
     services: {
       $qxSite: {
+        getId: () => 'ana',
         isLoggedIn: () => isSignedIn,
         getURL: () => (isSignedIn ? siteUrl : undefined),
         openWithAutoLogin: note('login'),

@@ -15,7 +15,7 @@ let qx: Services
 
 beforeEach(async () => {
   write.mockReset()
-  qx = bootForTest({ services: { $qxSite: { write, getURL: () => '' } } })
+  qx = bootForTest({ services: { $qxSite: { write, getId: () => 'ana', getURL: () => '' } } })
   await qx.$qxLang.start()
 })
 afterEach(() => void vi.useRealTimers())

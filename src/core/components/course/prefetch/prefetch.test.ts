@@ -203,13 +203,13 @@ test('every change of status is announced for the section, on the current site o
 test('a status is cached for five minutes, and until logout', async () => {
   await start()
   const stored = vi.spyOn(qx.$qxFilepool, 'getPackageCurrentStatus')
-  const now = Date.now()
+  const now = performance.now()
   for (const [age, reads] of [
     [0, 1],
     [300_000, 1],
     [300_001, 2],
   ]) {
-    vi.spyOn(Date, 'now').mockReturnValue(now + age)
+    vi.spyOn(performance, 'now').mockReturnValue(now + age)
     await registry.getModuleStatus(workshop, biologyId)
     expect(stored).toHaveBeenCalledTimes(reads)
   }

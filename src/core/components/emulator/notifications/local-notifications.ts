@@ -172,7 +172,10 @@ export class EmulatorLocalNotifications implements NotificationCentre {
 
   #add(notification: NotificationRecord, event: OneEvent) {
     const entry: Entry = { notification, isTriggered: false }
-    this.#entries.get(notification.id)?.cancelTimer?.()
+    const former = this.#entries.get(notification.id)
+    // Two tasks may schedule a reminder that is due at once.
+    if (former?.isTriggered && former.notification.at === notification.at) return
+    former?.cancelTimer?.()
     this.#entries.set(notification.id, entry)
     this.#store(entry)
     const wait = this.#timeUntil(notification)
