@@ -7,7 +7,6 @@ import { contentScripts } from './build-tools/content-scripts.ts'
 import { contentSecurityPolicy } from './build-tools/content-security-policy.ts'
 import { eagerCompilation } from './build-tools/eager-compilation.ts'
 import { earlyLoadEvent } from './build-tools/early-load-event.ts'
-import { firstScreen } from './build-tools/first-screen.ts'
 import { notices } from './build-tools/notices.ts'
 import { offeredModules } from './build-tools/offered-modules.ts'
 import { pageCopy } from './build-tools/page-copy.ts'
@@ -32,7 +31,6 @@ export default defineConfig({
     contentScripts(root, { 'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts' }),
     eagerCompilation(['framework', 'libraries', 'core', 'kit', 'home']),
     earlyLoadEvent(),
-    firstScreen(['home', 'ionic']),
     contentSecurityPolicy(),
     notices(root, 'third-party-notices.txt', { '@ionic/vue': '@ionic/core' }),
     pageCopy(root),

@@ -15,8 +15,6 @@ start().catch(reportError)
 async function start() {
   const [qxCoreConfigConstants] = await Promise.all([loadConfiguration(), waitForHost()])
   const qx = boot(modules, { qxCoreConfigConstants })
-  // The first screen waits for the texts, which arrive while the page is mounted.
-  qx.$qxLang.start().catch(ignore('load the texts'))
   await mount(qx, '#app')
 
   // The desktop program always has its page; a browser may lose the way to where it is served.

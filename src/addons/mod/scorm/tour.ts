@@ -144,6 +144,8 @@ export default {
     await app.press('Escape')
 
     scorm.settings.sha1hash = 'second edition'
+    const module = app.site.state.modules.find(({ modname }) => modname === 'scorm')!
+    module.timemodified = Math.ceil(Date.now() / 1000) + 60
     app.site.faults.push({ on: 'safety.zip', status: 200, body: 'no zip' })
     await app.back()
     await app.see(/The package has changed/)
