@@ -54,6 +54,19 @@ test('the countdown ends the retake as out of time', async () => {
   await see('The time ran out before you answered a question.')
 })
 
+test('a retake whose time runs out without a connection is finished once there is one', async () => {
+  await practiceSite.change({ lessons: { 2: { settings: { allowofflineattempts: false } } } })
+  await startTimedLesson()
+  app.goOffline()
+  app.passTime(400)
+  await click('OK')
+  app.goOnline()
+  await expect
+    .element(shownText('The time ran out before you answered a question.'), { timeout: 15_000 })
+    .toBeVisible()
+  expect(await retakesOnSite(2)).toHaveLength(1)
+})
+
 test('finishing in time stops the countdown, and the retake can be reviewed', async () => {
   await startTimedLesson()
   await field('True').click()

@@ -65,11 +65,9 @@ export function getAttemptDueDate(quiz: QuizRecord, attempt: Attempt): number {
   return attempt.state === ATTEMPT_OVERDUE ? (deadline + graceperiod) * 1000 : 0
 }
 
-/** Whether the attempt ends before one more auto-save period does. `now` is the site's time in seconds. */
-export function isAttemptTimeNearlyOver(quiz: QuizRecord, attempt: Attempt, now: number): boolean {
-  if (attempt.state !== ATTEMPT_IN_PROGRESS) return true
-  const dueDate = getAttemptDueDate(quiz, attempt)
-  return dueDate > 0 && (now + (quiz.autosaveperiod ?? 0)) * 1000 >= dueDate
+/** Seconds in which the attempt still takes answers; infinite without a limit. `now` is the site's time. */
+export function timeLeftIn(quiz: QuizRecord, attempt: Attempt, now: number): number {
+  return attempt.state === ATTEMPT_IN_PROGRESS ? deadlineOf(quiz, attempt) - now : 0
 }
 
 function slotsByPage(layout: string): number[][] {

@@ -86,6 +86,25 @@ test('the rules that depend on the time', () => {
   expect([1399, 1401, 5001].map(showsAt)).toEqual([false, true, false])
 })
 
+test('the closer the end, the sooner a change is saved', async () => {
+  vi.useFakeTimers()
+  const end = Date.now() + 60_000
+  const savedAt: number[] = []
+  let answer = 0
+  const autoSave = new AutoSave({
+    readAnswers: () => ({ answer: ++answer }),
+    save: async () => savedAt.push((end - Date.now()) / 1000),
+    timeLeft: () => (end - Date.now()) / 1000,
+    onSaved() {},
+    onFailed() {},
+  })
+  autoSave.startCheckChangesProcess(60)
+  await vi.advanceTimersByTimeAsync(70_000)
+  autoSave.stopAutoSaving()
+  expect(savedAt.length).toBeLessThan(6)
+  expect(savedAt.at(-1)).toBeLessThan(6)
+})
+
 test('the auto-save goes by the clock, retries, and stops for good', async () => {
   vi.useFakeTimers()
   let answer = ''
@@ -94,7 +113,7 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
   const autoSave = new AutoSave({
     ...{ save, onSaved, onFailed },
     readAnswers: () => ({ answer }),
-    isTimeNearlyOver: () => false,
+    timeLeft: () => Infinity,
   })
   autoSave.startCheckChangesProcess(60)
   await vi.advanceTimersByTimeAsync(100_000)

@@ -1,13 +1,19 @@
 import type { Attempt, Attempts, Mode, Scorm } from './types'
 
-export function summariseAttempts(onlineCount: number, offline: number[]): Attempts {
-  const number = Math.max(onlineCount, ...offline)
+export function summariseAttempts(online: number[], offline: number[]): Attempts {
+  const number = Math.max(0, ...online, ...offline)
   return {
-    online: Array.from({ length: onlineCount }, (_, index) => index + 1),
+    online,
     offline,
     lastAttempt: { number, offline: offline.includes(number) },
-    total: onlineCount + offline.filter((each) => each > onlineCount).length,
+    total: new Set([...online, ...offline]).size,
   }
+}
+
+/** The package with the highest number that it allows: that of a deleted attempt does not count. */
+export function withoutDeleted<T extends Pick<Scorm, 'maxattempt'>>(scorm: T, online: number[]): T {
+  const deleted = (online.at(-1) ?? 0) - online.length
+  return { ...scorm, maxattempt: scorm.maxattempt && scorm.maxattempt + deleted }
 }
 
 export function countAttemptsLeft({ maxattempt }: Pick<Scorm, 'maxattempt'>, last: number): number {

@@ -1,7 +1,12 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Place } from '@/core/components/course/types'
-import { determineAttemptAndMode, lastAllowedAttempt, type Launch } from './attempts'
+import {
+  determineAttemptAndMode,
+  lastAllowedAttempt,
+  withoutDeleted,
+  type Launch,
+} from './attempts'
 import type { Attempt, Attempts, Scorm, UserData } from './types'
 import { isLearnerValue, toTracks } from './player/user-data'
 
@@ -15,11 +20,11 @@ export class ScormHelper {
     attempts: Attempts,
     siteId?: string,
   ): Promise<Attempt> {
-    const number = attempts.online.length
+    const number = attempts.online.at(-1) ?? 0
     const last = { number, offline: attempts.offline.includes(number) }
     const isOpen =
       number && (await this.qx.$qxaModScorm.isAttemptIncomplete(scorm.id, last, { siteId }))
-    return isOpen ? last : lastAllowedAttempt(scorm, attempts)
+    return isOpen ? last : lastAllowedAttempt(withoutDeleted(scorm, attempts.online), attempts)
   }
 
   /** Decides what the player opens. A new attempt that the site cannot begin is made on the device. */
@@ -30,7 +35,7 @@ export class ScormHelper {
     const incomplete =
       last.number > 0 && (await scorms.isAttemptIncomplete(scorm.id, last, { siteId }))
     const { mode, attempt: number } = determineAttemptAndMode(
-      scorm,
+      withoutDeleted(scorm, attempts.online),
       { ...asked, attempt: last.number },
       incomplete,
     )
@@ -47,7 +52,7 @@ export class ScormHelper {
       offline = !userData
     }
     if (isNew && offline) {
-      await this.createOfflineAttempt(scorm, number, attempts.online.length, siteId)
+      await this.createOfflineAttempt(scorm, number, attempts.online.at(-1) ?? 0, siteId)
     }
     const attempt = { number, offline }
     userData ??= await scorms.getScormUserData(scorm.id, attempt, { siteId })

@@ -105,10 +105,12 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     const count = await scorms
       .getOnlineAttemptCount(id, { siteId })
       .catch(ignore('count the attempts', () => 0))
-    const earlier = Array.from({ length: count - 1 }, (_, index) =>
-      read(index + 1).catch(ignore('cache an earlier attempt')),
-    )
-    await Promise.all([...earlier, read(count), scorms.getScos(id, { siteId })])
+    const reading = scorms.findOnlineAttempts(id, count, { siteId })
+    await Promise.all([
+      reading.catch(ignore('cache the attempts')),
+      read(count),
+      scorms.getScos(id, { siteId }),
+    ])
   }
 
   async #downloadPackage(scorm: Scorm, prefetch: boolean, siteId: string) {

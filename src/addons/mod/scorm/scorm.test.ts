@@ -124,6 +124,22 @@ test('a package that has closed is offered what was done before', async () => {
   expect(await onSite()).toEqual({ 1: { 2: toValues(at('here')) } })
 })
 
+test.each([
+  [0, 4],
+  [3, 4],
+  [2, 3],
+])('where an attempt was deleted and %i are allowed, the next is %i', async (maxattempt, next) => {
+  const done = { 'cmi.core.lesson_status': 'completed' }
+  const attempt = { 2: done, 3: done, 4: done, 5: done }
+  const change = { attempts: { 3: { 2: attempt, 3: attempt } }, settings: { maxattempt } }
+  await practiceSite.change({ scorms: { 5122: change } })
+  const { $qxaModScorm: scorms, $qxaModScormHelper: helper, $qxSite: site } = app.qx
+  const scorm = await scorms.getScormById(2, item.instance)
+  const asked = { mode: 'normal', newAttempt: true } as const
+  const opened = await helper.prepareAttempt(scorm, asked, site.getId()!)
+  expect([opened.attempt.number, opened.isNew]).toEqual([next, next === 4])
+})
+
 test('a play without credit leaves the attempt as it was, and marks only new parts', async () => {
   const passed = { 'cmi.core.lesson_status': 'passed', 'cmi.core.score.raw': '90' }
   await practiceSite.change({ scorms: { 5122: { attempts: { 3: { 1: { 2: passed } } } } } })

@@ -20,6 +20,11 @@ const cacheKeys = {
   userData: (scormId: number) => `qxaModScorm:userdata:${scormId}:`,
 }
 
+/** How many attempts may be missing on the site before the search for the last one ends. */
+const maxDeleted = 5
+
+const numbersTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+
 /** Whether the package is closed to the user. */
 const isWithheld = ({ timeopen }: ScormRecord) => timeopen === undefined
 
@@ -60,17 +65,19 @@ export class ScormService extends ActivityService<Scorm> {
     return this.readMember('mod_scorm_get_scorm_attempt_count', 'attemptscount', data, key, how)
   }
 
-  /**
-   * The number of the last attempt on the site. That is more than their `count` where one is missing, such
-   * as a deleted one. `highest` is the last number on the device.
-   */
-  async findLastOnlineAttempt(scormId: number, count: number, highest: number, how?: Reading) {
-    let last = count
-    for (let number = count + 1; number <= Math.max(last, highest) + 1; number++) {
+  /** The numbers of the `count` attempts on the site. Where one was deleted, later ones keep theirs. */
+  async findOnlineAttempts(scormId: number, count: number, how?: Reading): Promise<number[]> {
+    const isMade = async (number: number) => {
       const data = await lookUp(this.getOnlineUserData(scormId, number, how))
-      if (data && toTracks(data).some(isLearnerValue)) last = number
+      return !!data && toTracks(data).some(isLearnerValue)
     }
-    return last
+    const counted = numbersTo(count)
+    const areMade = await Promise.all(counted.map(isMade))
+    const made = counted.filter((_, index) => areMade[index])
+    for (let next = count + 1; made.length < count && next <= count + maxDeleted; next++) {
+      if (await isMade(next)) made.push(next)
+    }
+    return made.length === count ? made : counted
   }
 
   async getAttemptCount(scormId: number, how?: Reading): Promise<Attempts> {
@@ -79,8 +86,11 @@ export class ScormService extends ActivityService<Scorm> {
       this.getOnlineAttemptCount(scormId, how),
       store.getAttempts(),
     ])
+    const online = await this.findOnlineAttempts(scormId, count, how).catch(
+      ignore('look for deleted attempts', () => numbersTo(count)),
+    )
     return summariseAttempts(
-      count,
+      online,
       records.map(({ attempt }) => attempt),
     )
   }

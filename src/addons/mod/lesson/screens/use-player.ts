@@ -1,8 +1,10 @@
 import { reactive, ref, shallowRef } from 'vue'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
+import { handIn } from '@/core/components/course/activity/hand-in'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { isRefusal } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { prepareQuestionModel, type QuestionForm } from '../markup/page'
@@ -140,13 +142,25 @@ export function usePlayer() {
     void loadPage(pageId, true)
   }
 
-  /** An answer that is under way goes first, and may itself end the retake. */
+  const isUnfinished = () =>
+    qx.$qxNavigation.visits.includes(view.visit) && !state.review && step.value?.kind !== 'end'
+
   async function timeUp() {
     state.endTime = undefined
-    await running
-    const isOpen = qx.$qxNavigation.visits.includes(view.visit)
-    if (!isOpen || state.review || step.value?.kind === 'end') return
-    run(() => finish(true), 'qxa.mod_lesson.errorfinishingattempt')
+    await handIn(qx, {
+      failure: 'qxa.mod_lesson.errorfinishingattempt',
+      isOpen: isUnfinished,
+      async send() {
+        // An answer that is under way goes first, and may itself end the retake.
+        await running
+        if (!isUnfinished()) return true
+        isBusy.value = true
+        const ending = finish(true)
+        running = promiseWorks(ending).then(() => void (isBusy.value = false))
+        await ending
+        return true
+      },
+    })
   }
 
   return {

@@ -5,13 +5,15 @@ import { deviceTime } from '@/core/util/times'
 /** Milliseconds between two checks, and until the baseline is taken. */
 const qxaModQuizCheckChangesInterval = 5000
 const baselineDelay = 2500
+/** Milliseconds. Changes that are this close to the end go with the player's own last submission. */
+const minDelay = 1000
 
 /** The player's side of the auto-save. */
 export interface AutoSaveHost {
   readAnswers(): Answers
   save(): Promise<unknown>
-  /** The answers then go with the player's own last submission. */
-  isTimeNearlyOver(): boolean
+  /** Seconds until the attempt ends. */
+  timeLeft(): number
   onSaved(): void
   onFailed(failure: unknown): void
 }
@@ -73,10 +75,12 @@ export class AutoSave {
     if (previous) this.#setAutoSaveTimer()
   }
 
+  /** Towards the end ever sooner: the last submission may come too late, or from another window first. */
   #setAutoSaveTimer() {
-    if (this.#pending || this.#isStopped || this.host.isTimeNearlyOver()) return
-    const timer = window.setTimeout(() => void this.#save(), this.#period)
-    this.#pending = { timer, dueAt: deviceTime() + this.#period }
+    const delay = Math.min(this.#period, this.host.timeLeft() * 500)
+    if (this.#pending || this.#isStopped || delay < minDelay) return
+    const timer = window.setTimeout(() => void this.#save(), delay)
+    this.#pending = { timer, dueAt: deviceTime() + delay }
   }
 
   async #save() {

@@ -258,6 +258,36 @@ test('what was answered in time arrives, although the connection was lost when t
   })
 })
 
+test('answers that come too late are not taken for sent, although nobody may review them', async () => {
+  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  const timestart = Math.floor(Date.now() / 1000) - 500
+  await practiceSite.change({ quizAttempts: { 1: { timestart, state: 'finished' } } })
+  app.goOffline()
+  app.passTime(302)
+  await press('OK')
+  app.goOnline()
+  await expect
+    .element(shownText('This attempt is finished.').first(), { timeout: 15_000 })
+    .toBeVisible()
+  await press('OK')
+  await expect.element((await card(1)).getByRole('textbox')).toHaveValue('chlorophyll')
+})
+
+test('the timer follows an end that is moved while the attempt is open', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await card(1)
+  await practiceSite.change({ quizzes: { 5: { settings: { timelimit: 200 } } } })
+  await next(3)
+  const timer = page.getByRole('timer').visible().first()
+  await expect.element(timer).toHaveTextContent(/0[23]:[0-5]\d$/)
+})
+
 test('a learner who is given more time is not disturbed when the first end comes', async () => {
   await start(modules.timed)
   await password().fill('membrane')

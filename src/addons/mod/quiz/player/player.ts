@@ -2,12 +2,13 @@ import { nextTick, shallowReactive } from 'vue'
 import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
+import { handIn } from '@/core/components/course/activity/hand-in'
 import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import { siteTime } from '@/core/sites/time'
-import { hasOnlySummary, isAttemptTimeNearlyOver, isNavigationSequential } from '../attempts'
+import { hasOnlySummary, isNavigationSequential, timeLeftIn } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
 import { Preflight, type PreflightRequest } from '../accessrules/preflight'
@@ -39,9 +40,6 @@ interface PlayerState {
   autoSaveError?: string
 }
 
-/** Milliseconds between two tries to hand in an attempt whose time is over. */
-const timeUpRetryDelay = 5000
-
 const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
 const readFailure = 'qxa.mod_quiz.errorgetquestions'
 
@@ -71,11 +69,14 @@ export class Player {
     this.#autoSave = new AutoSave({
       readAnswers: () => this.#readForm(),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
-      isTimeNearlyOver() {
+      timeLeft() {
         const { session } = state
-        return !session || isAttemptTimeNearlyOver(session.quiz, session.attempt, siteTime(qx))
+        return session ? timeLeftIn(session.quiz, session.attempt, siteTime(qx)) : 0
       },
-      onSaved: () => (state.autoSaveError = undefined),
+      onSaved: () => {
+        state.autoSaveError = undefined
+        void this.#renewEnd()
+      },
       onFailed(failure) {
         logFailure('Could not save the answers', failure)
         const lost = qx.$qxLang.instant('qxa.mod_quiz.connectionerror')
@@ -133,27 +134,23 @@ export class Player {
     )
   }
 
-  /**
-   * Hands the attempt in, unless its end has been moved. Answers that were given in time must not be lost
-   * with the connection, so this tries until the site has them, but disturbs the user only once.
-   */
+  /** Hands the attempt in, unless its end has been moved. */
   async timeUp(): Promise<void> {
     const { session } = this.state
-    for (let isFirst = true; session && !this.#isClosed; isFirst = false) {
-      if (await session.hasTimeLeft()) return this.#restartTimer(session)
-      const end = () => this.#end(session, { timeup: true })
-      const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
-      try {
-        if (await this.#inTurn(send)) return void (await this.screen.close())
+    if (!session) return
+    const end = () => this.#end(session, { timeup: true })
+    await handIn(this.qx, {
+      failure: saveFailure,
+      isOpen: () => !this.#isClosed,
+      send: async (isFirst) => {
+        if (await this.#goesOn(session)) return true
+        const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
         // The submission may have told the site's time.
-        if (await session.hasTimeLeft()) return this.#restartTimer(session)
-      } catch (failure) {
-        if (isFirst) this.qx.$qxUtil.showErrorModalDefault(failure, saveFailure)
-        if (isRefusal(failure)) return
-        logFailure('The time is up, and the answers are not sent yet', failure)
-      }
-      await new Promise<void>((resolve) => void this.qx.$qxClock.after(timeUpRetryDelay, resolve))
-    }
+        if (!(await this.#inTurn(send))) return this.#goesOn(session)
+        await this.screen.close()
+        return true
+      },
+    })
   }
 
   async behaviourButtonClicked(name: string, value: string): Promise<void> {
@@ -209,12 +206,7 @@ export class Player {
       const { attempt } = session
       this.#start = { ...start, offline: false }
       await this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage)
-      const isOpen = attempt.state === ATTEMPT_IN_PROGRESS && !hasOnlySummary(attempt)
-      Object.assign(state, {
-        session,
-        toc,
-        endTime: isOpen && attempt.endtime ? attempt.endtime : undefined,
-      })
+      Object.assign(state, { session, toc })
       return false
     } catch (error) {
       if (this.#isClosed || error === qxCoreDontShowError) return false
@@ -237,11 +229,14 @@ export class Player {
     if (page !== summaryPage) return this.#showPage(session, await session.openPage(page))
     this.state.summary = await session.openSummary()
     this.state.page = undefined
+    this.#showEnd(session)
     this.#autoSave.stopCheckChangesProcess()
   }
 
-  #showPage({ quiz, attempt }: AttemptSession, { questions, nextpage }: AttemptPage) {
+  #showPage(session: AttemptSession, { questions, nextpage }: AttemptPage) {
+    const { quiz, attempt } = session
     const number = attempt.currentpage
+    this.#showEnd(session)
     this.state.summary = undefined
     this.state.page = {
       number,
@@ -277,11 +272,25 @@ export class Player {
     return true
   }
 
-  /** The timer starts again only with another end. */
-  async #restartTimer({ attempt }: AttemptSession) {
+  async #renewEnd() {
+    const { session } = this.state
+    if (!session || session.offline) return
+    await session.renewEnd()
+    this.#showEnd(session)
+  }
+
+  #showEnd({ attempt }: AttemptSession) {
+    const isOpen = attempt.state === ATTEMPT_IN_PROGRESS && !hasOnlySummary(attempt)
+    this.state.endTime = (isOpen && attempt.endtime) || undefined
+  }
+
+  /** Whether there is time left. The timer then starts again, which it does only with another end. */
+  async #goesOn(session: AttemptSession): Promise<boolean> {
+    if (!(await session.hasTimeLeft())) return false
     this.state.endTime = undefined
     await nextTick()
-    this.state.endTime = attempt.endtime || undefined
+    this.#showEnd(session)
+    return true
   }
 
   /** Runs behind "Sending", unless the attempt has ended meanwhile. Resolves to whether it worked. */

@@ -1,8 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
-import { isRefusal } from '@/core/util/failures'
-import { limitTo } from '@/core/util/promises'
+import { isRefusal, siteVerdict } from '@/core/util/failures'
+import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
 import {
@@ -36,6 +36,9 @@ interface Outcome {
   outdated: QuizQuestion[]
 }
 
+/** Milliseconds for which the site is waited for when it is asked whether the end has been moved. */
+const endPatience = 5000
+
 /** Reads and saves one open attempt, which is played online or offline as a whole. */
 export class AttemptSession {
   /** The page that is shown. */
@@ -46,7 +49,7 @@ export class AttemptSession {
   #submitted: Answers[] = []
   /** The page's questions whose newer answers from elsewhere the user knows of, by slot. */
   readonly #givenUp = new Map<number, QuizQuestion>()
-  /** A finish or time-up was sent. If it arrived without a reply, the site refuses every later submission. */
+  /** A finish or time-up got no reply. If it has arrived, the site refuses every later submission. */
   #mayHaveEnded = false
   /** Serialises offline saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
   readonly #deviceQueue = limitTo(1)
@@ -63,7 +66,8 @@ export class AttemptSession {
 
   /** Reads a page, and makes it the current one. */
   async openPage(page: number, fromDownload = this.offline): Promise<AttemptPage> {
-    const answer = await this.#readPage(page, fromDownload)
+    const reading = this.#readPage(page, fromDownload)
+    const [answer] = await Promise.all([reading, !this.offline && this.renewEnd()])
     if (this.#submitted.length) this.#noteSiteTime(answer.attempt)
     const questions = fromDownload ? await this.#withLocalStates(answer) : answer.questions
     this.#waiting = fromDownload ? await this.#readWaiting() : new Map()
@@ -87,7 +91,7 @@ export class AttemptSession {
   }
 
   async openSummary(): Promise<QuizQuestion[]> {
-    const questions = await this.readSummary()
+    const [questions] = await Promise.all([this.readSummary(), !this.offline && this.renewEnd()])
     this.#submitted = []
     this.#quizzes
       .logViewAttemptSummary(this.attempt.id, this.preflight)
@@ -151,12 +155,14 @@ export class AttemptSession {
 
   /** If the reply is lost, looks whether the attempt has ended. */
   async #submitAndConfirm(answers: Answers, ending: Ending): Promise<Outcome> {
-    this.#mayHaveEnded ||= !!ending.finish || !!ending.timeup
+    const isEnding = !!ending.finish || !!ending.timeup
+    const canArrive = isEnding && this.qx.$qxApp.isOnline(this.qx.$qxSite.getURL())
     try {
       return await this.#submit(answers, ending)
     } catch (failure) {
+      this.#mayHaveEnded ||= canArrive && !isRefusal(failure)
       const hasEnded =
-        this.#mayHaveEnded &&
+        (isEnding || this.#mayHaveEnded) &&
         (await this.#hasEndedWith(answers, ending).catch(
           ignore('look whether the attempt has ended'),
         ))
@@ -221,17 +227,22 @@ export class AttemptSession {
     const numbers = outdated.flatMap(({ number }) => number ?? [])
     if (!numbers.length) return
     const params = { $a: numbers.join(', ') }
-    return this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroransweredelsewhere', params)
+    const text = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
+    return Promise.reject(siteVerdict(text))
   }
 
-  /** Asks the site, whose end may have been moved. If it cannot be reached, the known end counts. */
   async hasTimeLeft(): Promise<boolean> {
-    const how = { siteId: this.siteId, cache: 'fallback' } as const
-    const { endtime } = await this.#quizzes
-      .withEndTime(this.attempt, how)
-      .catch(ignore('read when the attempt ends', () => this.attempt))
-    this.attempt = { ...this.attempt, endtime }
+    await this.renewEnd()
+    const { endtime } = this.attempt
     return !endtime || siteTime(this.qx) <= endtime
+  }
+
+  /** Asks the site for the end, which a teacher may move. If it does not answer soon, the known end counts. */
+  async renewEnd(): Promise<void> {
+    const how = { siteId: this.siteId, cache: 'fallback' } as const
+    const reading = this.#quizzes.withEndTime(this.attempt, how)
+    const renewed = await within(endPatience, reading.catch(ignore('read when the attempt ends')))
+    if (renewed) this.attempt = { ...this.attempt, endtime: renewed.endtime }
   }
 
   /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
@@ -327,7 +338,8 @@ export class AttemptSession {
     if (state === ATTEMPT_OVERDUE) return showsSubmission(await this.#readSummary(false), answers)
     if (state !== ATTEMPT_FINISHED) return false
     const review = await this.#quizzes.findAttemptReview(this.attempt.id, this.siteId)
-    return !review || showsSubmission(review.questions, answers)
+    if (review) return showsSubmission(review.questions, answers)
+    return this.#mayHaveEnded || isEmpty(answers)
   }
 
   #withLocalStates({ questions }: Pick<AttemptPage, 'questions'>) {

@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { countAttemptsLeft } from '../attempts'
+import { countAttemptsLeft, withoutDeleted } from '../attempts'
 import { calculateScormGrade, formatGrade, getAttemptGrade } from '../grades'
 import { whyUnsupported } from '../package'
 import type { Attempts, Scorm } from '../types'
@@ -24,7 +24,7 @@ export async function readOverview(qx: Services, scorm: Scorm) {
     attempts,
     attempt,
     attemptToContinue: attempt.number === last ? undefined : attempt.number,
-    attemptsLeft: countAttemptsLeft(scorm, last),
+    attemptsLeft: countAttemptsLeft(withoutDeleted(scorm, attempts.online), last),
     unsupported: whyUnsupported(scorm),
     incomplete,
     organizations,

@@ -3,6 +3,7 @@ import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
+import { withoutDeleted } from '../attempts'
 import { AttemptSender } from './attempt-sender'
 import {
   qxaModScormComponent,
@@ -59,19 +60,14 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
           ? this.holdBack(textOfFailure(failure), run, courseid, waiting)
           : Promise.reject(failure),
       )
-    const waitingNumbers = (await store.getAttempts()).map(({ attempt }) => attempt)
-    const number = await scorms.findLastOnlineAttempt(
-      id,
-      online,
-      Math.max(...waitingNumbers),
-      fresh,
-    )
-    const last = { number, offline: false }
+    const numbers = await scorms.findOnlineAttempts(id, online, fresh)
+    const last = { number: numbers.at(-1) ?? 0, offline: false }
     const wasIncomplete =
       last.number > 0 && !!(await lookUp(scorms.isAttemptIncomplete(id, last, fresh)))
     const warnOfWaiting = (reason: string, attempt: RecordPlace) =>
       this.warnOfWaiting(reason, run, courseid, attempt)
-    const sender = new AttemptSender(this.qx, scorm, store, run, warnOfWaiting)
+    const allowing = withoutDeleted(scorm, numbers)
+    const sender = new AttemptSender(this.qx, allowing, store, run, warnOfWaiting)
     await sender.sendAll(last.number, wasIncomplete)
     if (!run.updated) return { attemptFinished: false }
 

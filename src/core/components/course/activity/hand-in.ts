@@ -1,0 +1,33 @@
+import { logFailure } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { isRefusal } from '@/core/util/failures'
+
+/** Milliseconds between two tries. */
+const retryDelay = 5000
+
+interface HandIn {
+  /** Resolves to false to be called again. */
+  send(isFirst: boolean): Promise<boolean>
+  /** Ends the tries, such as when the screen is gone. */
+  isOpen(): boolean
+  /** The language key for a failure without a text. */
+  failure: string
+}
+
+/**
+ * Hands in what ends with its time. What was answered in time must not be lost with the connection, so this
+ * tries until the site has taken or refused it. Only the first failure and a refusal disturb the user.
+ */
+export async function handIn(qx: Services, { send, isOpen, failure }: HandIn): Promise<void> {
+  for (let isFirst = true; isOpen(); isFirst = false) {
+    try {
+      if (await send(isFirst)) return
+    } catch (error) {
+      const isRefused = isRefusal(error)
+      if (isFirst || isRefused) qx.$qxUtil.showErrorModalDefault(error, failure)
+      if (isRefused) return
+      logFailure('The time is up, and the answers are not sent yet', error)
+    }
+    await new Promise<void>((resolve) => void qx.$qxClock.after(retryDelay, resolve))
+  }
+}
