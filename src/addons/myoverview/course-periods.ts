@@ -17,7 +17,9 @@ export function splitByPeriod<C extends Course>(
   courses: C[],
   now: number,
 ): Record<CoursePeriod, C[]> {
-  const nameOf = ({ fullname }: C) => texts.plain(fullname).toLowerCase()
+  // Once for each course: a name may have to be parsed.
+  const names = new Map(courses.map((each) => [each, texts.plain(each.fullname).toLowerCase()]))
+  const nameOf = (course: C) => names.get(course) ?? ''
   const sorted = courses.toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)))
   const groups = Object.groupBy(sorted, (course) => periodOf(course, now))
   return { inprogress: [], future: [], past: [], ...groups }

@@ -36,21 +36,43 @@ export function toPlainLines(html: string): string {
 const uncommonTag =
   /<(?=[a-z])(?!(?:a|b|br|div|em|h[1-6]|hr|i|img|input|label|li|ol|option|p|pre|select|span|strong|su[bp]|table|tbody|td|th|tr|u|ul)[\s/>])/i
 
+/** Their content is no markup, and is skipped. */
+const rawText = '<(?:script|style)\\b[^]*?</(?:script|style)'
+
+/** Comparisons with the name of an element, such as "a<b && c>d" and "0<p and p>1"; PHP, and "</3". */
+const noTag = new RegExp(
+  `${rawText}|<(?=[abipqsu]\\s+(?:[^\\w\\s/>"':@]|(?!hidden|nowrap)\\w[\\w ]*>)|\\?(?:php\\b|=)|/\\d)`,
+  'gi',
+)
+
+/** Old and foreign markup has tags without an end: "<o:p/>" and `<bgsound src="a.mid">` are no text. */
+const openingTag = new RegExp(
+  `${rawText}|<(?!\\w{1,3}:\\w)([^\\s/>]+)(?=[\\s/>])(?!\\s*/>|\\s+[\\w:-]+\\s*=)`,
+  'gi',
+)
+
+/** Whether it is a custom element, or none that HTML knows, such as a filter's `<nolink>`. */
+export function isUnknownElement(element: Element): boolean {
+  const isCustom = element instanceof HTMLElement && element.localName.includes('-')
+  return isCustom || element instanceof HTMLUnknownElement
+}
+
 /**
  * Escapes what only looks like a tag, such as "vector<int>", "<ana@school.example>" or "a <b" at the end
  * of a text: the parser would drop it, and the words in it.
  */
 export function escapeInventedTags(html: string): string {
   const end = html.lastIndexOf('>') + 1
-  const closed = html.slice(0, end) + html.slice(end).replaceAll('<', '&lt;')
+  const checked = html.slice(0, end).replace(noTag, (found) => (found === '<' ? '&lt;' : found))
+  const closed = checked + html.slice(end).replaceAll('<', '&lt;')
   if (!uncommonTag.test(closed)) return closed
   const ended = new Set([...closed.matchAll(/<\/([^\s>]+)/g)].map(([, name]) => name.toLowerCase()))
   const isInvented = (element: Element) =>
-    element instanceof HTMLUnknownElement && !ended.has(element.localName)
+    isUnknownElement(element) && !ended.has(element.localName)
   const elements = [...parseInertly(closed).querySelectorAll('*')].filter(isInvented)
   const names = new Set(elements.map(({ localName }) => localName))
-  return closed.replace(/<([^\s/>]+)/g, (tag, name: string) =>
-    names.has(name.toLowerCase()) ? `&lt;${name}` : tag,
+  return closed.replace(openingTag, (tag, name?: string) =>
+    name && names.has(name.toLowerCase()) ? `&lt;${name}` : tag,
   )
 }
 
@@ -75,7 +97,7 @@ export function replaceNewLines(text: string, newValue: string): string {
 }
 
 /** Elements without an end tag, and attributes with a value. */
-const markupSign = /<(?:(?:br|hr|img|li|p)\b|[a-z]+\s[^<>]*=\s*["'])[^<>]*>/i
+const markupSign = /<(?:(?:br|hr|img|li|p)\b|[a-z]+\s+[\w\s:-]+=\s*["'])[^<>]*>/i
 const paragraphs = /<(?:blockquote|div|h[1-6]|ol|p|pre|table|ul)[\s>]/i
 
 /** Whether somebody has written HTML, not just text with a "<" in it. */
@@ -88,14 +110,15 @@ function isMarkup(text: string): boolean {
 
 /**
  * What was typed into a plain field for HTML. That is either text, whose lines stay lines, or HTML,
- * which gets a paragraph around it if it has none.
+ * which gets a paragraph around it if it has none. The HTML that the field was given goes back whole.
  */
-export function formatHtmlLines(text: string): string {
-  if (!isMarkup(text)) {
+export function formatHtmlLines(text: string, given?: string): string {
+  if (text === given) return text
+  const html = escapeInventedTags(text)
+  if (!isMarkup(html)) {
     const escaped = text.replace(/&(?=[a-z#])(?!#?\w+;)/gi, '&amp;').replaceAll('<', '&lt;')
     return `<p>${replaceNewLines(escaped, '<br>')}</p>`
   }
-  const html = escapeInventedTags(text)
   return paragraphs.test(html) ? html : `<p>${html}</p>`
 }
 

@@ -21,7 +21,7 @@ const answerPlace = /<(?:input|select|textarea)\b|\sclass\s*=\s*"[^"]*\bplace\d/
 /**
  * Keeps one of the translations in a text: that in the user's language, or else the first. Translations
  * are `<lang>` elements, those of the class "multilang", and neighbours that can be nothing else. Any
- * other `lang` attribute only says which language some words are in. A block cannot span lines.
+ * other `lang` attribute only says which language some words are in, or whole paragraphs.
  */
 export function reduceToLanguage(text: string, language: string): string {
   const blocks = findBlocks(text)
@@ -42,6 +42,17 @@ export function reduceToLanguage(text: string, language: string): string {
   return cut(text, cuts)
 }
 
+const option =
+  /(<option\b(?:[^<>"']|"[^"]*"|'[^']*')*>)([^]*?)(?=<\/?(?:optgroup|option|select)\b)/gi
+
+/** Reduces the options of a form. Once they are parsed, their text has all the languages in a row. */
+export function reduceOptions(html: string, language: string): string {
+  return html.replace(
+    option,
+    (_, tag: string, content: string) => tag + reduceToLanguage(content, language),
+  )
+}
+
 /** All blocks, also those inside others, in the order of the text. */
 function findBlocks(text: string): Block[] {
   const open: { name: string; attributes: string; start: number; contentStart: number }[] = []
@@ -57,8 +68,8 @@ function findBlocks(text: string): Block[] {
     if (position < 0) continue
     const [{ start, contentStart, attributes: own }] = open.splice(position)
     const language = languageAttribute.exec(own)?.[1].toLowerCase().replaceAll('_', '-')
-    if (!language || /[\r\n]/.test(text.slice(start, end))) continue
     const isMarked = name === 'lang' || multilangClass.test(own)
+    if (!language || (!isMarked && /[\r\n]/.test(text.slice(start, end)))) continue
     blocks.push({ start, contentStart, contentEnd: index, end, language, isMarked })
   }
   return blocks.sort((a, b) => a.start - b.start)

@@ -5,7 +5,7 @@ import * as characters from './characters'
 import { parseJSON, safeDecodeURIComponent } from '@/core/util/decoding'
 import { shortenText, titleInSentence } from './display'
 import * as markup from './markup'
-import { reduceToLanguage } from './multilang'
+import { reduceOptions, reduceToLanguage } from './multilang'
 import { getTextPluginfileUrl, replacePluginfileUrls, restorePluginfileUrls } from './plugin-files'
 
 /** One row an example: the function, what it is given, and what it answers. */
@@ -25,6 +25,17 @@ describe('markup', () => {
     [markup.toPlainText, ['a < b, b > c & d <e'], 'a < b, b > c & d <e'],
     [markup.toPlainText, ['<p>a</p><p><b>b</b>c<br>d</p>\n<ul><li>e</li></ul>'], 'a bc d\ne'],
     [markup.toPlainText, ['<img alt="a > b">c'], 'c'],
+    [markup.toPlainText, ['if (a<b && c>d) <b>x</b> 0<p and p>1'], 'if (a<b && c>d) x 0<p and p>1'],
+    [
+      markup.toPlainText,
+      ['<?php $a->b ?> </3 <i>x</i> <your-name>'],
+      '<?php $a->b ?> </3 x <your-name>',
+    ],
+    [
+      markup.toPlainText,
+      ['<bgsound src="a.mid" loop=1>a<o:p /><o:p>b<?xml:x y = "z" /><p hidden>c'],
+      'ab c',
+    ],
     [markup.cleanTags, [undefined], ''],
     [markup.cleanTags, [7], 7],
     [markup.formatHtmlLines, ['a\nb'], '<p>a<br>b</p>'],
@@ -32,6 +43,8 @@ describe('markup', () => {
     [markup.formatHtmlLines, ['<p>a\nb</p>'], '<p>a\nb</p>'],
     [markup.formatHtmlLines, ['<ul class="x"><li>a</li></ul>'], '<ul class="x"><li>a</li></ul>'],
     [markup.formatHtmlLines, ['if a<b and c>d\nor 1 <2'], '<p>if a&lt;b and c>d<br>or 1 &lt;2</p>'],
+    [markup.formatHtmlLines, ['i<n && s == "x"\nj>0'], '<p>i&lt;n && s == "x"<br>j>0</p>'],
+    [markup.formatHtmlLines, ['a\nb', 'a\nb'], 'a\nb'],
     [markup.formatHtmlLines, ['<key>a</key>'], '<p>&lt;key>a&lt;/key></p>'],
     [markup.formatHtmlLines, ['/?a=1&copy=2 &eacute;'], '<p>/?a=1&amp;copy=2 &eacute;</p>'],
     [
@@ -126,7 +139,21 @@ describe('one language of a text', () => {
     [reduceToLanguage, [marked('de', 'a') + marked('en-GB', 'b'), 'en'], 'b'],
     [reduceToLanguage, [text, 'es'], 'Hola, Ana'],
     [reduceToLanguage, [text, 'fr'], 'Hi, Ana'],
-    [reduceToLanguage, ['<lang lang="en">a\nb</lang>', 'es'], '<lang lang="en">a\nb</lang>'],
+    [
+      reduceToLanguage,
+      [`${marked('en', '\n<p>a</p>\n')}\n${marked('es', '\n<p>b</p>\n')}`, 'es'],
+      '\n\n<p>b</p>\n',
+    ],
+    [
+      reduceToLanguage,
+      [foreign('en', 'a\nb') + foreign('es', 'c'), 'es'],
+      foreign('en', 'a\nb') + foreign('es', 'c'),
+    ],
+    [
+      reduceOptions,
+      [`${text}<select><option value="a>b">${text}<option>c</select>`, 'es'],
+      `${text}<select><option value="a>b">Hola, Ana<option>c</select>`,
+    ],
     [reduceToLanguage, ['<span>a</span>', 'es'], '<span>a</span>'],
   ])
 })

@@ -1,5 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { replaceNewLines, toPlainLines } from '@/core/text/markup'
+import { decodeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
 import { confirmWrite, toWriteFailure } from '@/core/util/failures'
 import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
@@ -48,13 +48,15 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 
   /** The page of a list that begins at the offset `from`. */
-  getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
+  async getEntries(id: number, list: EntryList, from: number, how?: Reading): Promise<EntryPage> {
     const { by, query, params } = list
     const data = { id, ...(query && { query }), ...params }
     const page = { from, limit: qxaModGlossaryLimitEntriesNum }
     const method = `mod_glossary_get_entries_by_${by}` as const
     const preSets = { membersExpected: ['entries'] }
-    return this.read(method, { ...data, ...page }, listCacheKey(id, list), how, preSets)
+    const key = listCacheKey(id, list)
+    const answer = await this.read(method, { ...data, ...page }, key, how, preSets)
+    return { ...answer, entries: answer.entries.map(withPlainConcept) }
   }
 
   /** Reads a list page by page, and no further than the caller iterates. */
@@ -83,9 +85,10 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return categories
   }
 
-  getEntry(id: number, how?: Reading): Promise<Entry> {
+  async getEntry(id: number, how?: Reading): Promise<Entry> {
     const key = cacheKeys.entry(id)
-    return this.readMember('mod_glossary_get_entry_by_id', 'entry', { id }, key, how)
+    const method = 'mod_glossary_get_entry_by_id'
+    return withPlainConcept(await this.readMember(method, 'entry', { id }, key, how))
   }
 
   /** Resolves with the entry's id. `attachId` is a draft area. */
@@ -159,6 +162,11 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   protected async list(courseId: number, how?: Reading) {
     return (await this.getCourseGlossaries(courseId, how)).toReversed()
   }
+}
+
+/** A concept is plain text, but some sites escape it. */
+function withPlainConcept(entry: Entry): Entry {
+  return { ...entry, concept: decodeHTML(entry.concept) }
 }
 
 declare module '@/kernel/services' {

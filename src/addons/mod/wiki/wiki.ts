@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { decodeHTML } from '@/core/text/markup'
 import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
@@ -16,7 +17,10 @@ const cacheKeys = {
 
 type Owner = Omit<SubwikiIds, 'subwikiid'>
 
-/** Talks to the site about wikis. New pages are saved through `$qxaModWikiSync`, which can wait. */
+/**
+ * Talks to the site about wikis. New pages are saved through `$qxaModWikiSync`, which can wait. Titles are
+ * plain text, but some sites escape them.
+ */
 export class Wiki extends ActivityService<WikiRecord> {
   readonly component = qxaModWikiComponent
   protected override readonly needs = [
@@ -53,6 +57,7 @@ export class Wiki extends ActivityService<WikiRecord> {
       ...page,
       id: Number(page.id),
       subwikiid: Number(page.subwikiid),
+      title: decodeHTML(page.title),
     }))
   }
 
@@ -75,7 +80,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   async getPageContents(pageid: number, how?: Reading): Promise<PageContents> {
     const key = cacheKeys.page(pageid)
     const page = await this.readMember('mod_wiki_get_page_contents', 'page', { pageid }, key, how)
-    return { ...page, ...toIds(page), id: Number(page.id) }
+    return { ...page, ...toIds(page), id: Number(page.id), title: decodeHTML(page.title) }
   }
 
   /** Goes by the page list that was read last, and never rejects. */
@@ -165,8 +170,9 @@ export class Wiki extends ActivityService<WikiRecord> {
     ])
   }
 
-  protected list(courseId: number, how?: Reading) {
-    return this.readList('mod_wiki_get_wikis_by_courses', 'wikis', courseId, how)
+  protected async list(courseId: number, how?: Reading) {
+    const wikis = await this.readList('mod_wiki_get_wikis_by_courses', 'wikis', courseId, how)
+    return wikis.map((wiki) => ({ ...wiki, firstpagetitle: decodeHTML(wiki.firstpagetitle) }))
   }
 }
 

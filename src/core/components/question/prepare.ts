@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import { ExpectedError, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { escapeHTML } from '@/core/text/markup'
+import { reduceOptions } from '@/core/text/multilang'
 import { convertAnswersArrayToObject, type Answers } from './answers'
 import {
   extractQbehaviourRedoButton,
@@ -46,6 +47,7 @@ export async function prepareQuestion(
   const typeDirective = types.getDirectiveForQuestion(question)
   if (!typeDirective) return undefined
   extractQuestionScripts(question)
+  question.html = reduceOptions(question.html, qx.$qxLang.shown)
 
   const preferredBehaviour = question.preferredBehaviour ?? ''
   const behaviour = types.getBehaviourForQuestion(question, preferredBehaviour)

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { escapeInventedTags, isUnknownElement } from '@/core/text/markup'
 import { removeRiskyValues } from '@/core/text/sanitise'
 import { parseInertly, serialise } from '@/core/util/inert'
 import { held, holdExternalContent, useOf, type ExternalContentOptions } from '../external-content'
@@ -27,7 +28,7 @@ const mark = 'data-qx-element'
 
 /** Sanitises HTML for editing. Nothing in the result loads before `showFiles`. */
 export function toEditable(qx: Services, html: string, parked: ParkedMarkup): HTMLElement {
-  const original = parseInertly(html)
+  const original = parseInertly(escapeInventedTags(html))
   removeActive(original)
   const elements = [...original.querySelectorAll('*')]
   for (const [index, element] of elements.entries()) element.setAttribute(mark, String(index))
@@ -35,7 +36,7 @@ export function toEditable(qx: Services, html: string, parked: ParkedMarkup): HT
   for (const [index, element] of elements.entries()) {
     if (!original.contains(element)) continue
     if (element.matches(unbreakable)) parkNode(qx, element, parked)
-    else if (!accepted.has(index) && isWrapper(element)) replaceBySpan(element)
+    else if (!accepted.has(index) && isUnknownElement(element)) replaceBySpan(element)
     else if (!accepted.has(index)) parkNode(qx, element, parked)
   }
   for (const comment of findComments(original)) parkNode(qx, comment, parked)
@@ -62,12 +63,7 @@ function findComments(content: Element): Comment[] {
   return found
 }
 
-/** Custom and unknown elements, such as a filter's `<nolink>`, only mark the text inside them. */
-function isWrapper(element: Element): boolean {
-  const isCustom = element instanceof HTMLElement && element.localName.includes('-')
-  return isCustom || element instanceof HTMLUnknownElement
-}
-
+/** For an element that only marks the text inside it. */
 function replaceBySpan(element: Element) {
   const span = element.ownerDocument.createElement('span')
   for (const attribute of element.attributes) {

@@ -130,6 +130,13 @@ test.each([
   expect(model.text).toContain(rest)
 })
 
+test('an address in angle brackets is there to be edited, and stays', async () => {
+  const { model, area } = await open('<p>Start</p><p>Write to <ben@school.example> now</p>')
+  expect(area.textContent).toContain('Write to <ben@school.example> now')
+  await typeAtStart('x')
+  expect(model.text).toBe('<p>xStart</p><p>Write to &lt;ben@school.example&gt; now</p>')
+})
+
 test('one letter changes nothing else in a page with all that teachers embed', async () => {
   const page = parseInertly(multiplying('https://videos.example')).innerHTML
   const { model, area } = await open(page)

@@ -63,8 +63,8 @@ export class OnlineTextHandler implements SubmissionHandler {
   }
 
   async prepareSubmissionData(
-    _assign: Assignment,
-    _submission: ShownSubmission,
+    assign: Assignment,
+    submission: ShownSubmission,
     plugin: Plugin,
     input: InputData,
     pluginData: PluginData,
@@ -73,9 +73,11 @@ export class OnlineTextHandler implements SubmissionHandler {
     // An editor that has not loaded would be saved as "no text".
     if (typeof typed !== 'string') return Promise.reject()
     const text = withPlaceholders(plugin, typed)
-    const isRich = await this.qx.$qxUtil.isRichTextEditorEnabled()
+    const isHtml =
+      (await this.qx.$qxUtil.isRichTextEditorEnabled()) ||
+      !(await this.hasDataChanged(assign, submission, plugin, input))
     pluginData.onlinetext_editor = {
-      text: isRich ? text : formatHtmlLines(text),
+      text: isHtml ? text : formatHtmlLines(text),
       format: 1,
       itemid: 0,
     }

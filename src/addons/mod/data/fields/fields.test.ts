@@ -76,10 +76,13 @@ test.each<[string, string, Inputs, Content?]>([
   expect(await hasEditDataChanged(qx, inputs, [fieldOf(type)], { 7: original })).toBe(false)
 })
 
-test('without the rich editor a text is sent as a paragraph', async () => {
+test.each([
+  ['a paragraph', {}, '<p>a<br>b</p>'],
+  ['it came, if nobody has changed it', { 7: { content: 'a\r\nb' } }, 'a\nb'],
+])('without the rich editor a text is sent as %s', async (_name, contents, sent) => {
   vi.spyOn(qx.$qxUtil, 'isRichTextEditorEnabled').mockResolvedValue(false)
-  const [text] = await getEditDataFromForm(qx, { f_7: 'a\nb' }, [fieldOf('textarea')], {})
-  expect(text.value).toBe('<p>a<br>b</p>')
+  const [text] = await getEditDataFromForm(qx, { f_7: 'a\nb' }, [fieldOf('textarea')], contents)
+  expect(text.value).toBe(sent)
 })
 
 test.each<[string, Inputs, Record<string, string>]>([

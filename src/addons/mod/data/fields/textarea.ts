@@ -20,6 +20,8 @@ function toStoredText(text: string, original?: Content): string {
   return restorePluginfileUrls(text, embeddedFiles(original)).replace(/\r\n?/g, '\n')
 }
 
+const toGivenText = (original?: Content) => toStoredText(original?.content ?? '', original)
+
 export function createTextareaHandler(qx: Services): FieldHandler {
   return {
     getFieldSearchData: searchByText,
@@ -29,15 +31,14 @@ export function createTextareaHandler(qx: Services): FieldHandler {
       if (!toSend([{ fieldid, value: text }], original)) return false
       const isHtml = !text || (await qx.$qxUtil.isRichTextEditorEnabled())
       return [
-        { fieldid, value: isHtml ? text : formatHtmlLines(text) },
+        { fieldid, value: isHtml ? text : formatHtmlLines(text, toGivenText(original)) },
         { fieldid, subfield: 'content1', value: htmlFormat },
         { fieldid, subfield: 'itemid', files: embeddedFiles(original) },
       ]
     },
     getFieldEditFiles: (_field, _inputs, original) => embeddedFiles(original),
     hasFieldDataChanged: (field, inputs, original) =>
-      toStoredText(textOf(inputs, inputName(field)), original) !==
-      toStoredText(original?.content ?? '', original),
+      toStoredText(textOf(inputs, inputName(field)), original) !== toGivenText(original),
     getFieldsNotifications: requires(''),
     overrideData: textHandler.overrideData,
   }

@@ -136,6 +136,14 @@ test('offline, a concept that waits or is known from the site is refused', async
   expect(await waiting()).toHaveLength(3)
 })
 
+test('a concept that the site escapes is known as it was typed', async () => {
+  const [{ id }] = (await practiceSite.state()).glossaryEntries
+  await practiceSite.change({ glossaryEntries: { [id]: { concept: 'Bark &amp; wood' } } })
+  await readFirstPage()
+  app.goOffline()
+  await expect(save({ concept: 'Bark & wood' })).rejects.toMatch(duplicate)
+})
+
 test('a refused file is reported; it stores no new entry, and costs no waiting one', async () => {
   const refuse = { errorcode: 'maxbytes', message: 'The file is too large.' }
   await practiceSite.fault({ on: 'upload.php', refuse })

@@ -3,6 +3,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { handIn } from '@/core/components/course/activity/hand-in'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { reduceOptions } from '@/core/text/multilang'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
@@ -76,7 +77,8 @@ export function usePlayer() {
     const { page, ...data } = await retake.getPageData(pageId)
     if (!page || data.newpageid === LESSON_EOL) return finish(false)
     if (data.displaymenu && !state.displayMenu) void loadMenu()
-    step.value = pageStep({ ...data, page })
+    const pagecontent = reduceOptions(data.pagecontent ?? '', qx.$qxLang.shown)
+    step.value = pageStep({ ...data, page, pagecontent })
     Object.assign(state, {
       title: page.title,
       // A cluster answers with one of its questions.

@@ -4,7 +4,6 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useDraft } from '@/core/components/course/activity/use-draft'
 import { useEditing } from '@/core/components/course/activity/use-editing'
-import { formatHtmlLines } from '@/core/text/markup'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import { pageState, type EditParams } from '../constants'
 import { wikiIdOf } from '../history'
@@ -102,8 +101,8 @@ export function usePageEditor() {
 
   async function write(): Promise<SavedPage> {
     const { pageid, section } = params
-    const { title, text } = draft.values
-    const content = files ? restorePluginfileUrls(text, files) : formatHtmlLines(text)
+    const { title } = draft.values
+    const content = restorePluginfileUrls(await draft.html('text'), files)
     if (pageid) {
       await wikis.editPage(pageid, content, section)
       await wikis.invalidatePage(pageid).catch(ignore('invalidate the page'))

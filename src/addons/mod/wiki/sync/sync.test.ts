@@ -133,6 +133,14 @@ test('a used title is refused offline too, and a refusal keeps the waiting copy'
   expect(await waiting()).toEqual(['Frogs'])
 })
 
+test('a title that the site escapes is known as it was typed', async () => {
+  const { $qxaModWiki: wikis } = app.qx
+  const renamed = { title: 'Frogs &amp; toads' }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.frogs]: renamed } } } })
+  await wikis.getWikiPageList(await wikis.getWiki(2, 1, 'id'))
+  expect(await wikis.isTitleUsed(diary, 'Frogs & toads')).toBe(true)
+})
+
 test.each(['mod_wiki_get_subwiki_pages', 'mod_wiki_get_subwiki_files'])(
   'a download fails when %s does',
   async (on) => {

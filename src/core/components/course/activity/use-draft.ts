@@ -36,7 +36,7 @@ export function useDraft<Field extends string>(blank: Record<Field, string>) {
   /** The text of a `QxRichTextEditor` as HTML, also when that was a plain textarea. */
   async function html(field: Field): Promise<string> {
     const text = values[field]
-    return (await util.isRichTextEditorEnabled()) ? text : formatHtmlLines(text)
+    return (await util.isRichTextEditorEnabled()) ? text : formatHtmlLines(text, original[field])
   }
 
   return { values, reset, hasChanged, mayDrop, html, files: () => values.files }
