@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { NotificationPager } from './pager'
+import { NotificationPager, type PageSource } from './pager'
 
 const ids = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
 
@@ -7,7 +7,7 @@ const ids = (count: number) => Array.from({ length: count }, (_, index) => index
 function inbox(unread: number, read: number, canMark: (id: number) => boolean = () => true) {
   const items = ids(unread + read).map((id) => ({ id, isRead: id > unread }))
   const list = (isRead: boolean) =>
-    vi.fn(async (offset: number, limit: number) =>
+    vi.fn<PageSource<(typeof items)[number]>['getUnread']>(async (offset, limit) =>
       items.filter((item) => item.isRead === isRead).slice(offset, offset + limit),
     )
   const source = {
@@ -47,7 +47,7 @@ test('a short unread page is filled up with read ones, and both offsets move on'
   const { source, pager } = inbox(5, 30)
   expect(await pager.next()).toHaveLength(20)
   await pager.next()
-  expect(source.getUnread).toHaveBeenLastCalledWith(5, 20)
+  expect(source.getUnread).toHaveBeenLastCalledWith(5, 20, true)
   expect(source.getRead).toHaveBeenLastCalledWith(15, 20)
 })
 
@@ -63,4 +63,16 @@ test('a failed read list fails the page only when that has no unread ones, and i
   expect(await pager.next()).toHaveLength(5)
   await expect(pager.next()).rejects.toBe('Broken')
   expect(await readAll(pager)).toHaveLength(30)
+})
+
+test('an old answer, which lists what has been marked since, hides no unread ones', async () => {
+  const { source, pager } = inbox(28, 5)
+  const first = await pager.next()
+  const { getUnread } = source
+  source.getUnread = vi.fn(async (offset, limit, mustBeNew) =>
+    mustBeNew ? Promise.reject('Broken') : first.slice(offset, offset + limit),
+  )
+  await expect(pager.next()).rejects.toBe('Broken')
+  source.getUnread = getUnread
+  expect(await readAll(pager)).toHaveLength(13)
 })

@@ -2,7 +2,8 @@ import { ignore } from '@/kernel/log'
 import { qxaNotificationsListLimit as pageSize } from './constants'
 
 export interface PageSource<T> {
-  getUnread(offset: number, limit: number): Promise<T[]>
+  /** `mustBeNew` when an old answer would list what has been marked since, and hide others. */
+  getUnread(offset: number, limit: number, mustBeNew?: boolean): Promise<T[]>
   getRead(offset: number, limit: number): Promise<T[]>
   /** Resolves with how many of them the site has marked. Never rejects. */
   markRead(items: T[]): Promise<number>
@@ -18,6 +19,7 @@ export class NotificationPager<T extends { id: number }> {
   readonly #seen = new Set<number>()
   #unreadOffset = 0
   #readOffset = 0
+  #hasMarked = false
   #marking: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly source: PageSource<T>) {}
@@ -40,7 +42,7 @@ export class NotificationPager<T extends { id: number }> {
 
   async #fetchPage(): Promise<T[]> {
     await this.settled()
-    const unread = await this.source.getUnread(this.#unreadOffset, pageSize)
+    const unread = await this.source.getUnread(this.#unreadOffset, pageSize, this.#hasMarked)
     this.#unreadOffset += unread.length
     const fresh = this.#dropSeen(unread)
 
@@ -68,7 +70,9 @@ export class NotificationPager<T extends { id: number }> {
   }
 
   async #markRead(items: T[]): Promise<number> {
-    return items.length ? this.source.markRead(items) : 0
+    const marked = items.length ? await this.source.markRead(items) : 0
+    this.#hasMarked ||= marked > 0
+    return marked
   }
 
   #dropSeen(items: T[]): T[] {

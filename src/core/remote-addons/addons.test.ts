@@ -1,7 +1,7 @@
 import { zipSync, strToU8 } from 'fflate'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventRemoteAddonsLoaded } from '@/core/events'
+import { qxCoreEventRemoteAddonsLoaded, qxCoreEventSiteBack } from '@/core/events'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
@@ -130,6 +130,26 @@ test('a package that is slow to arrive holds up only the add-ons that need it', 
   await site.clearFaults()
   await loaded
   expect(ran).toEqual(['quick', 'slow', 'patient'])
+})
+
+test('a package that keeps failing is tried again without setting up the others anew', async () => {
+  await offer({ good: {}, bad: {} })
+  await site.fault({ on: 'test-bad.zip', status: 503 })
+  const qx = start()
+  const siteId = (await signInAndLoad(qx)).getId()
+  const loaded = vi.fn()
+  qx.$qxEvents.on(qxCoreEventRemoteAddonsLoaded, loaded)
+  const tries = (await site.requests('test-bad.zip')).length
+  qx.$qxEvents.trigger(qxCoreEventSiteBack, siteId)
+  await vi.waitFor(async () =>
+    expect((await site.requests('test-bad.zip')).length).toBeGreaterThan(tries),
+  )
+  expect(loaded).not.toHaveBeenCalled()
+
+  await site.clearFaults()
+  qx.$qxEvents.trigger(qxCoreEventSiteBack, siteId)
+  await vi.waitFor(() => expect(loaded).toHaveBeenCalledOnce())
+  expect(ran).toEqual(['good', 'bad'])
 })
 
 test('a package with the wrong hash is not used', async () => {

@@ -8,6 +8,7 @@ import {
   qxCoreEventRemoteAddonsLoaded,
   qxCoreEventSiteBack,
 } from '@/core/events'
+import { isAnswer } from '@/core/util/failures'
 import { allPromises, settleAll, within } from '@/core/util/promises'
 import { AddonLoading } from './loading'
 import { AddonPackages } from './packages'
@@ -77,12 +78,15 @@ export class AddonManager {
     ready: RemoteAddons = new Map(),
   ): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    this.#isUnreached = true
-    const { plugins = [] } = await site.read(
+    const reading = site.read(
       'tool_mobile_get_plugins_supporting_mobile',
       {},
       { getFromCache: 0, membersExpected: ['plugins', 'warnings'] },
     )
+    const { plugins = [] } = await reading.catch((failure) => {
+      this.#isUnreached = !isAnswer(failure)
+      return Promise.reject(failure)
+    })
     this.#isUnreached = false
     const download = async (addon: RemoteAddon) => {
       if (site.isFeatureDisabled(`remoteAddOn_${getRemoteAddonName(addon)}`)) return
@@ -200,10 +204,11 @@ async function installAddons(qx: Services): Promise<void> {
   const ready: RemoteAddons = new Map()
   const load = async () => {
     const { size } = ready
+    const before = manager.hasRemoteAddonsLoaded()
     // What an add-on needs may have arrived since the last attempt.
     for (const addon of ready.values()) addon.loadPromise ||= undefined
     await manager.loadRemoteAddons(ready, siteId).catch(ignore('load every remote add-on'))
-    if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded()) {
+    if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded() > before) {
       events.trigger(qxCoreEventRemoteAddonsLoaded)
     }
     return size

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { siteTime } from '@/core/sites/time'
+import { lookUp } from '@/core/util/failures'
 import type { WaitingPage } from './sync/offline'
 import {
   buildPage,
@@ -42,9 +43,14 @@ export class FeedbackHelper {
     const onSite = (await sync.hasPagesBefore(id, page, how.siteId))
       ? undefined
       : await feedbacks.getPageItems(id, page, how.siteId).catch(ignore('ask for the page'))
-    if (onSite) return { ...onSite, items: await this.#withValues(id, onSite.items, how) }
-    const form = await feedbacks.getItems(id, { siteId: how.siteId })
-    return buildPage(await this.#withValues(id, form, how), page)
+    const items = onSite?.items ?? (await feedbacks.getItems(id, { siteId: how.siteId }))
+    const reading = this.#readKnownValues(id, how)
+    // Blank fields would overwrite answers that the site has and cannot tell at the moment.
+    const saved = this.qx.$qxApp.isOnline()
+      ? await lookUp(reading)
+      : await reading.catch(ignore('read the saved answers'))
+    const answered = await this.#withValues(id, items, saved, how.siteId)
+    return onSite ? { ...onSite, items: answered } : buildPage(answered, page)
   }
 
   /** Sends the page, or stores it and works out by itself what comes next. */
@@ -86,24 +92,29 @@ export class FeedbackHelper {
   /** The whole form with the answers that the device knows of. */
   async #readKnownForm(id: number, siteId?: string): Promise<AnsweredItem[]> {
     const how = { siteId, cache: 'any-age' } as const
-    return this.#withValues(id, await this.qx.$qxaModFeedback.getItems(id, how), how)
+    const items = await this.qx.$qxaModFeedback.getItems(id, how)
+    const saved = await this.#readKnownValues(id, how).catch(ignore('read the saved answers'))
+    return this.#withValues(id, items, saved, siteId)
   }
 
-  async #withValues(id: number, items: FeedbackItem[], how: Reading): Promise<AnsweredItem[]> {
-    const { $qxaModFeedback: feedbacks, $qxaModFeedbackOffline: offline } = this.qx
-    const { siteId } = how
-    const saved = await this.#readSavedValues(id, how)
-      // Blank fields would overwrite the saved answers, so the last known ones are better than none.
-      .catch(
-        ignore('read the latest answers', () =>
-          feedbacks.getCurrentValues(id, { siteId, cache: 'any-age' }),
-        ),
-      )
-      .catch(ignore('read the saved answers'))
-    const waiting = await offline
+  async #withValues(
+    id: number,
+    items: FeedbackItem[],
+    saved: CurrentValue[] = [],
+    siteId?: string,
+  ): Promise<AnsweredItem[]> {
+    const waiting = await this.qx.$qxaModFeedbackOffline
       .getFeedbackResponses(id, siteId)
       .catch(ignore('read the waiting pages'))
-    return fillValues(items, saved ?? [], waiting?.map(({ responses }) => responses) ?? [])
+    return fillValues(items, saved, waiting?.map(({ responses }) => responses) ?? [])
+  }
+
+  /** The latest answers on the site, or else the last known ones. */
+  #readKnownValues(id: number, how: Reading): Promise<CurrentValue[]> {
+    const { siteId } = how
+    const readKnown = () =>
+      this.qx.$qxaModFeedback.getCurrentValues(id, { siteId, cache: 'any-age' })
+    return this.#readSavedValues(id, how).catch(ignore('read the latest answers', readKnown))
   }
 
   async #readSavedValues(id: number, how: Reading): Promise<CurrentValue[]> {

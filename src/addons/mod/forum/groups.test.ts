@@ -27,3 +27,13 @@ test.each([
   const { groups, canPin } = await readPostingOptions(app.qx, given.forum)
   expect([groups?.map(({ id }) => id), canPin]).toEqual([given.ids, given.canPin])
 })
+
+test('while the site cannot tell who may post to all, no group is suggested', async () => {
+  await signIn(app.qx, 'teacher')
+  const on = 'mod_forum_can_add_discussion'
+  await practiceSite.fault({ on, status: 503 })
+  expect(await readPostingOptions(app.qx, separate)).toHaveProperty('isUndecided', true)
+  await practiceSite.clearFaults()
+  await practiceSite.fault({ on, refuse: { errorcode: 'nopermissions' } })
+  expect(await readPostingOptions(app.qx, separate)).not.toHaveProperty('isUndecided')
+})

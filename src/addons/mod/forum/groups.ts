@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { lookUp } from '@/core/util/failures'
 import { allParticipants } from './wire'
 
 interface GroupOption {
@@ -11,6 +12,11 @@ export interface PostingOptions {
   mode: number
   /** The groups that the user may start a discussion in; absent in a forum without groups. */
   groups?: GroupOption[]
+  /**
+   * The site could not tell whether the user may post to all. Suggesting a group could then hide the post
+   * from others.
+   */
+  isUndecided?: boolean
   canPin: boolean
   canCreateAttachments: boolean
 }
@@ -29,11 +35,15 @@ export async function readPostingOptions(qx: Services, asking: Asking): Promise<
   const { $qxaModForum: forums, $qxGroups: groups } = qx
   const { forumid, cmid, siteId } = asking
   const mode = await groups.getActivityGroupMode(cmid, siteId)
-  const toAll = (await forums.isCanAddDiscussionAvailable(siteId))
-    ? await forums.canAddDiscussionToAll(forumid, { siteId }).catch(ignore('ask who may post'))
-    : undefined
+  const askForAll = async () =>
+    (await forums.isCanAddDiscussionAvailable(siteId))
+      ? lookUp(forums.canAddDiscussionToAll(forumid, { siteId }))
+      : undefined
+  const answer = await askForAll().catch(ignore('ask who may post', () => 'undecided' as const))
+  const toAll = answer === 'undecided' ? undefined : answer
   const rights = {
     mode,
+    ...(answer === 'undecided' && { isUndecided: true }),
     canPin: toAll?.canpindiscussions ?? false,
     canCreateAttachments: toAll?.cancreateattachment ?? true,
   }

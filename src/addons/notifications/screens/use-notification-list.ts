@@ -16,8 +16,8 @@ const failure = 'qxa.notifications.errorgetnotifications'
 
 function createPager({ $qxaNotifications: service, $qxEvents: events }: Services, siteId?: string) {
   return new NotificationPager<SiteNotification>({
-    getUnread: (offset, limit) =>
-      service.getUnreadNotifications(offset, limit, true, false, false, siteId),
+    getUnread: (offset, limit, mustBeNew) =>
+      service.getUnreadNotifications(offset, limit, true, false, mustBeNew, siteId),
     getRead: (offset, limit) =>
       service.getReadNotifications(offset, limit, true, false, false, siteId),
     async markRead(unread) {

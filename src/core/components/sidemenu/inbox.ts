@@ -87,8 +87,8 @@ export function unreadCheckTask(qx: Services, inbox: Inbox): PeriodicTask {
     execute(siteid) {
       if (qx.$qxSitesManager.isCurrentSite(siteid) && inbox.canCount(true)) {
         // Otherwise the badge could count an item that the cached list does not show.
-        inbox.invalidateList(siteid).catch(ignore('invalidate the list'))
-        qx.$qxEvents.trigger(inbox.cronEvent, { siteid })
+        const invalidating = inbox.invalidateList(siteid).catch(ignore('invalidate the list'))
+        void invalidating.then(() => qx.$qxEvents.trigger(inbox.cronEvent, { siteid }))
       }
       inbox.checkNewItems(siteid).catch(ignore('check for new items'))
     },

@@ -4,6 +4,9 @@
  */
 const [shortestPause, longestPause] = [1000, 600_000]
 
+/** Milliseconds after an announcement in which another failure belongs to the same trouble. */
+const calmTime = 60_000
+
 /** Notices when a site answers again after calls have failed. */
 export class Outage {
   #hasFailed = false
@@ -20,7 +23,8 @@ export class Outage {
   noteAnswer() {
     if (!this.#hasFailed || this.#isAnnouncing) return
     this.#isAnnouncing = true
-    const isNew = performance.now() - this.#announcedAt > 2 * this.#pause
+    const sinceLast = performance.now() - this.#announcedAt
+    const isNew = sinceLast > Math.max(2 * this.#pause, calmTime)
     this.#pause = isNew ? shortestPause : Math.min(2 * this.#pause, longestPause)
     setTimeout(() => this.#end(), this.#pause)
   }

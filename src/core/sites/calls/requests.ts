@@ -159,7 +159,9 @@ export class SiteRequests {
     return this.#missedInvalidation >= since
   }
 
+  /** Offline, users expect old answers. */
   #noteOldAnswer({ cacheKey }: PreSets) {
+    if (!this.qx.$qxApp.isOnline(this.site.getURL())) return
     const invalidated = this.cache.invalidatedAt(cacheKey)
     this.#missedInvalidation = Math.max(this.#missedInvalidation, invalidated)
   }

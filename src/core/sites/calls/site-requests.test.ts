@@ -161,6 +161,11 @@ test('an old answer is noticed where a new one was asked for, and so is the end 
   await readGroups(2, { cacheKey: 'groups' })
   expect(site.hasMissed(repeated)).toBe(false)
   await vi.waitFor(() => expect(back).toHaveBeenCalledExactlyOnceWith(site.getId()), 3000)
+
+  goOffline()
+  await site.invalidateWsCacheForKey('groups')
+  await readGroups(2, { cacheKey: 'groups', getFromCache: 0 })
+  expect(site.hasMissed(repeated)).toBe(false)
 })
 
 test('an old answer hides no error in the program', async () => {

@@ -41,9 +41,10 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const latest = new Latest()
   let isUnmounted = false
 
-  const load = () => loadWith(read)
+  /** What others invalidate meanwhile, such as a poll in the background, is no news to the user. */
+  const load = () => loadWith(read, false)
 
-  async function loadWith(readData: () => Promise<T>): Promise<boolean> {
+  async function loadWith(readData: () => Promise<T>, tells = true): Promise<boolean> {
     if (isUnmounted) return true
     const isCurrent = latest.begin()
     const siteId = site.getId()
@@ -54,7 +55,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       if (isCurrent()) {
         data.value = result
         hasData.value = true
-        tellOldAnswers()
+        if (tells) tellOldAnswers()
       }
       return true
     } catch (error) {

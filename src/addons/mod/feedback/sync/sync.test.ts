@@ -202,6 +202,18 @@ const saveElsewhere = (values: Record<number, string>) =>
     feedbacks: { 1: { unfinished: { 3: { values, timemodified: timestamp() } } } },
   })
 
+test('a form that would hide the answers of another device does not open', async () => {
+  await saveElsewhere({ 7: 'A newt' })
+  const on = 'mod_feedback_get_unfinished_responses'
+  const read = () => app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 1, { cache: 'never' })
+  await practiceSite.fault({ on, status: 503 })
+  await expect(read()).rejects.toBeTruthy()
+
+  await practiceSite.clearFaults()
+  await practiceSite.fault({ on, refuse: { errorcode: 'nopermissions' } })
+  expect((await read()).items).not.toEqual([])
+})
+
 test('a page answered elsewhere is given up with a warning, and nothing is submitted', async () => {
   await answerOffline(0, 1, 2)
   await saveElsewhere({ 2: '2', 4: '7' })

@@ -2,6 +2,7 @@ import { reactive, ref, watch } from 'vue'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { qxLabelled } from '@/core/ui/filters'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { allPromises } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
@@ -54,7 +55,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
       const reason = isSeparate ? 'cannotadddiscussionall' : 'cannotadddiscussion'
       return qx.$qxLang.translateAndReject(`qxa.mod_forum.${reason}`)
     }
-    settings.groupid ||= options.groups?.[0].id ?? 0
+    if (!options.isUndecided) settings.groupid ||= options.groups?.[0].id ?? 0
     return { ...options, forum, canAttach: canAttach && options.canCreateAttachments }
   }
 
@@ -85,6 +86,12 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   }
 
   async function add(name: string) {
+    if (screen.data.value?.groups && !settings.groupid) {
+      const [group, required] = ['qxa.mod_forum.group', 'qx.core.required'].map((key) =>
+        qx.$qxLang.instant(key),
+      )
+      return qx.$qxUtil.showErrorModal(qxLabelled(qx, group, required))
+    }
     const written = await draft.read()
     if (!written) return
     const { files, ...text } = written
