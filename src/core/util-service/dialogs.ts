@@ -47,7 +47,8 @@ export class Dialogs {
 
   /**
    * Runs a user action behind the loading overlay and shows its error, or the `failure` language
-   * key when the error has no message. Resolves to whether it succeeded.
+   * key when the error has no message. Resolves to whether it succeeded, and its user is still there:
+   * what follows must not happen to the next one.
    */
   async perform(
     work: () => Promise<unknown>,
@@ -59,9 +60,8 @@ export class Dialogs {
     const loading = this.showModalLoading(loadingText, true)
     try {
       await work()
-      return true
+      return site.getId() === user
     } catch (error) {
-      // The next user must not read it.
       if (site.getId() === user) this.showErrorModalDefault(error, failure)
       return false
     } finally {
@@ -130,6 +130,7 @@ export class Dialogs {
 
   /** Shows an error: a string, or an object with a message. That of a programming error is not shown. */
   showErrorModal(error?: unknown, needsTranslate = false, autocloseTime?: unknown) {
+    if (error === qxCoreDontShowError) return
     if (isProgrammingError(error)) {
       return this.showErrorModalDefault(error, 'qx.core.unexpectederror', false, autocloseTime)
     }
@@ -151,7 +152,6 @@ export class Dialogs {
     needsTranslate = false,
     autocloseTime?: unknown,
   ) {
-    if (error === qxCoreDontShowError) return
     if (error && typeof error === 'string') {
       this.showErrorModal(error, needsTranslate, autocloseTime)
     } else {

@@ -1,4 +1,4 @@
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Params } from '@/kernel/navigation/states'
 import { filterEnabledSites } from '@/core/util/promises'
@@ -170,7 +170,7 @@ export class ContentLinksHelper {
       const [siteId, ...others] = action.sites
       await (others.length ? this.goToChooseSite(url) : this.openInAccount(url, action, siteId))
     } catch (error) {
-      this.qx.$qxLog.getInstance('$qxContentLinksHelper').error('A link could not open.', error)
+      logFailure('A link could not open', error)
     }
   }
 

@@ -100,8 +100,9 @@ export class CourseEntrance {
     if (isAgreed) await site.openInBrowserWithAutoLogin(this.url)
   }
 
+  /** Fails once the user has left: the next one must neither be enrolled nor taken to the course. */
   #withLoading<T>(work: Promise<T>): Promise<T> {
     const loading = this.qx.$qxUtil.showModalLoading()
-    return work.finally(() => loading.dismiss())
+    return this.qx.$qxSitesManager.forCurrentUser(work).finally(() => loading.dismiss())
   }
 }

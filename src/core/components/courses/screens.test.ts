@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
-import { forgetSites } from '@/testing/signed-in'
+import { forgetSites, signIn } from '@/testing/signed-in'
 
 let qx: Services
 
@@ -114,6 +114,23 @@ test('links open course lists, a course and a section', async () => {
   await expect.element(shownText('From gene to protein')).toBeVisible()
   await follow('/course/view.php?id=2&section=0&sectionid=0')
   await expect.element(shownText('Course handbook')).toBeVisible()
+})
+
+test.each([
+  ['/course/view.php?id=2', 'get_users_courses'],
+  ['/mod/forum/view.php?id=212', 'get_course_module'],
+])('%s that a user has followed before leaving takes the next one nowhere', async (path, asked) => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  await practiceSite.fault({ on: asked, hold: true })
+  await follow(path)
+  await vi.waitFor(async () => expect(await practiceSite.requests(asked)).toHaveLength(1))
+  await qx.$qxSitesManager.logout()
+  const next = await signIn(qx, 'teacher')
+  const go = vi.spyOn(qx.$qxNavigation, 'go')
+  await practiceSite.clearFaults()
+  await vi.waitFor(() => expect(qx.$qxOverlays.loading.value).toBeUndefined())
+  await qx.$qxSitesManager.updateSiteInfo(next.getId())
+  expect(go).not.toHaveBeenCalled()
 })
 
 test('an enrolment link asks only for the key, then opens the course', async () => {

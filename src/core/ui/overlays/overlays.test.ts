@@ -338,6 +338,18 @@ test('the page is blocked while an action runs, and its failure is shown', async
   expect(overlays.popups.map(({ content }) => content.body)).toEqual(['It is locked.'])
 })
 
+test('an action that ends after its user has left neither goes on nor shows its failure', async () => {
+  const { $qxOverlays: overlays, $qxSitesManager: sites, $qxUtil: util } = qx
+  const work = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const done = work.map(({ promise }) => util.perform(() => promise, 'qx.core.errorsync'))
+  const another = qx.$qxSitesFactory.makeSite('another', 'https://school.example', 'token')
+  vi.spyOn(sites, 'getCurrentSite').mockReturnValue(another)
+  work[0].resolve()
+  work[1].reject('It is locked.')
+  expect(await Promise.all(done)).toEqual([false, false])
+  expect(overlays.popups).toEqual([])
+})
+
 test('a toast takes the place of the one before, for its own time', async () => {
   const toasts = () => [...document.querySelectorAll('.qx-toast')].map((toast) => toast.textContent)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

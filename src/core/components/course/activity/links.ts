@@ -108,11 +108,13 @@ async function follow(
   siteId?: string,
 ) {
   let target: Target | undefined
-  await qx.$qxUtil.perform(async () => {
+  const find = async () => {
     target = (await open(qx, await toLink(qx, url, params, courseId, siteId))) ?? undefined
-  }, 'qx.course.errorgetmodule')
+  }
+  const isFound = await qx.$qxUtil.perform(find, 'qx.course.errorgetmodule')
+  if (!isFound || !target) return
   // After the overlay has gone: an open editor may ask whether to leave.
-  if (target) await qx.$qxContentLinksHelper.goInSite(target.state, target.params, siteId)
+  await qx.$qxContentLinksHelper.goInSite(target.state, target.params, siteId)
 }
 
 async function toLink(
