@@ -15,6 +15,11 @@ start().catch(reportError)
 async function start() {
   const [qxCoreConfigConstants] = await Promise.all([loadConfiguration(), waitForHost()])
   const qx = boot(modules, { qxCoreConfigConstants })
+  if (!qx.$qxHost.isAvailable) {
+    const compareClocks = () => qx.$qxWS.measurePageServer().catch(ignore('compare the clocks'))
+    void compareClocks()
+    addEventListener('online', compareClocks)
+  }
   await mount(qx, '#app')
 
   // The desktop program always has its page; a browser may lose the way to where it is served.

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { qxCoreSecondsDay, qxCoreSecondsMinute } from '@/core/constants'
+import { qxCoreSecondsDay, qxCoreSecondsHour, qxCoreSecondsMinute } from '@/core/constants'
 import type { Site } from '@/core/sites/site'
 import { siteTime, toDeviceDate } from '@/core/sites/time'
 import { qxToLocaleString } from '@/core/ui/filters'
@@ -71,8 +71,10 @@ export class Calendar {
     since?: number,
   ): Promise<CalendarEvent[]> {
     const site = await this.#site(siteId)
-    const start = (since ?? siteTime(this.qx, site)) + daysToStart * qxCoreSecondsDay
-    const end = start + daysInterval * qxCoreSecondsDay
+    const from = (since ?? siteTime(this.qx, site)) + daysToStart * qxCoreSecondsDay
+    const end = from + daysInterval * qxCoreSecondsDay
+    // The window before may come from the cache, and so have ended earlier.
+    const start = daysToStart ? from - qxCoreSecondsHour : from
     const courses = await this.qx.$qxCourses.getUserCourses(false, site.getId())
     const courseIds = [...courses.map(({ id }) => id), siteCourseId]
     const groups = await this.qx.$qxGroups.getUserGroups(courseIds, refresh, site.getId())

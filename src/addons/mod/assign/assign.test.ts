@@ -96,6 +96,13 @@ test('a downloaded assignment is written, edited and submitted offline, through 
   expect(await attemptOnSite(maps)).toMatchObject({ text, files: ['first.txt', 'second.txt'] })
 })
 
+test('a missing extension that is sent as text is none', async () => {
+  const body = { lastattempt: { extensionduedate: '0' }, warnings: [] }
+  await practiceSite.fault({ on: 'get_submission_status', status: 200, body })
+  const status = await app.qx.$qxaModAssign.getSubmissionStatus(1)
+  expect(status.lastattempt?.extensionduedate).toBe(0)
+})
+
 test('a new attempt starts from the previous one, and takes a further file', async () => {
   await app.openActivity(report)
   await see('2 out of 3')

@@ -3,6 +3,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import { failWrite, refuseWrite } from '@/core/util/failures'
 import { param } from '@/core/util/form'
 import { allPromises } from '@/core/util/promises'
+import { withNumbers } from '@/core/util/records'
 import { qxaModAssignComponent } from './constants'
 import type { GradingValues } from './sync/offline'
 import type { PluginData } from './plugins/plugins'
@@ -100,7 +101,9 @@ export class Assign extends ActivityService<Assignment> {
       membersExpected: ['lastattempt', 'gradingsummary', 'warnings'],
       shutsOut: ({ lastattempt }: SubmissionStatus) => lastattempt?.canedit === false,
     }
-    return this.read(statusFunction, { assignid, userid }, key, how, preSets)
+    const status = await this.read(statusFunction, { assignid, userid }, key, how, preSets)
+    const lastattempt = status.lastattempt && withNumbers(status.lastattempt, 'extensionduedate')
+    return { ...status, lastattempt }
   }
 
   async listParticipants(assignid: number, groupid = 0, how?: Reading): Promise<Participant[]> {

@@ -63,7 +63,8 @@ export class Quiz extends ActivityService<QuizRecord> {
   async getAttemptAccessInformation(quizid: number, attemptid: number, how?: Reading) {
     const key = cacheKey('attemptAccessInformation', quizid, attemptid)
     const method = 'mod_quiz_get_attempt_access_information'
-    const shutsOut = (access: AttemptAccess) => access.preventnewattemptreasons.length > 0
+    const shutsOut = ({ isfinished, preventnewattemptreasons }: AttemptAccess) =>
+      isfinished || preventnewattemptreasons.length > 0
     const preSets = { membersExpected: ['preventnewattemptreasons'], shutsOut }
     return withNumbers(await this.read(method, { quizid, attemptid }, key, how, preSets), 'endtime')
   }

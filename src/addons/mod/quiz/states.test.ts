@@ -50,6 +50,18 @@ test('times that the site sends as text count as numbers', async () => {
   expect(read).toMatchObject({ timelimit: 300, timeclose: 0 })
 })
 
+test('a quiz that opens can be begun by whoever waits for it', async () => {
+  const close = (timeclose: number) =>
+    practiceSite.change({ quizzes: { 5: { settings: { timeclose } } } })
+  await close(1)
+  await app.openActivity(modules.timed)
+  await see('This quiz is closed.')
+  await close(0)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(() => isShown('Attempt quiz now')).toBe(true)
+})
+
 test('the overview also opens where the site has no feedback for the grade', async () => {
   const body = { feedbacktext: null, warnings: [] }
   await practiceSite.fault({ on: 'get_quiz_feedback_for_grade', status: 200, body })

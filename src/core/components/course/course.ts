@@ -6,7 +6,7 @@ import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { isFalseOrZero } from '@/core/util/records'
 import { hasContents, toKnownType } from './module-types'
-import { getSectionsModules, hasClosedPart } from './sections'
+import { getSectionsModules, listClosedParts } from './sections'
 import type { CompletionStatuses, CourseModule, CourseSection } from './types'
 import type { BasicInfoAnswer, CompletionStatus, ModuleBasicInfo } from './wire'
 
@@ -53,7 +53,7 @@ export class Course {
         cacheKey: cacheKeys.sections(courseId),
         getCacheUsingCacheKey: true,
         typeExpected: 'array',
-        shutsOut: hasClosedPart,
+        shutsOut: (sections: CourseSection[]) => listClosedParts(sections).length > 0,
       },
     )
     const dropsLast = courseId === site.getSiteHomeId() && !this.hasSiteHomeSection(site)

@@ -17,9 +17,10 @@ export function getSectionsModules(sections: CourseSection[] = []): CourseModule
   return sections.flatMap(({ modules }) => modules ?? [])
 }
 
-/** Whether a restriction keeps the user out of a section or a module. */
-export function hasClosedPart(sections: CourseSection[]): boolean {
-  return [...sections, ...getSectionsModules(sections)].some((part) => part.uservisible === false)
+/** The ids of the sections and modules that a restriction keeps the user out of. */
+export function listClosedParts(sections: CourseSection[] = []): number[] {
+  const parts = [...sections, ...getSectionsModules(sections)]
+  return parts.filter(({ uservisible }) => uservisible === false).map(({ id }) => id)
 }
 
 export function isOnCoursePage(module: CourseModule): boolean {

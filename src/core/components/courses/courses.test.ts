@@ -51,6 +51,13 @@ test('enrolled courses come from the cache until they are invalidated', async ()
   await expect(courses.getUserCourse(5)).resolves.toMatchObject({ id: 5 })
 })
 
+test('a course whose missing end is sent as text has none', async () => {
+  const body = [{ id: 2, fullname: '', startdate: '5', enddate: '0' }]
+  await practiceSite.fault({ on: 'get_users_courses', status: 200, body })
+  await qx.$qxCourses.invalidateUserCourses()
+  expect(await qx.$qxCourses.getUserCourses()).toMatchObject([{ startdate: 5, enddate: 0 }])
+})
+
 test('only a missing or wrong key is reported as an invalid key', async () => {
   await expect(qx.$qxCourses.selfEnrol(4, 'guess')).rejects.toEqual({
     code: 'qxCoursesEnrolInvalidKey',

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { CallParams } from '@/core/sites/types'
 import { InFlight } from '@/core/util/in-flight'
+import { withNumbers } from '@/core/util/records'
 import {
   myCoursesFeature,
   qxCoursesEnrolInvalidKey,
@@ -40,11 +41,12 @@ export class Courses {
     const site = await this.#site(siteId)
     const userid = site.getUserId()
     if (!userid) return Promise.reject()
-    const courses = await site.read(
+    const answer = await site.read(
       'core_enrol_get_users_courses',
       { userid },
       { cacheKey: cacheKeys.userCourses, omitExpires: preferCache, typeExpected: 'array' },
     )
+    const courses = answer.map((course) => withNumbers(course, 'startdate', 'enddate'))
     if (site.getId() === this.qx.$qxSite.getId()) {
       for (const course of courses) this.#currentCourses.set(course.id, structuredClone(course))
     }

@@ -54,6 +54,9 @@ const silence = 15000
  */
 const [patience, laterPatience] = [1500, 300]
 
+/** Milliseconds that any site has to let the user in after all, before a recent answer shuts them out. */
+const closedPatience = 4500
+
 /** The language key that each error marker turns into. */
 const markerTexts: Record<ErrorMarker, string> = {
   [qxCoreSessionExpired]: 'qx.core.lostconnection',
@@ -100,6 +103,7 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     const plainId = getCacheId(method, { ...data, ...textSettings(preSets) })
     const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
+    let longest = Infinity
     if (preSets.getFromCache ?? true) {
       const anyAge = !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL())
       const cached = await this.#findUsable(id, preSets, {
@@ -111,9 +115,11 @@ export class SiteRequests {
       const mayServe = ({ data }: { data: unknown }) =>
         anyAge || !!preSets.since || !preSets.shutsOut?.(data as never)
       if (cached && mayServe(cached)) return cached.data as T
+      if (cached) longest = closedPatience
     }
     const answer = this.#ask<T>(name, data, preSets, id)
-    return (preSets.emergencyCache ?? true) ? this.#unlessSilent(answer, id, preSets) : answer
+    const mayBeOld = preSets.emergencyCache ?? true
+    return mayBeOld ? this.#unlessSilent(answer, id, preSets, longest) : answer
   }
 
   /** Asks the site and caches its answer, or falls back on an old one. */
@@ -142,8 +148,13 @@ export class SiteRequests {
   }
 
   /** Takes an old answer once a silent site has had its time. The call goes on and caches its own. */
-  async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
-    const inTime = await this.unlessSilent(answer)
+  async #unlessSilent<T>(
+    answer: Promise<T>,
+    id: string,
+    preSets: PreSets,
+    longest: number,
+  ): Promise<T> {
+    const inTime = await this.unlessSilent(answer, longest)
     if (inTime) return inTime.data
     const cached = await this.#findEmergency(id, preSets)
     if (!cached) return answer
@@ -166,14 +177,19 @@ export class SiteRequests {
     this.#missedInvalidation = Math.max(this.#missedInvalidation, invalidated)
   }
 
-  /** What work with the site resolves with; nothing once a silent site has had its time. */
-  async unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
+  /**
+   * What work with the site resolves with; nothing once a silent site has had its time, and any site the
+   * `longest` one, in milliseconds.
+   */
+  async unlessSilent<T>(work: Promise<T>, longest = Infinity): Promise<{ data: T } | undefined> {
+    const end = performance.now() + longest
     const settled = work.then((data) => ({ data }))
     for (;;) {
       const inTime = await within(this.#patience ?? patience, settled)
       if (inTime) return inTime
       // The site may also fall silent, or limit calls, later, while the work goes on.
-      if (!this.#patience && !this.qx.$qxWS.isThrottled(this.site.getURL())) continue
+      const isSilent = this.#patience || this.qx.$qxWS.isThrottled(this.site.getURL())
+      if (!isSilent && performance.now() < end) continue
       this.#patience = laterPatience
       return undefined
     }

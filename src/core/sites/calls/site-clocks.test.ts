@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { SiteClocks } from './site-clocks'
+import { pageServer, SiteClocks } from './site-clocks'
 
 const url = 'https://school.example'
 const [second, minute, hour] = [1000, 60_000, 3_600_000]
@@ -54,6 +54,15 @@ test('after a start without a connection, the clock is as wrong as it was', () =
   vi.advanceTimersByTime(hour)
   expect(new SiteClocks().now(url)).toBe(noon + hour)
   expect(new SiteClocks().now('https://other.example')).toBe(noon + 4 * hour)
+})
+
+test("a site that hides its clock goes by that of the page's server, until it names a time", () => {
+  const clocks = new SiteClocks()
+  clocks.measure(pageServer, noon)
+  expect(clocks.now(url)).toBe(noon)
+  clocks.measure(url, noon - minute)
+  expect(clocks.now(url)).toBe(noon - minute)
+  expect(new SiteClocks().now('https://other.example')).toBe(noon)
 })
 
 test('what is computed from the time follows with the minutes of the site, and with its answers', () => {

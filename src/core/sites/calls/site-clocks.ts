@@ -5,6 +5,12 @@ import { deviceTime } from '@/core/util/times'
 /** In localStorage: milliseconds by which the device's clock was ahead of each site's. */
 const storageKey = 'qxCoreClockLeads'
 
+/**
+ * Stands for the page's own server among the URLs. Its clock counts for sites that hide theirs: it is right
+ * more often than the device's.
+ */
+export const pageServer = ''
+
 /** A difference in milliseconds that matters to nobody. */
 const tolerance = 5000
 
@@ -26,7 +32,7 @@ export class SiteClocks {
   #leadsThen = new Map<string, number>()
   #slept: Promise<number> | undefined
 
-  /** `readUptime` tells the seconds since the machine was started, where anything can. */
+  /** `readUptime` tells seconds that go on while the machine sleeps, such as those since it was started. */
   constructor(
     private readonly readUptime: () => Promise<number | undefined> = async () => undefined,
   ) {
@@ -58,9 +64,9 @@ export class SiteClocks {
   }
 
   #now(siteurl: string): number {
-    const lead = this.#leads.get(siteurl)
+    const lead = this.#leads.get(siteurl) ?? this.#leads.get(pageServer)
     if (lead !== undefined) return performance.now() - lead
-    return deviceTime() - (this.#storedLeads[siteurl] ?? 0)
+    return deviceTime() - (this.#storedLeads[siteurl] ?? this.#storedLeads[pageServer] ?? 0)
   }
 
   readonly #move = () => {

@@ -419,3 +419,10 @@ test('an answer that shuts the user out is asked for again, and serves without a
   expect(await readGroups(2, { shutsOut })).toEqual(open)
   expect(await requestCount()).toBe(4)
 })
+
+test('a site that takes too long to let the user in leaves them with what they have seen', async () => {
+  const shutsOut = () => true
+  const closed = await readGroups(2, { shutsOut })
+  await practice.fault({ on: groupsOf, hold: true, times: 1 })
+  expect(await readGroups(2, { shutsOut })).toEqual(closed)
+})

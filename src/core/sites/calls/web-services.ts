@@ -16,7 +16,7 @@ import {
 import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 import type { ListedFile } from './received-file'
 import { SharedRequests } from './shared-requests'
-import { SiteClocks } from './site-clocks'
+import { pageServer, SiteClocks } from './site-clocks'
 import { Throttle } from './throttle'
 import { downloadFile, uploadFile, type DownloadedFile } from './transfers'
 import type {
@@ -62,7 +62,7 @@ export class WebServices {
   readonly #knownTypes = new Map<string, string>()
   readonly #clocks = new SiteClocks(async () => {
     const { $qxHost: host } = this.qx
-    return host.isAvailable ? host.call('uptime') : undefined
+    return host.isAvailable ? host.call('uptime') : this.#readPageServerTime()
   })
 
   constructor(private readonly qx: Services) {}
@@ -102,6 +102,20 @@ export class WebServices {
    */
   noteSiteTime(siteurl: string, time: number) {
     this.#clocks.measure(siteurl, time * 1000)
+  }
+
+  /** Compares the device's clock with that of the page's own server, which no browser hides. */
+  async measurePageServer(): Promise<void> {
+    const time = await this.#readPageServerTime()
+    if (time) this.#clocks.measure(pageServer, time * 1000)
+  }
+
+  async #readPageServerTime(): Promise<number> {
+    // The service worker leaves HEAD requests alone, and other caches tell the age of their copy.
+    const { date = '', age = '0' } = await this.#head('config.json', {
+      'Cache-Control': 'no-cache',
+    })
+    return Date.parse(date) / 1000 + Number(age)
   }
 
   /** A synchronous XMLHttpRequest: blocks the page until the site has answered. Never throws. */
@@ -191,9 +205,9 @@ export class WebServices {
     })
   }
 
-  async #head(url: string): Promise<HttpAnswer['headers']> {
-    const { headers } = await this.qx.$qxHttp.request({ method: 'HEAD', url, timeout: qxWSTimeout })
-    return headers
+  async #head(url: string, headers = {}): Promise<HttpAnswer['headers']> {
+    const request = { method: 'HEAD', url, headers, timeout: qxWSTimeout } as const
+    return (await this.qx.$qxHttp.request(request)).headers
   }
 
   /** Whether a site has answered 429, so that calls to it have to wait. */

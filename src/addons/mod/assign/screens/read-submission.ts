@@ -101,7 +101,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
     /** From 1; 0 where attempts are not counted. */
     currentAttempt: current && countsAttempts ? current.attemptnumber + 1 : 0,
     timeRemaining: () => timeRemaining(assign, status, siteTime(qx)),
-    opensLater: () => assign.allowsubmissionsfromdate >= siteTime(qx),
+    opensLater: () => assign.allowsubmissionsfromdate > siteTime(qx),
     canEdit:
       isOwn &&
       !!attempt?.canedit &&

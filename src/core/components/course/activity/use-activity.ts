@@ -4,6 +4,7 @@ import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { siteTime } from '@/core/sites/time'
+import { whileClosed } from '@/core/ui/page/while-closed'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
 import type { ActivitySync, SyncItem } from './sync/sync'
@@ -33,6 +34,8 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   invalidate(instance?: T): Promise<unknown>
   /** The site's times at which the screen loads again, such as when the activity opens. */
   turningPoints?(instance: T): number[]
+  /** Whether the site keeps the user out without saying until when, so that the screen asks again. */
+  isClosed?(data: D): boolean
   /** Whether a failed invalidation fails the load. By default the data is read all the same. */
   needsInvalidation?: boolean
   /** A title in place of the activity's name. Both arguments are missing until they have loaded. */
@@ -130,6 +133,11 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     return times?.filter((time) => time <= now).length
   })
   watch(stage, (_, before) => before !== undefined && screen.load({ invalidate: true }))
+
+  whileClosed(
+    () => screen.data.value !== undefined && !!options.isClosed?.(screen.data.value),
+    () => screen.load(),
+  )
 
   const view = useView()
   view.onDestroyed(() => latest.cancel())

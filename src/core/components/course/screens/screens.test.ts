@@ -198,6 +198,19 @@ test('a restricted module shows why, and opens neither by tap nor by link', asyn
   expect(openScreens().at(-1)).toBe('site.qx_course-section')
 })
 
+test('a module that opens can be tapped by whoever waits for it', async () => {
+  const restrict = (availabilityinfo: string) =>
+    practiceSite.change({ modules: { [mapsId]: { availabilityinfo } } })
+  await restrict('Not before May')
+  await signInForCourses(qx)
+  await openCourse({ sid: sourcesId })
+  await expect.element(page.getByText('Not before May')).toBeVisible()
+  await restrict('')
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(button('How to read an old map')).toBeVisible()
+})
+
 test('a link opens its module in another account', async () => {
   const student = await signInForCourses(qx)
   await qx.$qxSitesManager.logout()
