@@ -93,6 +93,7 @@ test('the first topic of a forum can be opened while it waits', async () => {
   await practiceSite.change({ discussions: [] })
   await app.openActivity(modules.fieldNotes)
   await button(addButton).click()
+  await expect.element(field('Subject')).toBeVisible()
   app.goOffline()
   await post({ subject: 'My essay', message: 'Two hours of work' })
   await row('My essay').click()

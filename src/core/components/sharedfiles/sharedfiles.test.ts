@@ -54,9 +54,16 @@ test.each([
 })
 
 test('a file that could not be moved is offered again', async () => {
-  vi.spyOn(qx.$qxFS, 'moveFile').mockRejectedValueOnce(undefined)
+  const { moveFile } = qx.$qxFS
+  // Add-ons that are being set up move files too.
+  const moving = vi
+    .spyOn(qx.$qxFS, 'moveFile')
+    .mockImplementation((from, to) =>
+      from.includes('essay.txt') ? Promise.reject() : moveFile.call(qx.$qxFS, from, to),
+    )
   await receive('essay.txt')
   await see('Error moving file.')
+  moving.mockRestore()
   await search()
   expect(await qx.$qxFS.readFile(stored('essay.txt'))).toBe('received')
 })

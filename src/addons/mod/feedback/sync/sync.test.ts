@@ -205,7 +205,7 @@ const saveElsewhere = (values: Record<number, string>) =>
 test('a form that would hide the answers of another device does not open', async () => {
   await saveElsewhere({ 7: 'A newt' })
   const on = 'mod_feedback_get_unfinished_responses'
-  const read = () => app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 1, { cache: 'never' })
+  const read = () => app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 0, { cache: 'never' })
   await practiceSite.fault({ on, status: 503 })
   await expect(read()).rejects.toBeTruthy()
 
