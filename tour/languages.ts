@@ -20,6 +20,7 @@ export async function loadTranslations(language: string): Promise<Translate> {
 /** Starts the application in a language, whatever the browser's is. */
 export async function forceLanguage(page: Page, language: string): Promise<void> {
   await page.route('**/config.json', async (route) => {
+    if (route.request().method() === 'HEAD') return route.continue()
     const response = await route.fetch()
     const forced = { default_lang: language, forcedefaultlanguage: 'true' }
     await route.fulfill({ response, json: { ...(await response.json()), ...forced } })
