@@ -15,6 +15,11 @@ export function siteTime(qx: Services, site: ClockOwner = qx.$qxSite): number {
   return qx.$qxWS.getSiteTime(site.getURL() ?? '')
 }
 
+/** Takes a time in seconds that the current site has just set, such as that of a new record. */
+export function noteSiteTime(qx: Services, time: number) {
+  qx.$qxWS.noteSiteTime(qx.$qxSite.getURL() ?? '', time)
+}
+
 const minute = 60_000
 
 /**

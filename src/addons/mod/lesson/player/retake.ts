@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { siteTime } from '@/core/sites/time'
+import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
@@ -114,7 +114,7 @@ export class Retake {
   #startOfLast(timers: Timer[]): number | undefined {
     const start = timers.at(-1)?.starttime
     if (!start || !this.#launched || timers.length <= this.#launched.timerCount) return start
-    this.qx.$qxWS.noteSiteTime(this.qx.$qxSite.getURL() ?? '', start)
+    noteSiteTime(this.qx, start)
     const age = Math.ceil((performance.now() - this.#launched.time) / 1000)
     return Math.max(start, siteTime(this.qx) - age)
   }

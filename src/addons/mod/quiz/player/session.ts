@@ -4,7 +4,7 @@ import type { Answers } from '@/core/components/question/answers'
 import { isRefusal, siteVerdict } from '@/core/util/failures'
 import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
-import { siteTime } from '@/core/sites/time'
+import { noteSiteTime, siteTime } from '@/core/sites/time'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -248,7 +248,7 @@ export class AttemptSession {
   /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
   #noteSiteTime({ timemodified }: Pick<Attempt, 'timemodified'> = this.attempt) {
     const isNew = timemodified > this.attempt.timemodified
-    if (isNew) this.qx.$qxWS.noteSiteTime(this.qx.$qxSite.getURL() ?? '', timemodified)
+    if (isNew) noteSiteTime(this.qx, timemodified)
   }
 
   /** Whether the site still takes answers. */

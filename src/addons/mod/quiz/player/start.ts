@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { noteSiteTime } from '@/core/sites/time'
 import { qxCoreNotDownloaded } from '@/core/constants'
 import { findUnfinished, isQuizOffline } from '../attempts'
 import { qxaModQuizComponent } from '../constants'
@@ -51,7 +52,7 @@ export async function openAttempt(qx: Services, start: Start, preflight: Preflig
   const { $qxaModQuiz: quizzes } = qx
   const { quiz, offline, siteId } = start
   const opened = await preflight.checkPreflightData(start)
-  if (!start.attempt) qx.$qxWS.noteSiteTime(qx.$qxSite.getURL() ?? '', opened.timestart)
+  if (!start.attempt) noteSiteTime(qx, opened.timestart)
   // Offline mode reads the cached list, which does not have the new attempt yet.
   if (offline && !start.attempt) {
     await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
