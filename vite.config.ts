@@ -29,7 +29,7 @@ export default defineConfig({
     arrivingTexts(root),
     offeredModules(root, offered),
     contentScripts(root, { 'qx-content/scorm.js': 'src/addons/mod/scorm/frame/wrapper.ts' }),
-    eagerCompilation(['framework', 'libraries', 'core', 'kit', 'home']),
+    eagerCompilation(['framework', 'kit', 'home']),
     earlyLoadEvent(),
     contentSecurityPolicy(),
     notices(root, 'third-party-notices.txt', { '@ionic/vue': '@ionic/core' }),

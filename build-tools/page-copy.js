@@ -30,7 +30,7 @@ self.addEventListener('fetch', (event) => {
   const address = url.replace(/[?#].*/, '')
   // The files of a newer version, whose worker waits, are in the cache too.
   if (method === 'GET' && (precached.includes(address) || isImmutable(address))) {
-    event.respondWith(answer(event.request, isImmutable(address)))
+    event.respondWith(answer(event.request, address))
   }
 })
 
@@ -49,10 +49,12 @@ async function removeOutdated() {
 }
 
 /** Cache first for immutable files; otherwise network first. */
-async function answer(request, isFixed) {
-  const cached = await caches.match(request, { ignoreSearch: true })
+async function answer(request, address) {
+  // By its address alone, since `ignoreSearch` looks at every file of the cache, for 100 ms at each start.
+  const cached = await caches.match(address)
   const isPage = request.destination === 'document'
-  if (!cached || isFixed || (isPageFromCache && !isPage)) return cached ?? fetch(request)
+  if (!cached || isImmutable(address) || (isPageFromCache && !isPage))
+    return cached ?? fetch(request)
   const fresh = fetch(request).then((answer) => (answer.status < 500 ? answer : cached))
   const late = new Promise((resolve) => setTimeout(resolve, networkTimeout, cached))
   const chosen = await Promise.race([fresh.catch(() => cached), late])

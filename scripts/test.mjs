@@ -9,6 +9,9 @@ if (!ensureBrowser()) {
   )
 }
 
+/** The outputs of the failed checks. They are printed last, since records often keep only the end. */
+const failures = []
+
 /** Runs an npm script and prints its buffered output when it ends. */
 function check(name, priority) {
   const started = Date.now()
@@ -21,17 +24,27 @@ function check(name, priority) {
     child.stderr.on('data', (data) => (output += data))
     child.on('close', (code) => {
       const seconds = ((Date.now() - started) / 1000).toFixed(0)
-      console.log(`\n=== ${name}: ${code === 0 ? 'good' : 'FAILED'} (${seconds} s)\n${output}`)
-      resolve(code === 0)
+      if (code === 0) {
+        console.log(`\n=== ${name}: good (${seconds} s)\n${output}`)
+      } else {
+        console.log(`\n=== ${name}: FAILED (${seconds} s)`)
+        failures.push(`\n=== ${name} failed\n${output}`)
+      }
+      resolve()
     })
   })
 }
 
 // First, because some unit tests open the built application, and two builds cannot run at once.
-const build = await check('build')
+await check('build')
 // The browser checks have time limits, so they run in turn. The others only get idle CPU time.
 const background = Promise.all(
   ['typecheck', 'lint'].map((name) => check(name, constants.priority.PRIORITY_LOW)),
 )
-const results = [build, await check('unit'), await check('tour:check'), ...(await background)]
-process.exit(results.every(Boolean) ? 0 : 1)
+await check('unit')
+await check('tour:check')
+await background
+if (failures.length) {
+  console.log(failures.join('\n'))
+  process.exitCode = 1
+}

@@ -5,7 +5,7 @@ import type { Browser, Page } from 'playwright-core'
 import { createServer } from 'vite'
 import { startHeadless, useHomeFolder } from '../../desktop/testing/program.ts'
 import { PracticeServer } from '../../practice-site/http/server.ts'
-import { openPage, preparePages, windowHeight } from '../../tour/browser.ts'
+import { openPage, openPageOnDisk, preparePages, windowHeight } from '../../tour/browser.ts'
 import { Inspector } from '../../tour/inspector.ts'
 import type { BuiltPages } from '../../tour/pages.ts'
 import { Visitor } from '../../tour/visitor.ts'
@@ -24,6 +24,13 @@ export class Bench {
   /** The built application in a plain browser, with an empty profile and a practice site of its own. */
   async openApp(width = 1200): Promise<Visitor> {
     const page = await openPage(this.browser, width)
+    this.onEnd(() => page.context().close())
+    return this.#visit(page, width)
+  }
+
+  /** The same with its data on the disk, which takes longer to open than data in memory. */
+  async openAppOnDisk(width = 1200): Promise<Visitor> {
+    const page = await openPageOnDisk(await this.temporaryFolder(), width)
     this.onEnd(() => page.context().close())
     return this.#visit(page, width)
   }

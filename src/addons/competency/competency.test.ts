@@ -69,7 +69,7 @@ describe('the screens', () => {
   test('a wide window opens the chosen competency beside its list', async () => {
     await open('site.learningplan', { id: activePlan }, 'student', 1200)
     await shownText('Reasoning from data').click()
-    await waitForState(qx, 'site.competencies')
+    await waitForState(qx, 'site.competencies.competency')
     await see(/^The ratios are right/)
   })
 

@@ -47,8 +47,11 @@ test.each([
     await practiceSite.fault({ on: about, times: 1, status: 502 })
     const { status, asked } = await download()
     await practiceSite.clearFaults()
-    // A file that other activities share need not come again.
-    const hasFailed = asked.some((request) => request.status === 502)
+    const answers = asked.filter((request) => request.about === about)
+    // A file that other activities share need not come again. The failed request for one can be a
+    // leftover of the download before, which ends at its first failure.
+    const decisive = about.startsWith('/') ? answers.slice(-1) : answers
+    const hasFailed = decisive.some(({ status }) => status === 502)
     if (hasFailed && status === 'downloaded') incomplete.push(about)
   }
   expect(incomplete).toEqual([])

@@ -30,7 +30,7 @@ export default {
     limit: 350,
     unit: 'ms',
     async measure(bench) {
-      const app = await bench.openApp()
+      const app = await bench.openAppOnDisk()
       await app.signIn()
       await app.find('Introduction to Biology')
       // The service worker has all files by then.

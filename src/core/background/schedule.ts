@@ -46,6 +46,11 @@ interface TaskRecord {
   cancelTimer?: () => void
 }
 
+interface LastRun {
+  id: string
+  value: unknown
+}
+
 export function intervalOf(task: PeriodicTask, isDesktop: boolean): number {
   if (!task.getInterval) return qxCoreCronInterval
   const shortest = isDesktop ? qxCoreCronDesktopMinInterval : qxCoreCronMinInterval
@@ -61,6 +66,7 @@ export function timeToNextRun(lastRun: number, interval: number, now: number): n
 export class CronDelegate {
   readonly #tasks = new Map<string, TaskRecord>()
   readonly #queue = limitTo(1)
+  #lastRuns?: Promise<LastRun[]>
   #cancelCatchUp?: () => void
   #cancelRetry?: () => void
 
@@ -246,11 +252,14 @@ export class CronDelegate {
     return intervalOf(task, this.qx.$qxApp.isDesktop())
   }
 
+  /** The tasks start together, so one read serves them all. */
   async #lastRun(name: string): Promise<number> {
-    const stored = await this.qx.$qxApp
+    this.#lastRuns ??= this.qx.$qxApp
       .getDB()
-      .find<{ value: unknown }>(qxCoreCronStore, storedId(name))
-      .catch(ignore(`read the last run of hook '${name}'`))
+      .getAll<LastRun>(qxCoreCronStore)
+      .catch(ignore('read the last runs of the hooks', () => []))
+      .finally(() => (this.#lastRuns = undefined))
+    const stored = (await this.#lastRuns).find(({ id }) => id === storedId(name))
     return parseInt(String(stored?.value), 10) || 0
   }
 
