@@ -342,13 +342,14 @@ export class DBHandle {
 
   /** The connection, reopened after another window's upgrade has closed it. */
   #open(): Promise<IDBPDatabase> {
-    this.#connection ??= openDatabase(this.name, this.schema, (isDeleted) => {
+    if (this.#connection) return this.#connection
+    const connection = openDatabase(this.name, this.schema, (isDeleted) => {
       this.#connection = undefined
       // Opened again, it would be there anew.
       this.#isClosed ||= isDeleted
     })
-    this.#connection.catch(() => (this.#connection = undefined))
-    return this.#connection
+    connection.catch(() => (this.#connection = undefined))
+    return (this.#connection = connection)
   }
 
   #requireKeyFields(store: string, record: object) {
