@@ -190,7 +190,8 @@ export class SiteRequests {
       // The site may also fall silent, or limit calls, later, while the work goes on.
       const isSilent = this.#patience || this.qx.$qxWS.isThrottled(this.site.getURL())
       if (!isSilent && performance.now() < end) continue
-      this.#patience = laterPatience
+      // A site that has only used up the longest time is slow, not silent.
+      if (isSilent) this.#patience = laterPatience
       return undefined
     }
   }
