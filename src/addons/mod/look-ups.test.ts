@@ -23,3 +23,12 @@ test.each([
   await app.qx.$qxNavigation.go(`site.mod_${module.modname}`, { module, courseid: module.course })
   await expect.element(shownText(text).first()).toBeVisible()
 })
+
+test('quiz: an attempt can be continued although the site fails what only tells its grade', async () => {
+  const module = await app.findModule(113)
+  await app.qx.$qxaModQuizOnline.startAttempt(module.instance, {})
+  await practiceSite.fault({ on: 'mod_quiz_get_user_best_grade', status: 503 })
+  await app.qx.$qxNavigation.go('site.mod_quiz', { module, courseid: module.course })
+  await expect.element(shownText('Error loading content.')).toBeVisible()
+  await expect.element(shownText('Continue the last attempt')).toBeVisible()
+})

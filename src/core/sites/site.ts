@@ -10,7 +10,7 @@ import { AutoLogin, type InAppOptions } from './accounts/auto-login'
 import { findCompatibleFunction } from './calls/function-names'
 import { checkLocalMobile } from './sign-in/local-mobile'
 import { isVersionAtLeast } from './sign-in/releases'
-import { SiteRequests } from './calls/requests'
+import { SiteRequests, type MissedAnswer } from './calls/requests'
 import type {
   CallParams,
   LocalMobileCheck,
@@ -183,11 +183,11 @@ export class Site {
   }
 
   /**
-   * Whether an old answer has stood in for one that was invalidated at this moment of the logical clock,
-   * or later.
+   * What an old answer has stood in for although it was invalidated at this moment of the logical clock, or
+   * later.
    */
-  hasMissed(since: number): boolean {
-    return this.#requests.hasMissed(since)
+  findMissed(since: number): MissedAnswer | undefined {
+    return this.#requests.findMissed(since)
   }
 
   /**

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventSiteBack } from '@/core/events'
 import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
@@ -27,15 +28,20 @@ beforeEach(async () => {
 })
 afterEach(() => forgetSites(qx))
 
-test('the count opens the comments, newest first, and an author leads to their profile', async () => {
-  const areas = [drawing, { ...drawing, itemId: 999 }, { ...drawing, instanceId: 999 }]
-  const screen = { render: () => h(QxPage, () => areas.map((area) => h(QxComments, area))) }
+/** Opens a screen with the counts of these areas. */
+async function openItems(...areas: CommentArea[]) {
+  const counts = () => areas.map((area) => h(QxComments, area))
+  const screen = { render: () => h(QxPage, { refresh: async () => {} }, counts) }
   qx.$qxNavigation.states.add({
     name: 'site.items',
     path: '/items',
     screen: async () => ({ default: screen }),
   })
   await qx.$qxNavigation.go('site.items')
+}
+
+test('the count opens the comments, newest first, and an author leads to their profile', async () => {
+  await openItems(drawing, { ...drawing, itemId: 999 }, { ...drawing, instanceId: 999 })
   await expect.element(page.getByText('Comments (0)')).toBeVisible()
   await expect.element(page.getByText('Comments cannot be retrieved')).toBeVisible()
   await page.getByRole('button', { name: /^Comments/ }).click()
@@ -43,6 +49,19 @@ test('the count opens the comments, newest first, and an author leads to their p
   await expect.element(page.getByRole('article').first()).toHaveTextContent('Thank you!')
   await page.getByRole('article').nth(1).getByRole('link').first().click()
   await expect.element(page.getByRole('heading', { name: 'Amara Osei', level: 1 })).toBeVisible()
+})
+
+test('a count follows once the site answers again, and with each refresh', async () => {
+  await practiceSite.fault({ on: 'get_comments', status: 503 })
+  await openItems(drawing)
+  await expect.element(page.getByText('Comments cannot be retrieved')).toBeVisible()
+  await practiceSite.clearFaults()
+  qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
+  await expect.element(page.getByText('Comments (3)')).toBeVisible()
+
+  await practiceSite.change({ comments: { 1: null } })
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  await expect.element(page.getByText('Comments (2)')).toBeVisible()
 })
 
 const refused = { refuse: { errorcode: 'nopermissions', message: 'Not for you' } }

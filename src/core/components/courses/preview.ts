@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { isGranted } from '@/core/util/failures'
 import { promiseWorks, settleAll } from '@/core/util/promises'
 import type { OptionList } from './delegate'
 import type { Course, EnrolmentMethod } from './wire'
@@ -11,7 +12,8 @@ const maxWait = 60000
 /** How the user stands to a course. */
 export interface CourseStanding {
   course: Course
-  isEnrolled: boolean
+  /** Absent when the site did not tell. */
+  isEnrolled?: boolean
   /** Absent when the site did not tell. */
   selfEnrolments?: EnrolmentMethod[]
   /** Absent when the user cannot enter the course, not even as a guest. */
@@ -32,7 +34,9 @@ export class CoursePreview {
     const { $qxCourses: courses } = this.qx
     const { id } = this.listed
     const methods = await this.#readMethods()
-    const enrolled = await courses.getUserCourse(id).catch(ignore('find the enrolment'))
+    const enrolment = courses.getUserCourse(id)
+    const isEnrolled = await isGranted(enrolment).catch(ignore('find the enrolment'))
+    const enrolled = isEnrolled ? await enrolment : undefined
     const found = enrolled ?? (await courses.getCourse(id).catch(ignore('read the course')))
     const canEnter = !!found || (await this.#isOpenToGuests(methods ?? []))
     return {
@@ -41,7 +45,7 @@ export class CoursePreview {
         fullname: found?.fullname || this.listed.fullname,
         summary: found?.summary || this.listed.summary,
       },
-      isEnrolled: !!enrolled,
+      isEnrolled,
       selfEnrolments: courses.isSelfEnrolmentEnabled()
         ? methods?.filter(({ type }) => type === 'self')
         : [],

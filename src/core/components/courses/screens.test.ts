@@ -66,6 +66,16 @@ test('a closed course can be looked at, but not entered', async () => {
   await expect.element(shownText('Contents')).not.toBeInTheDocument()
 })
 
+test('that nobody can enrol is not said while the site does not tell who is enrolled', async () => {
+  await practiceSite.fault({ on: 'core_enrol_get_users_courses', status: 503 })
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  const course = { id: 2, fullname: 'Introduction to Biology' }
+  await qx.$qxNavigation.go('site.qx_viewresult', { course })
+  const refusal = shownText('You can not enrol yourself in this course.')
+  await expect.element(shownText('Contents')).toBeVisible()
+  await expect.element(refusal).not.toBeInTheDocument()
+})
+
 test('enrolling asks for the key until it is right, and the course joins the list with its filter', async () => {
   await openSignedIn(qx, 'site.qx_courses')
   await button('Search courses').click()

@@ -62,6 +62,8 @@ export class AccountEvents {
   /** Whoever comes next signs in to the same site, without seeing who was there. */
   async #followLogout(site: Site): Promise<void> {
     const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
+    // What was under way may wait for its site for long, and the next user has to get in.
+    this.qx.$qxOverlays.endLoading()
     const isStored = (await sites.getSitesIds()).includes(site.getId())
     if (isStored && login.hasOpenWork()) return this.#coverOpenWork(site)
     await login.logoutToSites()
@@ -140,16 +142,23 @@ export class AccountEvents {
     const { siteurl, code, service, config } = check
     if (login.shouldShowSSOConfirm(code) || this.hasLeftBrowser) {
       const question = site.isLoggedOut() ? 'loggedoutssodescription' : 'reconnectssodescription'
-      const isAgreed = await userConfirms(this.qx, `qx.login.${question}`)
-      // The question also ends when the user changes to another account.
-      if (this.qx.$qxSitesManager.getCurrentSite() !== site) return
-      // Declining must not discard unsaved work; the next request asks again.
-      if (!isAgreed) return login.hasOpenWork() ? undefined : login.logoutToSites()
+      if (!(await this.#confirmBrowser(site, `qx.login.${question}`))) return
     }
     this.isWaitingForBrowser = true
     this.hasLeftBrowser = false
     const { statename, stateparams } = expiry
     login.openBrowserForSSOLogin(siteurl, code, service, config?.launchurl, statename, stateparams)
+  }
+
+  /** Asks before a browser opens. Whoever declines leaves the account. */
+  async #confirmBrowser(site: Site, question: string): Promise<boolean> {
+    const { $qxLoginHelper: login, $qxSitesManager: sites } = this.qx
+    const isAgreed = await userConfirms(this.qx, question)
+    // The question also ends when the user changes to another account.
+    if (sites.getCurrentSite() !== site) return false
+    // Declining must not discard unsaved work; the next request asks again.
+    if (!isAgreed && !login.hasOpenWork()) await login.logoutToSites()
+    return isAgreed
   }
 
   async #openSitePage(siteId: string, path: string, notice: string): Promise<void> {
@@ -159,10 +168,13 @@ export class AccountEvents {
     if (this.#isNoticeShown || this.isWaitingForBrowser) return
     this.#isNoticeShown = true
     try {
+      // Whoever has closed the page would have it again with the next call, and no way out.
+      if (this.hasLeftBrowser && !(await this.#confirmBrowser(site, notice))) return
       site.invalidateWsCache().catch(ignore('invalidate the cache'))
       const message = [notice, 'qx.core.redirectingtosite'].map((key) => language.instant(key))
       await site.openInAppWithAutoLogin(site.getURL() + path, undefined, message.join('<br>'))
       this.isWaitingForBrowser = true
+      this.hasLeftBrowser = false
     } finally {
       this.#isNoticeShown = false
     }

@@ -1,7 +1,12 @@
 import { md5 } from 'js-md5'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventSessionExpired } from '@/core/events'
+import {
+  qxCoreEventLoggedOutElsewhere,
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+} from '@/core/events'
 import type { SiteCheck } from '@/core/sites/accounts/manager'
 import {
   qxCoreEventInAppBrowserExit,
@@ -75,18 +80,36 @@ test("the browser's session of one account shows no page to another", async () =
   ])
 })
 
-test('a browser that the user has closed without signing in does not open again unasked', async () => {
+test.each([
+  ['sign in', () => qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: '' })],
+  [
+    'change the password',
+    () => qx.$qxEvents.trigger(qxCoreEventPasswordChangeForced, current()!.getId()!),
+  ],
+])(
+  'a browser that was closed before the user could %s does not open again unasked',
+  async (_, ask) => {
+    await signInByBrowser('student')
+    const check = { siteurl: practiceSite.url, code: 3, service: '' }
+    vi.spyOn(qx.$qxSitesManager, 'checkSite').mockResolvedValue(check as SiteCheck)
+    const open = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
+    ask()
+    await vi.waitFor(() => expect(open).toHaveBeenCalledOnce(), 5000)
+    // So that the end of its opening is noted.
+    await nextTick()
+    qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
+    ask()
+    await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
+    expect(open).toHaveBeenCalledOnce()
+  },
+)
+
+test('a logout in another window also ends the overlay of what was under way', async () => {
   await signInByBrowser('student')
-  const check = { siteurl: practiceSite.url, code: 3, service: '' }
-  vi.spyOn(qx.$qxSitesManager, 'checkSite').mockResolvedValue(check as SiteCheck)
-  const open = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
-  const expire = () => qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: '' })
-  expire()
-  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce())
-  qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
-  expire()
-  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
-  expect(open).toHaveBeenCalledOnce()
+  qx.$qxUtil.showModalLoading()
+  qx.$qxEvents.trigger(qxCoreEventLoggedOutElsewhere, current()!)
+  expect(qx.$qxOverlays.loading.value).toBeUndefined()
+  await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toMatch('qx_login'))
 })
 
 test('the token of another person is never stored in the signed-in account', async () => {

@@ -2,7 +2,6 @@ import { ignore } from '@/kernel/log'
 import type { HandlerSource } from '@/kernel/resolve'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
 import type { EntryInitialiser } from '@/core/ui/entries'
-import { lookUp } from '@/core/util/failures'
 import type { OptionMap } from '../courses/records'
 import {
   qxUserProfileHandlersTypeNewPage,
@@ -82,13 +81,14 @@ export class UserDelegate extends HandlerRegistry<ProfileHandler> {
   }
 
   /**
-   * What applies to a user, highest priority first; nothing while the site cannot tell the course
-   * options.
+   * What applies to a user, highest priority first. While the site cannot tell the course options, only
+   * what depends on them is missing.
    */
   async getProfileHandlersFor(user: User, courseId = 0): Promise<ProfileOffer[]> {
-    const reading = lookUp(this.#readOptions(courseId)).then((found): CourseOptions => found ?? {})
-    const options = await reading.catch(ignore('read the course options'))
-    if (!options) return []
+    const reading = this.#readOptions(courseId)
+    const options = await reading.catch(
+      ignore('read the course options', (): CourseOptions => ({})),
+    )
     const offers = this.entries.map(async ({ key, handler, priority }) => {
       if (!(await handler.isEnabledForUser(user, courseId, options.nav, options.adm))) return []
       const type = handler.type ?? qxUserProfileHandlersTypeNewPage

@@ -68,6 +68,12 @@ test('actions stand in three groups by priority, whenever their answers arrive',
   expect(openInBrowser).toHaveBeenCalledWith('mailto:teacher@oakfield.example')
 })
 
+test('a profile offers what it can while the courses of the user cannot be read', async () => {
+  await practiceSite.fault({ on: 'core_enrol_get_users_courses', status: 503 })
+  await openProfile(4, 2)
+  await expect.element(button('Email')).toBeVisible()
+})
+
 test('refreshing the details also updates the profile beneath them', async () => {
   await openProfile(4)
   await button('Details').click()

@@ -164,7 +164,7 @@ export class SitesManager {
    * What the current user has asked for and has to wait for. Once that user has left, it fails without a
    * message: nothing of it must open for the next one.
    */
-  async forCurrentUser<T>(work: Promise<T>): Promise<T> {
+  async forCurrentUser<T>(work: PromiseLike<T>): Promise<T> {
     const site = this.#current
     const [outcome] = await Promise.allSettled([work])
     if (site !== this.#current) return Promise.reject(qxCoreDontShowError)

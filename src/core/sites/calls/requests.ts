@@ -17,7 +17,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { isAnswer, notOffered } from '@/core/util/failures'
+import { isAnswer, isRefusal, notOffered, textOfFailure } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
 import { isExpected, isFlatRecord } from './answers'
@@ -70,6 +70,14 @@ const markerTexts: Record<ErrorMarker, string> = {
 /** For texts as they were written, without the site's display filters and file addresses. */
 export const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCache: false }
 
+/** An answer that an old one has stood in for. */
+export interface MissedAnswer {
+  /** When it was invalidated, by the logical clock. */
+  invalidated: number
+  /** The site's own words, if it has refused to answer. */
+  reason?: string
+}
+
 /** Calls a site's functions, through its response cache and with the cache as a fallback. */
 export class SiteRequests {
   readonly cache: ResponseCache
@@ -78,8 +86,8 @@ export class SiteRequests {
   readonly #outage: Outage
   /** Set while the site accepts calls without answering them: how long a read waits for it. */
   #patience: number | undefined
-  /** The latest invalidation of an answer that an old one has stood in for since, by the logical clock. */
-  #missedInvalidation = 0
+  /** The one that was invalidated last. */
+  #missed: MissedAnswer = { invalidated: 0 }
 
   constructor(
     private readonly qx: Services,
@@ -141,7 +149,7 @@ export class SiteRequests {
       if (isMarker(failure)) return this.#raiseAccountEvent(failure, data)
       const cached = (preSets.emergencyCache ?? true) && (await this.#findEmergency(id, preSets))
       if (!cached) return Promise.reject(failure)
-      this.#noteOldAnswer(preSets)
+      this.#noteOldAnswer(preSets, failure)
       logFailure('An old answer stands in for a call', failure)
       return cached.data as T
     }
@@ -163,18 +171,19 @@ export class SiteRequests {
   }
 
   /**
-   * Whether an old answer has stood in for one that was invalidated at this moment of the logical clock,
-   * or later.
+   * What an old answer has stood in for although it was invalidated at this moment of the logical clock, or
+   * later.
    */
-  hasMissed(since: number): boolean {
-    return this.#missedInvalidation >= since
+  findMissed(since: number): MissedAnswer | undefined {
+    return this.#missed.invalidated >= since ? this.#missed : undefined
   }
 
   /** Offline, users expect old answers. */
-  #noteOldAnswer({ cacheKey }: PreSets) {
+  #noteOldAnswer({ cacheKey }: PreSets, failure?: unknown) {
     if (!this.qx.$qxApp.isOnline(this.site.getURL())) return
     const invalidated = this.cache.invalidatedAt(cacheKey)
-    this.#missedInvalidation = Math.max(this.#missedInvalidation, invalidated)
+    if (invalidated < this.#missed.invalidated) return
+    this.#missed = { invalidated, reason: isRefusal(failure) ? textOfFailure(failure) : undefined }
   }
 
   /**

@@ -148,24 +148,31 @@ test('an old answer is noticed where a new one was asked for, and so is the end 
   await practice.fault({ on: groupsOf, status: 503 })
   const opened = tick()
   await readGroups(2, { cacheKey: 'groups' })
-  expect(site.hasMissed(opened)).toBe(false)
+  expect(site.findMissed(opened)).toBeUndefined()
 
   const refreshed = tick()
   await site.invalidateWsCacheForKey('groups')
   await readGroups(2, { cacheKey: 'groups' })
-  expect(site.hasMissed(refreshed)).toBe(true)
+  expect(site.findMissed(refreshed)).toMatchObject({ reason: undefined })
+
+  await practice.clearFaults()
+  await practice.fault({ on: groupsOf, refuse: { errorcode: 'left', message: 'You have left.' } })
+  const refused = tick()
+  await site.invalidateWsCacheForKey('groups')
+  await readGroups(2, { cacheKey: 'groups' })
+  expect(site.findMissed(refused)).toMatchObject({ reason: 'You have left.' })
 
   await practice.clearFaults()
   const repeated = tick()
   await site.invalidateWsCacheForKey('groups')
   await readGroups(2, { cacheKey: 'groups' })
-  expect(site.hasMissed(repeated)).toBe(false)
+  expect(site.findMissed(repeated)).toBeUndefined()
   await vi.waitFor(() => expect(back).toHaveBeenCalledExactlyOnceWith(site.getId()), 3000)
 
   goOffline()
   await site.invalidateWsCacheForKey('groups')
   await readGroups(2, { cacheKey: 'groups', getFromCache: 0 })
-  expect(site.hasMissed(repeated)).toBe(false)
+  expect(site.findMissed(repeated)).toBeUndefined()
 })
 
 test('an old answer hides no error in the program', async () => {

@@ -27,8 +27,8 @@ export function useSiteFile(props: SiteFileProps) {
       .invalidateFileByUrl(siteId, addressOf(props.file))
       .catch(ignore('invalidate the file'))
     showDownloading()
-    await pool
-      .addToQueueByUrl(...identity(), undefined, 0, props.file)
+    await sites
+      .forCurrentUser(pool.addToQueueByUrl(...identity(), undefined, 0, props.file))
       .catch((error) => util.showErrorModalDefault(error, 'qx.core.errordownloading'))
     // No event is raised for a file that the queue refused.
     await read()

@@ -6,12 +6,16 @@ const noticeTime = 6000
 
 /**
  * Call it before something is read anew, and the result afterwards. That says, once and briefly, if an
- * old answer stands in for what the site could not send. Offline, where old answers are what users
- * expect, it says nothing.
+ * old answer stands in for what the site could not or would not send. Offline, where old answers are what
+ * users expect, it says nothing.
  */
-export function watchOldAnswers({ $qxSite: site, $qxUtil: util }: Services): () => void {
+export function watchOldAnswers(qx: Services): () => void {
+  const { $qxLang: language, $qxSite: site, $qxText: texts, $qxUtil: util } = qx
   const start = tick()
   return () => {
-    if (site.hasMissed(start)) void util.showToast('qx.core.maybeoutdated', true, noticeTime)
+    const missed = site.findMissed(start)
+    if (!missed) return
+    const notice = `${language.instant('qx.core.maybeoutdated')} ${texts.plain(missed.reason)}`
+    void util.showToast(notice.trim(), false, noticeTime)
   }
 }

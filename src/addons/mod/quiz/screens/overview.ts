@@ -1,6 +1,5 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { lookUp } from '@/core/util/failures'
 import { findUnfinished, getLastFinishedAttemptFromList, type Attempt } from '../attempts'
 import { columnsOf, gradebookGrade, resultOf, showsMarks } from '../grades'
 import {
@@ -35,7 +34,10 @@ export async function readOverview(qx: Services, quiz: QuizRecord) {
   const standing = { quiz, access, next, attempts }
   const unsupported = findUnsupported(qx, standing, types)
   const isSupported = !unsupported.length && !!quiz.preferredbehaviour
-  const results = attempts.length ? await lookUp(readResults(qx, standing)) : undefined
+  // An attempt can be continued without them.
+  const results = attempts.length
+    ? await readResults(qx, standing).catch(ignore('read the results', () => 'unread' as const))
+    : undefined
   return { ...standing, ...chooseButton(standing, isSupported), unsupported, results, syncTime }
 }
 

@@ -54,6 +54,16 @@ test.each([
   expect(await stored()).toEqual({})
 })
 
+test('an attempt that the site refuses keeps waiting, and the user is told why', async () => {
+  const { $qxaModQuizSync: service } = app.qx
+  await answerOffline()
+  await practiceSite.fault({ on: process, refuse: { errorcode: 'no', message: 'Not now.' } })
+  await expect(sync()).rejects.toBeDefined()
+  expect(await service.getSyncWarnings(service.warningsIdOf(item))).toEqual([
+    expect.stringContaining('Not now.'),
+  ])
+})
+
 test('an answer that is changed after a lost reply is still sent', async () => {
   const session = await answerOffline(false)
   await practiceSite.fault({ on: process, lose: true, times: 1 })

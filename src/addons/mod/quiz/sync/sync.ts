@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { lookUp } from '@/core/util/failures'
+import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import {
   atStepOf,
   classifyAnswersInQuestions,
@@ -85,8 +85,16 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const hasArrived = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
     if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished')
+    /** It may be due to the quiz, or to a password that only the user knows. So the attempt waits. */
+    const tellRefusal = async (failure: unknown): Promise<never> => {
+      const place = this.#offline.placeOf(waiting)
+      if (isRefusal(failure)) {
+        await this.warnOfWaiting(textOfFailure(failure), run, courseid, place)
+      }
+      return Promise.reject(failure)
+    }
     const sent = sends
-      ? await this.#send({ quiz, waiting, attempt, groups }, run, mayAsk)
+      ? await this.#send({ quiz, waiting, attempt, groups }, run, mayAsk).catch(tellRefusal)
       : undefined
 
     run.changed()
