@@ -238,6 +238,19 @@ test('a file missing from the disk is downloaded again, however it is requested'
   })
 })
 
+test('an outdated file is shown for as long as its site does not answer', async () => {
+  const { fileurl } = student.file('pond.jpg')
+  const copy = await pool.downloadUrl(siteId, fileurl)
+  await pool.invalidateFileByUrl(siteId, fileurl)
+  const site = await qx.$qxSitesManager.getSite(siteId)
+  await student.practice.fault({ on: 'core_site_get_info', status: 502 })
+  await expect(site.fetchSiteInfo()).rejects.toBeDefined()
+  expect(await pool.getUrlByUrl(siteId, fileurl)).toBe(copy)
+  await student.practice.clearFaults()
+  await site.fetchSiteInfo()
+  expect(await pool.getUrlByUrl(siteId, fileurl)).toMatch(/^http.*token=/)
+})
+
 test('a file system error does not discard a pooled file', async () => {
   const { fileurl } = student.file('pond.jpg')
   const address = await pool.downloadUrl(siteId, fileurl)

@@ -182,6 +182,11 @@ export class Site {
     return this.#requests.unlessSilent(work)
   }
 
+  /** Whether the latest call got an answer. A device on a network without internet still counts as online. */
+  isAnswering(): boolean {
+    return this.#requests.isAnswering()
+  }
+
   /**
    * What an old answer has stood in for although it was invalidated at this moment of the logical clock, or
    * later.

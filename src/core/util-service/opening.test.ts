@@ -16,6 +16,7 @@ function begin({ isDesktop = true } = {}) {
   }
   const browser = { open: vi.fn((_url: string) => inAppWindow) }
   const launches = { notify: vi.fn() }
+  const showConfirm = vi.fn(async (_question: string) => {})
   const site = { getId: () => 'ann', openInBrowserWithAutoLoginIfSameSite: vi.fn() }
   const ownFile = { fullPath: '/home/ann/app/a.txt', file: async () => new File(['a'], 'a.html') }
   const qx = boot([{ name: 'test', services: { $qxEvents: Events, $qxLog: Log } }], {
@@ -24,13 +25,18 @@ function begin({ isDesktop = true } = {}) {
     $qxFS: { getFile: async (path: string) => (path === 'a.txt' ? ownFile : Promise.reject()) },
     $qxHost: host,
     $qxSitesManager: { forCurrentUser: (work: Promise<unknown>) => work },
-    $qxLang: { translateAndReject: (key: string) => Promise.reject(key) },
+    $qxLang: {
+      instant: (key: string) => key,
+      translateAndReject: (key: string) => Promise.reject(key),
+    },
     $qxSite: site,
     $qxURLDelegate: launches,
+    $qxUtil: { showConfirm },
     $qxWS: { getRemoteFileMimeType: async () => 'application/x-asked' },
     qxCoreConfigConstants: { customurlscheme: 'ownapp' },
   })
-  return { qx, host, browser, launches, site, inAppWindow, opening: new Opening(qx) }
+  const opening = new Opening(qx)
+  return { qx, host, browser, launches, showConfirm, site, inAppWindow, opening }
 }
 
 afterEach(() => {
@@ -86,6 +92,16 @@ test('a plain browser opens no address in the application’s window', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   opening.openInBrowser('mailto:ann@a.org')
   expect(open).toHaveBeenCalledExactlyOnceWith('mailto:ann@a.org', '_blank', 'noopener')
+})
+
+test('a window that the browser blocks, since the click is too old, opens after another one', async () => {
+  const { opening, showConfirm } = begin({ isDesktop: false })
+  const tab = { opener: window } as unknown as Window
+  const open = vi.spyOn(window, 'open').mockReturnValueOnce(null).mockReturnValueOnce(tab)
+  opening.openInBrowser('https://a.org/a')
+  await vi.waitFor(() => expect(open).toHaveBeenCalledTimes(2))
+  expect(showConfirm).toHaveBeenCalledExactlyOnceWith('qx.core.openinbrowser')
+  expect(tab.opener).toBeNull()
 })
 
 test.each(['javascript:alert(1)', 'file:///etc/passwd', 'data:text/html,a', 'ms-other:b', ''])(

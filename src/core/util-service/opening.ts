@@ -5,6 +5,7 @@ import { getMimeType, guessExtensionFromUrl } from '@/core/files/mime'
 import { siteIdOfPath } from '@/core/files/paths'
 import { withoutDigest } from '@/core/files/pooled-names'
 import type { InAppWindow } from './in-app-window'
+import { openWindow } from './open-window'
 import { openFileOnPhone, openInAppOnPhone, openOnlineFileOnPhone } from './opening-mobile'
 
 /** The in-app browser begins to load a page. The address may carry a login token. */
@@ -105,7 +106,8 @@ export class Opening {
     else if (!systemSchemes.test(url)) this.#log().warn('No program is asked to open this address.')
     else if (app.isDesktop()) void this.#openWithSystem(url)
     else if (app.isDevice()) window.open(url, '_system')
-    // Also an e-mail address: in this window it would raise "beforeunload", as if the page closed.
+    else if (isOnlineAddress(url)) void openWindow(this.qx, url)
+    // In this window an e-mail address would raise "beforeunload", as if the page closed.
     else window.open(url, '_blank', 'noopener')
   }
 
@@ -152,10 +154,9 @@ export class Opening {
     // The tab may reload the blob at any time, until the user logs out.
     const address = URL.createObjectURL(file)
     if (isShownByBrowser(file.type) && !activeTypes.test(file.type)) {
-      const tab = window.open(address, '_blank')
-      if (tab) tab.opener = null
+      const tab = openWindow(this.qx, address)
       const close = () => {
-        tab?.close()
+        void tab.then((opened) => opened?.close())
         URL.revokeObjectURL(address)
       }
       this.#opened.add({ close })

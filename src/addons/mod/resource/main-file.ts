@@ -67,8 +67,7 @@ export class MainFile {
     if (status === qxCoreDownloading && !app.isDesktop()) return this.#onlineUrl()
     const size = this.file.filesize ?? -1
     if (await promiseWorks(pool.shouldDownloadBeforeOpen(this.#onlineUrl(), size))) {
-      await this.#download()
-      return this.#localUrl()
+      return this.#downloadLatest()
     }
     if (!app.isNetworkAccessLimited()) this.#download().catch(ignore('download a resource'))
     return this.#onlineUrl()
@@ -89,6 +88,16 @@ export class MainFile {
       withoutDownloadParams(addressOf(this.file)),
     )
     if (files.isAvailable()) this.#download().catch(ignore('download a resource'))
+  }
+
+  /** Resolves to the older copy when the latest version does not arrive. */
+  async #downloadLatest(): Promise<string> {
+    try {
+      await this.#download()
+    } catch (failure) {
+      return this.#localUrl().catch(ignore('find an older copy', () => Promise.reject(failure)))
+    }
+    return this.#localUrl()
   }
 
   async #download(): Promise<void> {

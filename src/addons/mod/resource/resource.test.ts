@@ -92,12 +92,15 @@ describe('with a site', () => {
     expect(openFile).toHaveBeenCalledWith(expect.stringMatching(/^filesystem:/))
   })
 
-  test('offline an outdated copy opens and stays outdated', async () => {
+  test.each([
+    ['there is no connection', () => app.goOffline()],
+    ['the new version does not arrive', () => practiceSite.fault({ on: '.pdf', status: 503 })],
+  ])('an outdated copy opens and stays outdated when %s', async (_, interrupt) => {
     const { $qxaModResource: resources, $qxFilepool: pool, $qxSite: site } = app.qx
     const openFile = spyOnOpening()
     await resources.openFile((await findWith(handbookId, {})).contents, handbookId)
     const { contents } = await findWith(handbookId, { timemodified: 2e9 })
-    app.goOffline()
+    await interrupt()
     await resources.openFile(contents, handbookId)
     expect(openFile).toHaveBeenCalledTimes(2)
     const status = pool.getPackageCurrentStatus(site.getId() ?? '', 'qxaModResource', handbookId)

@@ -30,16 +30,20 @@ export async function confirmUploadFile(
   if (alwaysConfirm) return ask('qx.core.areyousure')
 }
 
-/** The message for a type that is not accepted, else false. An unknown type is accepted. */
+/**
+ * The message for a type that is not accepted, else false. An unknown type is accepted. Systems name types
+ * differently, such as "audio/x-m4a" for "audio/mp4", so the file's extension counts too.
+ */
 export function isInvalidMimetype(
   { $qxLang: language }: Services,
   accepted: string[] | undefined,
   path = '',
   mimetype?: string,
 ): string | false {
-  const extension = mimetype ? getExtension(mimetype) : getFileExtension(path)
-  const type = mimetype || getMimeType(extension)
-  if (!accepted || !type || accepted.includes(type)) return false
+  const ownExtension = getFileExtension(path)
+  const types = [mimetype, getMimeType(ownExtension)].flatMap((type) => type || [])
+  if (!accepted || !types.length || types.some((type) => accepted.includes(type))) return false
+  const extension = ownExtension ?? getExtension(mimetype)
   const $a = extension ?? language.instant('qx.core.unknown')
   return language.instant('qx.fileuploader.invalidfiletype', { $a })
 }

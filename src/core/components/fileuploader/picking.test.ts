@@ -55,6 +55,14 @@ function watchTracks(): MediaStreamTrack[] {
 }
 
 test.each([
+  ['speech.m4a', 'audio/x-m4a', false],
+  ['speech', 'audio/mp4', false],
+  ['speech.mp3', 'audio/mpeg', 'mp3 filetype cannot be accepted.'],
+])('for "%s" of the type %s the objection is: %s', (name, type, objection) => {
+  expect(helper.isInvalidMimetype(['audio/mp4'], name, type)).toBe(objection)
+})
+
+test.each([
   { size: 0, always: true, question: undefined },
   { size: -1, question: 'unable to calculate' },
   { size: 10 * megabyte, question: 'about to upload 10 MB' },

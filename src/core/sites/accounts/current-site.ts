@@ -41,6 +41,7 @@ const resultsWithoutSite: { [K in SyncOperation]: WithoutSite<Site[K]> } = {
   getURL: undefined,
   getUserId: undefined,
   hasDb: false,
+  isAnswering: false,
   isFeatureDisabled: false,
   isLoggedOut: false,
   isVersionGreaterEqualThan: false,

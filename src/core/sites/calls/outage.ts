@@ -9,6 +9,8 @@ const calmTime = 60_000
 
 /** Notices when a site answers again after calls have failed. */
 export class Outage {
+  /** Whether the latest call got no answer. */
+  isOn = false
   #hasFailed = false
   #isAnnouncing = false
   #pause = shortestPause
@@ -17,10 +19,12 @@ export class Outage {
   constructor(private readonly announce: () => void) {}
 
   noteFailure() {
+    this.isOn = true
     this.#hasFailed = true
   }
 
   noteAnswer() {
+    this.isOn = false
     if (!this.#hasFailed || this.#isAnnouncing) return
     this.#isAnnouncing = true
     const sinceLast = performance.now() - this.#announcedAt

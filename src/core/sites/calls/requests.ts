@@ -170,6 +170,10 @@ export class SiteRequests {
     return cached.data as T
   }
 
+  isAnswering(): boolean {
+    return !this.#outage.isOn
+  }
+
   /**
    * What an old answer has stood in for although it was invalidated at this moment of the logical clock, or
    * later.

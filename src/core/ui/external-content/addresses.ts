@@ -66,7 +66,10 @@ async function askPool(
   // A picture takes one request this way, and leaves no token in the HTTP cache.
   if (use === 'picture') {
     const download = pool.downloadUrl(siteId, address, false, component, componentId)
-    return download.catch(ignore('download a picture', () => site.fixPluginfileURL(address)))
+    const findCopy = () => pool.getInternalUrlByUrl(siteId, address)
+    return download
+      .catch(ignore('download a picture', findCopy))
+      .catch(ignore('find an older copy', () => site.fixPluginfileURL(address)))
   }
   const downloadsUnknownSize = use === 'image' || use === 'css'
   return pool.getUrlByUrl(siteId, address, component, componentId, 0, true, downloadsUnknownSize)

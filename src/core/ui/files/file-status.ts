@@ -22,7 +22,7 @@ export interface SiteFileProps {
   /** The owner of the file in the file pool. */
   component?: string
   componentId?: ComponentId
-  /** The file's modification time on the site, in seconds. */
+  /** The file's modification time on the site, in seconds; by default the one that its record tells. */
   timemodified?: number
   /** Offers a download also when the device has the current version. */
   alwaysDownload?: boolean
@@ -62,6 +62,11 @@ export function addressOf({ fileurl, url }: ContentFile): string {
   return fileurl || url || ''
 }
 
+/** Many files keep their address when their user replaces them, so that only this tells. */
+export function timeOf({ timemodified, file }: SiteFileProps): number | undefined {
+  return timemodified ?? file.timemodified
+}
+
 /** Tracks the file pool status of a file of the current site while its row is mounted. */
 export function useFileStatus(props: SiteFileProps) {
   const { $qxEvents: events, $qxFilepool: pool, $qxSite: site } = useServices()
@@ -70,7 +75,7 @@ export function useFileStatus(props: SiteFileProps) {
   const latest = new Latest()
 
   async function read() {
-    const { file, timemodified, canDownload } = props
+    const { file, canDownload } = props
     const isCurrent = latest.begin()
     if (!file.filename || canDownload === false) {
       Object.assign(status, toStatus(qxCoreNotDownloaded, false))
@@ -78,7 +83,7 @@ export function useFileStatus(props: SiteFileProps) {
     }
     const url = addressOf(file)
     const state = await pool
-      .getFileStateByUrl(siteId, url, timemodified)
+      .getFileStateByUrl(siteId, url, timeOf(props))
       .catch(ignore('read the file state'))
     if (!state || !isCurrent()) return
     const always = props.alwaysDownload || file.isexternalfile
@@ -105,7 +110,7 @@ export function useFileStatus(props: SiteFileProps) {
   }
 
   watch(
-    () => [addressOf(props.file), props.timemodified, props.canDownload] as const,
+    () => [addressOf(props.file), timeOf(props), props.canDownload] as const,
     async ([url, , canDownload], _, onCleanup) => {
       let isFollowed = canDownload !== false
       let observer: Observer | undefined

@@ -85,6 +85,17 @@ test('a file that is tapped is downloaded and opened once', async () => {
   expect(openFile).toHaveBeenCalledTimes(1)
 })
 
+test('a file that was replaced under its name opens in its new version', async () => {
+  const openFile = vi.spyOn(util, 'openFile').mockResolvedValue()
+  const { timemodified = 0, ...file } = student.file('cells.jpg')
+  await pool.downloadUrl(student.siteId, file.fileurl, false, '', 0, timemodified)
+  showFile({ ...file, timemodified: timemodified + 1 })
+  await expect.element(button(/Refresh/)).toBeVisible()
+  await button('cells.jpg').click()
+  await vi.waitFor(() => expect(openFile).toHaveBeenCalled())
+  expect(await student.downloadsOf('cells.jpg')).toBe(2)
+})
+
 test('offline, only downloaded files open', async () => {
   const openFile = vi.spyOn(util, 'openFile').mockResolvedValue()
   const showError = vi.spyOn(util, 'showErrorModalDefault').mockReturnValue()

@@ -2,7 +2,7 @@ import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { isOnlineAddress } from '@/core/files/addresses'
 import { promiseFails, promiseWorks } from '@/core/util/promises'
-import { addressOf, useFileStatus, type SiteFileProps } from './file-status'
+import { addressOf, timeOf, useFileStatus, type SiteFileProps } from './file-status'
 
 /** The actions of a site file's row: download and open. */
 export function useSiteFile(props: SiteFileProps) {
@@ -13,8 +13,8 @@ export function useSiteFile(props: SiteFileProps) {
 
   /** The leading arguments of the file pool's methods: site, URL, owner and modification time. */
   const identity = () => {
-    const { file, component, componentId, timemodified } = props
-    return [siteId, addressOf(file), component, componentId, timemodified] as const
+    const { file, component, componentId } = props
+    return [siteId, addressOf(file), component, componentId, timeOf(props)] as const
   }
 
   async function download() {

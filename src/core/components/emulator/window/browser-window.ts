@@ -3,6 +3,7 @@ import { ExpectedError, ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { isLocalFile, isOnlineAddress } from '@/core/files/addresses'
 import { blankPageUrl } from '@/core/ui/frames/navigate'
+import { openWindow } from '@/core/util-service/open-window'
 import type {
   InAppWindow,
   InAppWindowEvent,
@@ -17,20 +18,22 @@ const watchInterval = 500
  */
 export class BrowserWindow implements InAppWindow {
   readonly #listeners = new Map<InAppWindowEvent, Set<InAppWindowListener>>()
-  readonly #window: Window | null
+  readonly #window: Promise<Window | null>
 
   constructor(
     private readonly qx: Services,
     private readonly url: string,
   ) {
-    this.#window = window.open(isLocalFile(url) ? blankPageUrl : '', '_blank', 'popup')
-    if (this.#window) {
-      this.#load(this.#window).catch((error) => {
-        ignore('open a window')(error)
-        this.close()
-      })
-    }
-    this.#watch()
+    this.#window = openWindow(qx, isLocalFile(url) ? blankPageUrl : '', 'popup')
+    void this.#window.then((popup) => {
+      if (popup) {
+        this.#load(popup).catch((error) => {
+          ignore('open a window')(error)
+          popup.close()
+        })
+      }
+      this.#watch(popup)
+    })
   }
 
   addEventListener(event: InAppWindowEvent, listener: InAppWindowListener) {
@@ -42,11 +45,10 @@ export class BrowserWindow implements InAppWindow {
   }
 
   close() {
-    this.#window?.close()
+    void this.#window.then((popup) => popup?.close())
   }
 
   async #load(popup: Window) {
-    popup.opener = null
     if (isLocalFile(this.url)) await this.#showOwnPage(popup)
     else if (isOnlineAddress(this.url)) popup.location.href = this.url
     else throw new ExpectedError('A window opens only http, https and downloaded pages.')
@@ -64,9 +66,9 @@ export class BrowserWindow implements InAppWindow {
     this.#emit('loadstop')
   }
 
-  #watch() {
+  #watch(popup: Window | null) {
     this.qx.$qxClock.after(watchInterval, () => {
-      if (this.#window && !this.#window.closed) return this.#watch()
+      if (popup && !popup.closed) return this.#watch(popup)
       this.#emit('exit')
     })
   }
