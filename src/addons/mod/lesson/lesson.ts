@@ -39,11 +39,9 @@ const progressKinds: Kind[] = ['accessInfo', 'contentPagesViewed', 'questionsAtt
 const withPassword = (data: CallParams, password?: string) =>
   password === undefined ? data : { ...data, password }
 
-/** Some sites send the id as text. */
-const withPageId = <T extends { pageid: number }>(record: T): T => ({
-  ...record,
-  pageid: Number(record.pageid),
-})
+/** Some sites send these as text, and "0" would be a limit. */
+const withLimits = (lesson: LessonRecord) =>
+  withNumbers(lesson, 'timelimit', 'maxattempts', 'minquestions', 'grade')
 
 /** Talks to the site about lessons, and keeps their passwords. */
 export class Lesson extends ActivityService<LessonRecord> {
@@ -64,7 +62,8 @@ export class Lesson extends ActivityService<LessonRecord> {
     const key = keyOf('lessonWithPswrd', lessonid)
     const preSets = { membersExpected: ['lesson'] }
     const method = 'mod_lesson_get_lesson'
-    const { lesson } = await this.#readProtected(method, { lessonid }, key, how, preSets)
+    const answer = await this.#readProtected(method, { lessonid }, key, how, preSets)
+    const lesson = withLimits(answer.lesson)
     if (lesson.ongoing !== undefined) return lesson
     await this.removeStoredPassword(lessonid, how.siteId).catch(ignore('forget the password'))
     if (!validate) return lesson
@@ -120,14 +119,16 @@ export class Lesson extends ActivityService<LessonRecord> {
     const key = keyOf('questionsAttempts', lessonid, userid, retake)
     const data = { lessonid, attempt: retake, userid }
     const method = 'mod_lesson_get_questions_attempts'
-    return (await this.readMember(method, 'attempts', data, key, how)).map(withPageId)
+    const attempts = await this.readMember(method, 'attempts', data, key, how)
+    return attempts.map((attempt) => withNumbers(attempt, 'pageid', 'correct', 'timeseen'))
   }
 
   async getContentPagesViewedOnline(lessonid: number, retake: number, how?: Reading) {
     const key = keyOf('contentPagesViewed', lessonid, retake)
     const data = { lessonid, lessonattempt: retake }
     const method = 'mod_lesson_get_content_pages_viewed'
-    return (await this.readMember(method, 'pages', data, key, how)).map(withPageId)
+    const views = await this.readMember(method, 'pages', data, key, how)
+    return views.map((view) => withNumbers(view, 'pageid', 'timeseen'))
   }
 
   /** The attempts and views that the site has of a retake. Offline play needs both in the cache. */
@@ -242,8 +243,9 @@ export class Lesson extends ActivityService<LessonRecord> {
     ])
   }
 
-  protected list(courseId: number, how?: Reading) {
-    return this.readList('mod_lesson_get_lessons_by_courses', 'lessons', courseId, how)
+  protected async list(courseId: number, how?: Reading) {
+    const method = 'mod_lesson_get_lessons_by_courses'
+    return (await this.readList(method, 'lessons', courseId, how)).map(withLimits)
   }
 
   async #invalidateKinds(kinds: Kind[], lessonId: number, siteId?: string) {

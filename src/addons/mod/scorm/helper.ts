@@ -30,7 +30,7 @@ export class ScormHelper {
   /** Decides what the player opens. A new attempt that the site cannot begin is made on the device. */
   async prepareAttempt(scorm: Scorm, asked: Omit<Launch, 'attempt'>, siteId: string) {
     const { $qxaModScorm: scorms } = this.qx
-    const attempts = await scorms.getAttemptCount(scorm.id, { siteId })
+    const attempts = await this.#readAttemptsAnew(scorm.id, siteId)
     const last = await this.determineAttemptToContinue(scorm, attempts, siteId)
     const incomplete =
       last.number > 0 && (await scorms.isAttemptIncomplete(scorm.id, last, { siteId }))
@@ -43,9 +43,8 @@ export class ScormHelper {
     let { offline } = last
     let userData: UserData | undefined
     if (!offline) {
-      // Another device may have continued the attempt a moment ago.
       userData = await scorms
-        .getOnlineUserData(scorm.id, number, { siteId, cache: isNew ? 'never' : 'fallback' })
+        .getOnlineUserData(scorm.id, number, { siteId, cache: isNew ? 'never' : undefined })
         .catch((failure) =>
           isNew ? ignore('read a new attempt')(failure) : Promise.reject(failure),
         )
@@ -58,6 +57,21 @@ export class ScormHelper {
     userData ??= await scorms.getScormUserData(scorm.id, attempt, { siteId })
     const attemptToContinue = last.number === attempts.lastAttempt.number ? undefined : last.number
     return { mode, attempt, userData, isNew, attemptToContinue }
+  }
+
+  /**
+   * Another device may have played a moment ago. An attempt that it has begun or finished must not be taken for
+   * a new or an open one, which would overwrite its grade.
+   */
+  async #readAttemptsAnew(scormId: number, siteId: string): Promise<Attempts> {
+    const { $qxaModScorm: scorms } = this.qx
+    const how = { siteId, cache: 'fallback' } as const
+    await scorms.getOnlineAttemptCount(scormId, how)
+    const attempts = await scorms.getAttemptCount(scormId, { siteId })
+    await scorms
+      .getOnlineUserData(scormId, attempts.online.at(-1) ?? 0, how)
+      .catch(ignore('read the last attempt anew'))
+    return attempts
   }
 
   /** Stores a new attempt, which starts with the SCOs' properties and no value of the learner's. */

@@ -11,6 +11,8 @@ import { toValues } from './player/user-data'
 const app = setUpActivityTests()
 const item = { instance: 5122, courseid: 2 }
 const at = (value: string) => [{ element: 'cmi.core.lesson_location', value }]
+const toPairs = (values: Record<string, string>) =>
+  Object.entries(values).map(([element, value]) => ({ element, value }))
 const onSite = async () => (await practiceSite.state()).scorms[0].attempts[3]
 
 const findPlace = async () => ({
@@ -58,6 +60,41 @@ test('a play starts from what another device has saved a moment ago', async () =
   await practiceSite.change({ scorms: { [item.instance]: { attempts: { 3: { 1: data } } } } })
   const { userData } = await startSaver()
   expect(userData[2].userdata).toMatchObject({ 'cmi.core.lesson_location': 'elsewhere' })
+})
+
+test('a play overwrites no attempt that another device has finished a moment ago', async () => {
+  const { $qxaModScorm: scorms, $qxaModScormHelper: helper, $qxSite: site } = app.qx
+  const scorm = await scorms.getScormById(2, item.instance)
+  const open = async (newAttempt: boolean) => {
+    const asked = { mode: 'normal', newAttempt } as const
+    const { mode, attempt } = await helper.prepareAttempt(scorm, asked, site.getId()!)
+    return [mode, attempt.number]
+  }
+  const save = (...statuses: string[]) => {
+    const attempts = statuses.map((status, index) => {
+      const values = { 'cmi.core.lesson_status': status }
+      return [index + 1, { 2: values, 3: values, 4: values, 5: values }]
+    })
+    return practiceSite.change({
+      scorms: { 5122: { attempts: { 3: Object.fromEntries(attempts) } } },
+    })
+  }
+  await save('incomplete')
+  expect(await open(false)).toEqual(['normal', 1])
+  await save('passed')
+  expect(await open(false)).toEqual(['review', 1])
+  await save('passed', 'passed')
+  expect(await open(true)).toEqual(['normal', 3])
+})
+
+test('a setting that is sent as the text "0" is off', async () => {
+  const settings = { forcecompleted: '0' } as object
+  await practiceSite.change({ scorms: { 5122: { settings } } })
+  const saver = await startSaver()
+  const values = { 'cmi.core.lesson_status': 'incomplete', 'cmi.core.score.raw': '10' }
+  saver.add(2, toPairs(values))
+  await saver.flush()
+  expect(await onSite()).toEqual({ 1: { 2: values } })
 })
 
 test.each([

@@ -25,6 +25,22 @@ const maxDeleted = 5
 
 const numbersTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
 
+/** Some sites send these as text, and "0" would switch a setting on. */
+const numbers = [
+  'grademethod',
+  'whatgrade',
+  'maxattempt',
+  'hidetoc',
+  'hidebrowse',
+  'forcenewattempt',
+  'forcecompleted',
+  'lastattemptlock',
+  'protectpackagedownloads',
+  'displaycoursestructure',
+  'displayattemptstatus',
+  'popup',
+] as const
+
 /** Whether the package is closed to the user. */
 const isWithheld = ({ timeopen }: ScormRecord) => timeopen === undefined
 
@@ -211,7 +227,7 @@ export class ScormService extends ActivityService<Scorm> {
       },
     )
     return scorms.map((sent) => {
-      const scorm = withNumbers(sent, 'grademethod', 'whatgrade', 'maxattempt')
+      const scorm = withNumbers(sent, ...numbers)
       if (!isWithheld(scorm)) return scorm
       const warning = warnings?.findLast(({ itemid }) => itemid === scorm.id)
       return { ...scorm, warningmessage: warning?.message }

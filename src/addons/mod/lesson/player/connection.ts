@@ -25,7 +25,11 @@ export class Connection {
       if (!this.mayFallBack || isRefusal(error)) throw error
       logFailure('The retake goes on without the site', error)
       this.isOffline = true
-      return offline()
+      return offline().catch((failure) => {
+        // The device lacks what it needs, so the next try is the site's again.
+        this.isOffline = false
+        throw failure
+      })
     }
   }
 

@@ -7,6 +7,7 @@ import { timeOut } from '@/testing/silent-site'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { Retake } from './retake'
+import { readEntry } from '../screens/read-entry'
 import { downloadLesson, geneLesson, retakesOnSite, timedLesson } from '../testing'
 
 const app = setUpActivityTests()
@@ -228,6 +229,39 @@ test.each([
   expect((await answer().catch(answer)).newpageid).toBe(105)
   await retake.finish(false).catch(() => retake.finish(false))
   expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true, attempts: [{ pageid: 104 }] }])
+})
+
+test.each([{ status: 502 }, { lose: true }])(
+  'a device that cannot take over leaves the retake to the site after %o',
+  async (fault) => {
+    const refuse = { errorcode: 'no', message: 'Not for you.' }
+    await practiceSite.fault({ on: 'pages_possible_jumps', refuse })
+    const retake = await Retake.open(app.qx, geneLesson)
+    await retake.launch()
+    const { page, ...data } = await retake.getPageData(104)
+    if (!page) throw new Error('The page is missing.')
+    await practiceSite.fault({ ...fault, on: process, times: 1 })
+    const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+    await expect(answer()).rejects.toBe(refuse.message)
+    expect((await answer()).newpageid).toBe(105)
+    expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+  },
+)
+
+test('limits of 0 that are sent as text limit nothing', async () => {
+  const settings = { maxattempts: '0', timelimit: '0' } as object
+  await practiceSite.change({ lessons: { 1: { settings } } })
+  await playOffline(moves.slice(0, 5))
+  expect(await app.qx.$qxaModLessonOffline.attempts.list()).toHaveLength(5)
+})
+
+test('what another device has begun a moment ago can be continued', async () => {
+  const { $qxaModLesson: lessons } = app.qx
+  const lesson = await lessons.getLessonById(2, 1)
+  expect(await readEntry(app.qx, lesson)).toMatchObject({ canContinue: false })
+  await lessons.launchRetake(1, undefined, {})
+  await lessons.processPageOnline(1, 101, { jumpto: '102' }, {})
+  expect(await readEntry(app.qx, lesson)).toMatchObject({ canContinue: true })
 })
 
 test.each([true, false])(

@@ -10,7 +10,8 @@ import type { LessonRecord } from '../wire'
 export type Entry = Awaited<ReturnType<typeof readEntry>>
 
 export async function readEntry(qx: Services, listed: LessonRecord) {
-  const access = await qx.$qxaModLesson.getAccessInformation(listed.id)
+  // The retake may have been played on another device, or in a window that was closed, a moment ago.
+  const access = await qx.$qxaModLesson.getAccessInformation(listed.id, { cache: 'fallback' })
   const isProtected = needsOnlyPassword(access)
   const opened = isProtected ? await tryStoredPassword(qx, listed.id) : undefined
   const preventMessages = opened ? [] : (access.preventaccessreasons ?? [])
