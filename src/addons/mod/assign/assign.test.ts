@@ -219,7 +219,7 @@ test('a refresh under way leaves the grade that is being typed, and the focus', 
   await expect.element(grade).toHaveValue('75')
 })
 
-test('a scale and an outcome go to the whole team, and a later comment keeps them', async () => {
+test('a scale and an outcome go to the whole team, and a later comment keeps what others chose', async () => {
   await signInAsTeacher()
   await openGradeTab(survey, wei)
   await page.getByRole('combobox', { name: 'Grade' }).selectOptions('Good')
@@ -232,6 +232,9 @@ test('a scale and an outcome go to the whole team, and a later comment keeps the
   await waitForState(app.qx, 'site.myoverview')
 
   await openGradeTab(survey, wei)
+  const { time = 0 } = (await assignOnSite(survey)).gradebook[wei]
+  const changed = { outcomes: { 1000: 1 }, time: time + 1 }
+  await practiceSite.change({ grades: { [survey]: { [wei]: changed } } })
   await click('Edit')
   await field('Feedback comments').fill('A long list')
   await click('Done')
@@ -240,7 +243,7 @@ test('a scale and an outcome go to the whole team, and a later comment keeps the
   const feedback = expect.stringContaining('A long list')
   await expect
     .poll(async () => (await assignOnSite(survey)).gradebook)
-    .toMatchObject({ [wei]: { ...given, feedback } })
+    .toMatchObject({ [wei]: { grade: 3, outcomes: { 1000: 1, 1001: 3 }, feedback } })
 })
 
 test('under blind marking no name shows, and a waiting grade is found', async () => {
@@ -272,6 +275,18 @@ test('what needs grading shows at once, and what was changed after its grading j
   await see(/^\s*Oliver/)
   expect(shownText(/^\s*Priya/).elements()).toEqual([])
   await practiceSite.clearFaults()
+  await see(/^\s*Priya/)
+})
+
+test('a status that the site refuses hides nothing else that needs grading', async () => {
+  const grade = { grade: 5, grader: 4, comment: '' }
+  const [changed, unchanged] = [1, 2 ** 32].map((time) => ({ ...grade, time }))
+  await changeAssign(drawing, { grades: { [oliver]: changed, [priya]: changed, 7: unchanged } })
+  await signInAsTeacher()
+  const refuse = { errorcode: 'nopermission' }
+  await practiceSite.fault({ on: 'get_submission_status', refuse, times: 1 })
+  const needGrading = { moduleid: drawing, courseid: 2, status: 'needgrading' }
+  await app.qx.$qxNavigation.go(listState, needGrading)
   await see(/^\s*Priya/)
 })
 
@@ -328,6 +343,17 @@ test('without the rich text editor, line breaks are kept', async () => {
   await expect.poll(() => attemptOnSite(maps)).toMatchObject({ text: '<p>One<br>Two</p>' })
 })
 
+test('a comment is edited as it was written, not as the site shows it', async () => {
+  await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)
+  onTestFinished(async () => void (await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, true)))
+  const comment = '<p>Good :-)</p>'
+  await changeAssign(drawing, { grades: { [priya]: { comment } } })
+  await signInAsTeacher()
+  await openGradeTab(drawing, priya)
+  await click('Edit')
+  await expect.element(field('Feedback comments')).toHaveValue(comment)
+})
+
 test('a grader allows another attempt', async () => {
   await signInAsTeacher()
   await openGradeTab(report, oliver)
@@ -351,8 +377,7 @@ test('a scale and an outcome chosen offline show again, and arrive', async () =>
   await openGradeTab(survey, wei)
   await expect.element(choice('Grade')).toHaveDisplayValue('Good')
   await expect.element(choice('Keeping records')).toHaveDisplayValue('With help')
-  await click('Done')
-  await waitForState(app.qx, 'site.myoverview')
+  // The open form blocks nothing.
   app.goOnline()
   await expect
     .poll(() => app.qx.$qxaModAssignSync.syncAll().then(() => listWaiting(app.qx)))

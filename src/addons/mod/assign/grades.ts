@@ -1,6 +1,7 @@
 import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { wordsOf } from '@/core/text/markup'
+import { roundToDecimals } from '@/core/util/numbers'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
 import { commentsField } from './feedback/comments'
 import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
@@ -59,6 +60,13 @@ function scalePosition(scale: string, text: unknown): number | undefined {
 export function parsePoints(text: unknown): number | undefined {
   const digits = typeof text === 'string' ? text.trim().replace(',', '.') : ''
   return /^(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined
+}
+
+/** The points of a gradebook text, or the `given` ones if it only rounds them: they are sent with each comment. */
+function exactPoints(text: unknown, given?: number): number | undefined {
+  const points = parsePoints(text)
+  const decimals = String(text).trim().split(/[.,]/)[1]?.length ?? 0
+  return given !== undefined && roundToDecimals(given, decimals) === points ? given : points
 }
 
 /** When the grade was given, in seconds by the site's clock; 0 without one. */
@@ -158,10 +166,10 @@ const ownItemOf = (items: GradeItem[]) =>
  */
 function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
   const { gradeformatted: text, gradedategraded } = ownItemOf(items) ?? {}
-  const isOutdated = !!gradedategraded && gradedategraded < gradedAt(feedback)
-  const position = info.scale ? scalePosition(info.scale, text) || undefined : parsePoints(text)
-  const shown = isOutdated ? undefined : position
-  return shown ?? parsePoints(feedback?.grade?.grade)
+  const given = parsePoints(feedback?.grade?.grade)
+  if (gradedategraded && gradedategraded < gradedAt(feedback)) return given
+  const shown = info.scale ? scalePosition(info.scale, text) || undefined : exactPoints(text, given)
+  return shown ?? given
 }
 
 /** The form as it opens: the site's values, and over them those of a grade that waits. */
@@ -211,4 +219,16 @@ export function withNewerGradebook(waiting: WaitingGrade, site: SiteGrade): Wait
     else merged.outcomes[item.itemnumber] = position
   }
   return merged
+}
+
+/** The same for a form that is still open: there, what its user has changed since it was `opened` counts. */
+export function withChoices(
+  merged: WaitingGrade,
+  { grade, outcomes }: GradingValues,
+  opened: GradingForm,
+): WaitingGrade {
+  const chosen = Object.entries(outcomes).filter(
+    ([itemNumber, position]) => position !== opened.outcomes[Number(itemNumber)],
+  )
+  return { ...merged, grade, outcomes: { ...merged.outcomes, ...Object.fromEntries(chosen) } }
 }

@@ -1,9 +1,12 @@
-import { logFailure } from '@/kernel/log'
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { withPlugins } from '../plugins/plugins'
+import { getSubmissionPluginText, withPlugins } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt } from '../rules'
 import type { OwnWork } from '../sync/sync'
-import type { Assignment, SubmissionStatus } from '../wire'
+import type { Assignment, Plugin, SubmissionStatus } from '../wire'
+
+/** The site's display filters change words too. */
+const asWritten = { filter: false, cache: 'never' } as const
 
 /** The signed-in user's submission as the form starts from it. Rejects when it cannot be edited. */
 export async function readForEditing(
@@ -26,15 +29,30 @@ export async function readForEditing(
 async function readStatus(qx: Services, assign: Assignment) {
   const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = qx
   const userId = qx.$qxSite.getUserId()
-  try {
-    const how = { filter: false, cache: 'never' } as const
-    return { status: await assigns.getSubmissionStatus(assign.id, userId, how), isCached: false }
-  } catch (failure) {
-    logFailure('Could not read the submission as it is', failure)
-    const status = await assigns.getSubmissionStatus(assign.id, userId)
-    if (!plugins.canEditSubmissionOffline(assign, submissionOf(assign, status))) throw failure
-    return { status, isCached: true }
-  }
+  const reading = assigns.getSubmissionStatus(assign.id, userId, asWritten)
+  const inTime = await qx.$qxSite
+    .unlessSilent(reading)
+    .catch(ignore('read the submission as it was written'))
+  if (inTime) return { status: inTime.data, isCached: false }
+  const status = await assigns.getSubmissionStatus(assign.id, userId)
+  return plugins.canEditSubmissionOffline(assign, submissionOf(assign, status))
+    ? { status, isCached: true }
+    : { status: await reading, isCached: false }
+}
+
+/** A participant's feedback of one type. Without a connection, the text that was `shown` has to do. */
+export async function readFeedbackForEditing(
+  qx: Services,
+  assign: Assignment,
+  userId: number,
+  shown: Plugin,
+): Promise<Plugin> {
+  if (!getSubmissionPluginText(shown)) return shown
+  const reading = qx.$qxaModAssign.getSubmissionStatus(assign.id, userId, asWritten)
+  const inTime = await qx.$qxSite
+    .unlessSilent(reading)
+    .catch(ignore('read the feedback as it was written'))
+  return inTime?.data.feedback?.plugins?.find(({ type }) => type === shown.type) ?? shown
 }
 
 function submissionOf(assign: Assignment, { lastattempt }: SubmissionStatus) {

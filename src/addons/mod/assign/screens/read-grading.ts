@@ -14,11 +14,12 @@ export type Grading = NonNullable<Awaited<ReturnType<typeof readGrading>>>
  */
 export async function readReview(qx: Services, subject: Subject & { submitId: number }) {
   const { assign, courseId: courseid, submitId: userid } = subject
-  const isCached = await readNewGrade(qx, assign, { courseid, userid }).then(
+  const reading = readNewGrade(qx, assign, { courseid, userid }).then(
     () => false,
     // Without a reason the site lacks the function, and there is nothing to wait for.
     (failure) => !!failure,
   )
+  const isCached = (await qx.$qxSite.unlessSilent(reading))?.data ?? true
   const details = await readSubmission(qx, subject)
   return { details, grading: await readGrading(qx, details, isCached) }
 }

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { lookUp } from '@/core/util/failures'
 import { mapLimited } from '@/core/util/promises'
 import {
   qxaModAssignNeedGrading,
@@ -64,7 +65,8 @@ async function findUngraded<Row extends ListEntry>(
   const shown = shallowReactive([...found])
   const first = Promise.withResolvers<void>()
   const check = async (row: Row) => {
-    if (!(await hasChangedSinceGrading(qx, row, id))) return
+    // The site refuses the status of somebody who has left.
+    if (!(await lookUp(hasChangedSinceGrading(qx, row, id)))) return
     found.add(row)
     shown.splice(0, shown.length, ...rows.filter((each) => found.has(each)))
     first.resolve()

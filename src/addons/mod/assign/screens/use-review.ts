@@ -3,6 +3,7 @@ import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { useScreenSync } from '@/core/components/course/activity/use-screen-sync'
 import { useLoadedInput } from '@/core/ui/page/loaded-input'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { copy } from '@/core/util/records'
@@ -10,7 +11,6 @@ import { qxaModAssignGradedEvent, type ReviewParams } from '../constants'
 import { ownEvent } from '../events'
 import { parsePoints, type GradingForm } from '../grades'
 import { readReview, type Grading } from './read-grading'
-import { itemOf } from '../sync/sync'
 
 /** The grading form while it is edited: points are the text that was typed. */
 export type EditedGrade = Omit<GradingForm, 'grade'> & { grade: number | string }
@@ -28,7 +28,6 @@ export function useReview() {
   const { moduleid, courseid: courseId, submitid: submitId, blindid: blindId } = view.params
   const editing = useEditing({ hasChanged: hasDataToSave })
   const tab = ref<'submission' | 'grade'>('submission')
-  let held: Promise<() => void> | undefined
 
   const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_assign.errorgetassignment' })
   const { data } = screen
@@ -37,10 +36,14 @@ export function useReview() {
   const form = input.value
 
   view.onDestroyed(discardDrafts)
+  // The form blocks no synchronisation, since a wide window always has one open beside the list.
+  useScreenSync(sync, {
+    shows: ({ instance }) => instance === data.value?.details.assign.id,
+    onChanged: screen.load,
+  })
 
   async function read(): ReturnType<typeof readReview> {
     const assign = await assigns.getAssignment(courseId, moduleid)
-    await (held ??= editing.hold(sync, itemOf({ assign, courseId })))
     const review = await readReview(qx, { assign, courseId, submitId, blindId })
     const seen = data.value?.grading
     if (!review.grading || !seen || !(await hasDataToSave())) return review
@@ -105,9 +108,6 @@ export function useReview() {
     input.markSaved()
     await discardDrafts()
     tab.value = 'submission'
-    // Before the event, upon which the assignment's page synchronises. A reload holds it again.
-    ;(await held)?.()
-    held = undefined
     qx.$qxEvents.trigger(qxaModAssignGradedEvent, ownEvent(qx, assign.id, submitId))
     if (!(await editing.leave())) await screen.reload({ invalidate: true })
   }

@@ -107,8 +107,9 @@ test('with a connection, a grade gives way to one that somebody else has given m
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {
   await changeAssign(drawing, { settings: { markingworkflow: 1 } })
   await give(70)
-  await app.qx.$qxaModAssign.submitGradingFormOnline({ ...valuesOf(80), workflowstate: 'released' })
-  await give(75)
+  const save = await openForm(75)
+  await changeAssign(drawing, { grades: { [oliver]: { workflowstate: 'released' } } })
+  await save()
   expect(await onSite()).toMatchObject({ grade: 75, workflowstate: 'released' })
 
   await giveOffline(76)

@@ -4,6 +4,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { isRefusal, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
+import { qxaModAssignSubmissionStatusNew } from '../constants'
 import {
   hasReopened,
   isGradedSince,
@@ -120,7 +121,7 @@ export class WaitingSender {
   }
 
   /** Reads the site's grade, and rejects when somebody else has given it since the form was opened. */
-  async checkGrade(given: WaitingGrade) {
+  async #checkGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     // Comments are compared.
     const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
@@ -131,6 +132,19 @@ export class WaitingSender {
     // The next form may be opened without a connection.
     await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
     return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
+  }
+
+  /** Checks a grade for conflicts. It is then to be sent with what others have changed beside it. */
+  async prepareGrade(given: WaitingGrade) {
+    const { qx, assign, siteId } = this
+    const [{ site, reconciled }, info] = await Promise.all([
+      this.#checkGrade(given),
+      lookUp(qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId)),
+    ])
+    const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
+    // The form only sends the state back.
+    const { workflowstate = given.workflowstate } = site
+    return { site, values: { ...values, workflowstate } }
   }
 
   async sendGrade(
@@ -147,11 +161,7 @@ export class WaitingSender {
       await saveProgress({ teamGrade: undefined })
     }
     if (!waiting.isSaved) {
-      const [{ site, reconciled }, info] = await Promise.all([
-        this.checkGrade(waiting),
-        lookUp(qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId)),
-      ])
-      const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
+      const { site, values } = await this.prepareGrade(waiting)
       const account = await qx.$qxSitesManager.getSite(siteId)
       const sent = await account.asSent(toSentGrade(values, account.getUserId()))
       // The site's grade can read like this one and still be an earlier one.
@@ -159,9 +169,7 @@ export class WaitingSender {
       if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
         await this.#sentGrades.add(values)
         await saveProgress({ ...values, isUnconfirmed: true })
-        // The form only sends the state back, and others may have changed it since.
-        const { workflowstate = waiting.workflowstate } = site
-        await qx.$qxaModAssign.submitGradingFormOnline({ ...values, workflowstate }, siteId)
+        await qx.$qxaModAssign.submitGradingFormOnline(values, siteId)
         await this.#sentGrades.settle(values)
       }
       await saveProgress({ isSaved: true })
@@ -171,7 +179,9 @@ export class WaitingSender {
   }
 
   async #checkForConflict(waiting: WaitingSubmission, current?: ShownSubmission) {
-    if (!current) return
+    // Sites make empty submissions by themselves, such as when somebody looks at the form.
+    const { status = qxaModAssignSubmissionStatusNew } = current ?? {}
+    if (!current || status === qxaModAssignSubmissionStatusNew) return
     const isModified = (current.timemodified ?? 0) !== waiting.onlinetimemodified
     if (isModified && !(await this.#isOwnVersion(waiting, current))) {
       return this.#conflict('qxa.mod_assign.warningsubmissionmodified')

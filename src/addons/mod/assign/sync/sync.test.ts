@@ -54,12 +54,17 @@ function filesOf({ assign, submission }: OwnWork): Promise<Attachment[]> {
   return app.qx.$qxaModAssignSubmissionFileHandler.listFiles(assign, submission, plugin)
 }
 
-async function writeAndSubmitOffline() {
+async function writeAndWait() {
   const work = await open()
   app.goOffline()
   await write(work)
-  await sync().submitForGrading(work, true)
   app.goOnline()
+  return work
+}
+
+async function writeAndSubmitOffline() {
+  const work = await writeAndWait()
+  await sync().submitForGrading(work, true)
   return work
 }
 
@@ -224,6 +229,22 @@ test('without drafts, an edit after a submit whose status was never read is no c
   await write(await open(), '<p>Better :-)</p>')
   app.goOnline()
   await expectSubmitted('<p>Better :-)</p>')
+})
+
+test('an edit of waiting work that another window has sent meanwhile is no conflict', async () => {
+  const { assign, courseId } = await writeAndWait()
+  const edited = await readForEditing(app.qx, assign, courseId)
+  await sync().sync(item)
+  expect(await save(edited, [], '<p>Better :-)</p>')).toBe(true)
+  expect(await attemptOnSite(maps)).toMatchObject({ text: '<p>Better :-)</p>' })
+})
+
+test('an empty submission that the site has made meanwhile is no conflict', async () => {
+  await writeAndWait()
+  const { id = 0, timemodified = 0 } = await attemptOnSite(maps)
+  await changeAssign(maps, { submissions: { [id]: { timemodified: timemodified + 1 } } })
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(await attemptOnSite(maps)).toMatchObject({ text: '<p>Borders :-)</p>' })
 })
 
 test('an accepted save is not repeated when only its status was missed', async () => {

@@ -23,6 +23,7 @@ import {
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
+import { withChoices, type GradingForm } from '../grades'
 import type { InputData, ShownSubmission } from '../plugins/plugins'
 import { addToWaiting, inOrder, mustPrecede } from './grade-order'
 import { readNewGrade, WaitingSender } from './send-waiting'
@@ -47,6 +48,7 @@ export interface OwnWork {
 
 /** What a grading form was filled from. */
 export interface OpenedGrade extends GradeBase {
+  form: GradingForm
   isCached: boolean
   shown?: Shown<WaitingGrade>
 }
@@ -79,7 +81,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const prepare = (keepFiles: KeepFiles | false) =>
       plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles)
     const mayConflict = work.isCached || hasPluginData(await store.find(key))
-    let unconfirmed: string[] = []
+    // Another window may have sent since what the form was filled from.
+    let unconfirmed = await this.#listShown(work)
     let isSaved = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
@@ -88,13 +91,14 @@ export class AssignSync extends ActivitySync<AssignItem> {
       waits: mayConflict ? 'always' : 'if-needed',
       send: async (_upload, keepNow) => {
         const earlier = await store.find(key, siteId)
-        const edited = { ...blank, unconfirmed: earlier?.unconfirmed }
+        const own = uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed])
+        const edited = { ...blank, unconfirmed: own }
         await new WaitingSender(this.qx, assign, siteId).checkSubmission(edited)
         const data = await prepare(false)
         if (!Object.keys(data).length) return
         const sent = await this.qx.$qxSite.asSent(await prepare(listFiles))
         const fingerprint = plugins.getFingerprint(submission, sent)
-        unconfirmed = uniqueArray([...(earlier?.unconfirmed ?? []), fingerprint])
+        unconfirmed = uniqueArray([...own, fingerprint])
         await keepNow()
         await assigns.saveSubmissionOnline(assign.id, data, siteId)
         isSaved = true
@@ -180,7 +184,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
   async submitGradingForm(
     values: GradingValues,
     courseid: number,
-    { isCached, onlinetimemodified, onlinegradedat, team, shown }: OpenedGrade,
+    { form, isCached, onlinetimemodified, onlinegradedat, team, shown }: OpenedGrade,
   ): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
@@ -201,13 +205,14 @@ export class AssignSync extends ActivitySync<AssignItem> {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
-          const { addattempt } = (await sender.checkGrade(record)).reconciled
+          const { values: merged } = await sender.prepareGrade(record)
+          const due = withChoices(merged, values, form)
           const sentGrades = new SentGrades(this.qx, siteId)
           await sentGrades.add(record)
           record.isUnconfirmed = true
           await keepNow()
           await whileStored(store, record, siteId, async () => {
-            await assigns.submitGradingFormOnline({ ...values, addattempt }, siteId)
+            await assigns.submitGradingFormOnline(due, siteId)
             record.isSaved = true
             await sentGrades.settle(record)
             await this.#readNewGrade(record, siteId)
@@ -298,6 +303,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
       await readNewGrade(this.qx, assign, grade, { siteId })
     }
     await read().catch(ignore('read the new grade', () => Promise.reject()))
+  }
+
+  /** The fingerprint of the waiting work that a form was filled from. */
+  async #listShown({ submission, shown }: OwnWork): Promise<string[]> {
+    if (!shown || shown === 'nothing' || !shown.plugindata) return []
+    const { $qxSite: site, $qxaModAssignSubmissionDelegate: plugins } = this.qx
+    return [plugins.getFingerprint(submission, await site.asSent(shown.plugindata))]
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {
