@@ -5,6 +5,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { stubSystemNotifications } from '@/testing/system-notifications'
+import { Conversation } from './conversation/conversation'
 import {
   discussionState,
   messagesState,
@@ -277,6 +278,26 @@ test('the list reports a refused first message, whose conversation has no row', 
   await app.qx.$qxNavigation.go(messagesState)
   await expect.element(shownText(/^Couldn't send message\(s\) to user Tomás/)).toBeVisible()
   await button('OK').click()
+})
+
+test('after a start the list has the new message that the menu counts', async () => {
+  await app.qx.$qxaMessages.getDiscussions()
+  await writeAs('priya', maya, 'Rowing tonight?')
+  await app.restart()
+  await expect.poll(menuBadge).toBe('2')
+  await app.qx.$qxNavigation.go(messagesState)
+  await expect.element(shownText('Rowing tonight?')).toBeVisible()
+})
+
+test('a conversation that was left reports no failed load', async () => {
+  const showError = vi.spyOn(app.qx.$qxUtil, 'showErrorModalDefault')
+  await practiceSite.fault({ on: 'core_message_get_messages', status: 503, delay: 300 })
+  const opening = vi.spyOn(Conversation.prototype, 'open')
+  await app.qx.$qxNavigation.go(discussionState, { userId: amara })
+  await expect.poll(() => opening.mock.results).toHaveLength(1)
+  await app.qx.$qxNavigation.back()
+  await opening.mock.results[0].value
+  expect(showError).not.toHaveBeenCalled()
 })
 
 test('a user is found, added, removed and blocked, and the contacts follow', async () => {

@@ -258,6 +258,15 @@ describe('the screens', () => {
     expect(syncNotes).toHaveBeenCalledOnce()
   })
 
+  test('the list has a note that was written on a profile it had opened', async () => {
+    await openList()
+    await expect.element(button('Info')).toBeVisible()
+    await qx.$qxNavigation.go('site.qx_user-profile', { userid: oliver, courseid: biology })
+    await qx.$qxaNotes.addNote(oliver, biology, 'course', 'Well done')
+    await qx.$qxNavigation.back()
+    await expect.element(shownText('Well done')).toBeVisible()
+  })
+
   test('the form opens once for a double tap, and keeps its text after a refusal', async () => {
     await qx.$qxNavigation.go('site.qx_user-profile', { userid: oliver, courseid: biology })
     await expect.element(button('Add a new note')).toBeVisible()

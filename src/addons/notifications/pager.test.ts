@@ -3,30 +3,41 @@ import { NotificationPager, type PageSource } from './pager'
 
 const ids = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
 
-/** Newest first: the unread ones have the lowest ids. */
-function inbox(unread: number, read: number, canMark: (id: number) => boolean = () => true) {
-  const items = ids(unread + read).map((id) => ({ id, isRead: id > unread }))
+interface Item {
+  /** Its place, newest first. */
+  at: number
+  /** Changes when the item is marked, and may then be that of another unread one. */
+  id: number
+}
+
+/** Newest first: the unread ones, and then the read ones. */
+function inbox(unread: number, read: number, canMark: (at: number) => boolean = () => true) {
+  const items = ids(unread + read).map((at) => ({ at, isRead: at > unread }))
   const list = (isRead: boolean) =>
-    vi.fn<PageSource<(typeof items)[number]>['getUnread']>(async (offset, limit) =>
-      items.filter((item) => item.isRead === isRead).slice(offset, offset + limit),
+    vi.fn<PageSource<Item>['getUnread']>(async (offset, limit) =>
+      items
+        .filter((item) => item.isRead === isRead)
+        .slice(offset, offset + limit)
+        .map(({ at }) => ({ at, id: isRead ? at + 7 : at })),
     )
   const source = {
+    keyOf: ({ at }: Item) => at,
     getUnread: list(false),
     getRead: list(true),
-    async markRead(page: typeof items) {
+    async markRead(page: Item[]) {
       await new Promise((resolve) => setTimeout(resolve))
-      const marked = page.filter(({ id }) => canMark(id))
-      for (const item of marked) item.isRead = true
+      const marked = page.filter(({ at }) => canMark(at))
+      for (const { at } of marked) items[at - 1].isRead = true
       return marked.length
     },
   }
   return { source, pager: new NotificationPager(source) }
 }
 
-async function readAll(pager: NotificationPager<{ id: number }>) {
+async function readAll(pager: NotificationPager<Item>) {
   const all = await pager.next()
   while (pager.canLoadMore) all.push(...(await pager.next()))
-  return all.map(({ id }) => id)
+  return all.map(({ at }) => at)
 }
 
 test.each([

@@ -5,6 +5,8 @@ export interface PageSource<T> {
   /** `mustBeNew` when an old answer would list what has been marked since, and hide others. */
   getUnread(offset: number, limit: number, mustBeNew?: boolean): Promise<T[]>
   getRead(offset: number, limit: number): Promise<T[]>
+  /** What tells an item from the others, read or unread. Its id does not: a site may change that when it is read. */
+  keyOf(item: T): unknown
   /** Resolves with how many of them the site has marked. Never rejects. */
   markRead(items: T[]): Promise<number>
 }
@@ -14,9 +16,9 @@ export interface PageSource<T> {
  * moves an item from one list to the other, so the unread list shrinks while it is being paged, and
  * the read list repeats what was returned before.
  */
-export class NotificationPager<T extends { id: number }> {
+export class NotificationPager<T> {
   canLoadMore = false
-  readonly #seen = new Set<number>()
+  readonly #seen = new Set<unknown>()
   #unreadOffset = 0
   #readOffset = 0
   #hasMarked = false
@@ -76,8 +78,8 @@ export class NotificationPager<T extends { id: number }> {
   }
 
   #dropSeen(items: T[]): T[] {
-    const fresh = items.filter(({ id }) => !this.#seen.has(id))
-    for (const { id } of fresh) this.#seen.add(id)
+    const fresh = items.filter((item) => !this.#seen.has(this.source.keyOf(item)))
+    for (const item of fresh) this.#seen.add(this.source.keyOf(item))
     return fresh
   }
 }

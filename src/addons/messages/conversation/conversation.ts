@@ -34,6 +34,7 @@ export class Conversation {
   #sending = 0
   #written = 0
   #isPolling = false
+  #isClosed = false
   #isLabelDecided = false
   #notified = { message: '', timecreated: 0 }
 
@@ -54,10 +55,15 @@ export class Conversation {
     try {
       await this.#fetchMessages()
     } catch (error) {
-      this.#showError(error, readFailure)
+      this.#showReadError(error)
       await this.#showQueued().catch(ignore('read the queued messages'))
     }
     this.isLoaded.value = true
+  }
+
+  /** After this, only what the user has written still reports its failures. */
+  close() {
+    this.#isClosed = true
   }
 
   /** Retries what is queued, which would otherwise hold up every later message, and fetches. */
@@ -78,7 +84,7 @@ export class Conversation {
   async loadPrevious(): Promise<void> {
     if (this.isLoadingPrevious.value) return
     this.isLoadingPrevious.value = true
-    await this.#fetchMessages('readPrevious').catch((error) => this.#showError(error, readFailure))
+    await this.#fetchMessages('readPrevious').catch((error) => this.#showReadError(error))
     this.isLoadingPrevious.value = false
   }
 
@@ -220,6 +226,10 @@ export class Conversation {
 
   #replace(key: string, replacement: Row[]) {
     this.rows.value = this.rows.value.flatMap((row) => (row.key === key ? replacement : row))
+  }
+
+  #showReadError(error: unknown) {
+    if (!this.#isClosed) this.#showError(error, readFailure)
   }
 
   #showError(error: unknown, fallback: string) {

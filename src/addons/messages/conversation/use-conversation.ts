@@ -43,7 +43,10 @@ export function useConversation(userId: number) {
     if (!isLoaded.value || !app.isTablet()) return
     events.trigger(qxaMessagesDiscussionLoadedEvent, { userId, canDelete: canDelete.value })
   })
-  useView().onDestroyed(() => app.isTablet() && events.trigger(qxaMessagesDiscussionLeftEvent))
+  useView().onDestroyed(() => {
+    conversation.close()
+    if (app.isTablet()) events.trigger(qxaMessagesDiscussionLeftEvent)
+  })
 
   return { conversation, partner, title, canDelete }
 }

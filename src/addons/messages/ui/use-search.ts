@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue'
+import { onUnmounted, ref, shallowRef } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { useServices } from '@/kernel/vue'
 
@@ -10,6 +10,7 @@ export function useSearch<Result>(find: (text: string) => Promise<Result[]>, fai
   const isSearching = ref(false)
   const latest = new Latest()
   let searched = ''
+  onUnmounted(() => latest.cancel())
 
   async function run(query: string) {
     const isLatest = latest.begin()

@@ -132,6 +132,17 @@ describe('with a site', () => {
     await expect.element(page.getByRole('log').getByText('how are you?')).toBeVisible()
   })
 
+  test('"Talk" leaves in place what was typed', async () => {
+    const field = page.getByPlaceholder('Enter your message')
+    await openRoom()
+    await field.fill('I think so')
+    const users = [{ id: 5, fullname: 'Oliver Grant' }]
+    vi.spyOn(app.qx.$qxaModChat, 'getChatUsers').mockResolvedValue(users)
+    await button('Current users').click()
+    await button('Talk').click()
+    await expect.element(field).toHaveValue('To Oliver Grant: I think so')
+  })
+
   test('a failed login leads back', async () => {
     await practiceSite.fault({
       on: 'mod_chat_login_user',

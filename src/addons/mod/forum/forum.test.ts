@@ -123,6 +123,23 @@ test('another order keeps the open reply, which moves with its text to another p
   ])
 })
 
+test('a reply stays as typed when the post that it answers is deleted', async () => {
+  await openDiscussion(eggs)
+  const amaras = page.getByRole('article').filter({ hasText: 'Leila is right' })
+  await amaras.getByRole('button', { name: 'Reply' }).click()
+  await write({ message: 'An hour of work' })
+  const [deleted] = await postsOnSite('Leila is right')
+  await practiceSite.change({ discussions: { [eggs]: { posts: { [deleted.id]: null } } } })
+  for (const entry of ['Refresh posts', 'Show replies nested']) {
+    await chooseFromMenu(entry)
+    await expect.element(field('Message')).toHaveTextContent('An hour of work')
+  }
+  await button('Reply').first().click()
+  await expect.element(amaras).not.toBeInTheDocument()
+  await button('Post to forum').click()
+  await expect.poll(() => postsOnSite('An hour of work')).toHaveLength(1)
+})
+
 test.each([
   ['is switched off', () => app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)],
   [

@@ -1,5 +1,6 @@
 import { computed, watch } from 'vue'
 import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
@@ -34,6 +35,8 @@ export function useNotes(courseid: number, type: PublishState) {
     site.write('core_notes_view_notes', { courseid, userid: 0 }).catch(ignore('log the view'))
 
   watch(screen.isLoaded, logView, { once: true })
+  // The user may have added a note on a profile that the list has opened.
+  useView().onEntered(({ back }) => void (back && screen.load()))
   useEvent(qxaNotesAutomSyncedEvent, (synced) => {
     if (synced.siteid !== site.getId() || synced.courseid !== courseid) return
     void screen.loadWith(() => read('skipped'))

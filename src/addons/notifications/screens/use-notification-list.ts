@@ -20,6 +20,8 @@ function createPager({ $qxaNotifications: service, $qxEvents: events }: Services
       service.getUnreadNotifications(offset, limit, true, false, mustBeNew, siteId),
     getRead: (offset, limit) =>
       service.getReadNotifications(offset, limit, true, false, false, siteId),
+    keyOf: ({ useridfrom, timecreated, contexturl, mobiletext }) =>
+      [useridfrom, timecreated, contexturl, mobiletext].join('#'),
     async markRead(unread) {
       const marks = unread.map(({ id }) => promiseWorks(service.markNotificationRead(id, siteId)))
       const marked = (await Promise.all(marks)).filter(Boolean).length

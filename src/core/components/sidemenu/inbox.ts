@@ -70,12 +70,17 @@ export function showUnreadBadge(qx: Services, entry: SideMenuEntry, inbox: Inbox
   })
   findPushRegistry(qx)?.registerCounterHandler(inbox.addon)
   entry.loading = true
-  recount()
+  void invalidateList(inbox, siteId).then(recount)
 
   return () => {
     for (const observer of observers) observer.off()
     stopPushes()
   }
+}
+
+/** Goes before a count: otherwise the badge could count an item that the cached list does not show. */
+async function invalidateList(inbox: Inbox, siteId?: string): Promise<void> {
+  await inbox.invalidateList(siteId).catch(ignore('invalidate the list'))
 }
 
 /** Milliseconds between two checks where pushes bring the news. */
@@ -86,9 +91,9 @@ export function unreadCheckTask(qx: Services, inbox: Inbox): PeriodicTask {
   return {
     execute(siteid) {
       if (qx.$qxSitesManager.isCurrentSite(siteid) && inbox.canCount(true)) {
-        // Otherwise the badge could count an item that the cached list does not show.
-        const invalidating = inbox.invalidateList(siteid).catch(ignore('invalidate the list'))
-        void invalidating.then(() => qx.$qxEvents.trigger(inbox.cronEvent, { siteid }))
+        void invalidateList(inbox, siteid).then(() =>
+          qx.$qxEvents.trigger(inbox.cronEvent, { siteid }),
+        )
       }
       inbox.checkNewItems(siteid).catch(ignore('check for new items'))
     },
@@ -105,7 +110,7 @@ export function openOnClick(qx: Services, inbox: Inbox) {
     await inbox.assertEnabled(siteid)
     const menuFeature = `$qxSideMenuDelegate_${inbox.addon}`
     if (await qx.$qxSitesManager.isFeatureDisabled(menuFeature, siteid)) return
-    await inbox.invalidateList(siteid).catch(ignore('invalidate the list'))
+    await invalidateList(inbox, siteid)
     await qx.$qxNavigation.go('redirect', { siteid, state: inbox.state })
   }
   const open = (siteId?: string) => void notificationClicked(siteId).catch(ignore('open the list'))

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { deviceTime } from '@/core/util/times'
@@ -20,6 +20,8 @@ interface Target {
   key: string
   /** The post that is answered. */
   postid: number
+  /** That post, unless the form edits a waiting reply. */
+  answered?: ShownPost
   /** Whether the form edits a waiting reply. */
   isEditing: boolean
   waiting?: WaitingReply
@@ -37,6 +39,14 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
   const target = shallowRef<Target>()
   let release: (() => void) | undefined
 
+  /** The replies to show. The post that is being answered stays, with the form, even if it has been deleted. */
+  const shownReplies = computed(() => {
+    const { first, replies = [] } = thread() ?? {}
+    const answered = target.value?.answered
+    const isListed = [first, ...replies].some((post) => post?.id === answered?.id)
+    return !answered || isListed ? replies : [...replies, { ...answered, parent: first?.id || 0 }]
+  })
+
   function close() {
     release?.()
     release = target.value = undefined
@@ -51,7 +61,8 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
       const subject = texts.plain(thread()?.first?.subject)
       draft.reset({ subject: `${language.instant('qxa.mod_forum.re')} ${subject}` })
     }
-    target.value = { key: keyOf(post), postid: Number(post.id), isEditing: false }
+    const [key, postid] = [keyOf(post), Number(post.id)]
+    target.value = { key, postid, answered: post, isEditing: false }
   }
 
   async function editReply(post: ShownPost) {
@@ -100,5 +111,5 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
     onChanged()
   }
 
-  return { draft, target, showReply, editReply, send, cancel, discard }
+  return { draft, target, shownReplies, showReply, editReply, send, cancel, discard }
 }

@@ -1,13 +1,13 @@
 import {
   hasSameFiles,
   isSameText,
+  isSameTitle,
   isSince,
   markAt,
   markOf,
   type Mark,
 } from '@/core/components/course/activity/sync/look-alikes'
 import type { FileIdentity } from '@/core/components/course/activity/sync/file-identity'
-import { escapeHTML } from '@/core/text/markup'
 import type { Forum } from '../forum'
 import type { WaitingDiscussion, WaitingPost, WaitingReply } from './offline'
 import type { Post } from '../wire'
@@ -86,7 +86,7 @@ function isSamePost(
 ): boolean {
   return (
     post.userid === userid &&
-    isSameText(post.subject, escapeHTML(subject)) &&
+    isSameTitle(post.subject, subject) &&
     isSameText(post.message, message) &&
     hasSameFiles(post.attachments, files)
   )

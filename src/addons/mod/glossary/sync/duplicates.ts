@@ -3,6 +3,7 @@ import type { FileIdentity } from '@/core/components/course/activity/sync/file-i
 import {
   hasSameFiles,
   isSameText,
+  isSameTitle,
   isSince,
   markOf,
   type Mark,
@@ -61,7 +62,7 @@ export async function isConceptUsed(
 function isSameEntry(found: Entry, userid: number, version: EntryVersion): boolean {
   return (
     found.userid === userid &&
-    isSameText(found.concept, version.concept) &&
+    isSameTitle(found.concept, version.concept) &&
     isSameText(found.definition, version.definition) &&
     hasSameFiles(found.attachments, version.files)
   )

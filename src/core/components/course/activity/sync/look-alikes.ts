@@ -1,4 +1,4 @@
-import { wordsOf } from '@/core/text/markup'
+import { escapeHTML, wordsOf } from '@/core/text/markup'
 
 /* How a search recognises work that may have reached the site although its answer never came. */
 
@@ -36,6 +36,13 @@ export function isSince({ time, ids }: Mark, { id, created }: Item): boolean {
  */
 export function isSameText(a: string, b: string): boolean {
   return wordsOf(a) === wordsOf(b)
+}
+
+/** The same for a title, which is typed as plain text: sites keep, escape or remove what looks like a tag in it. */
+export function isSameTitle(onSite: string, typed: string): boolean {
+  const withoutTags = typed.replace(/<(?!\s)[^>]*>?/g, '')
+  const readings = [typed, escapeHTML(typed), escapeHTML(withoutTags)]
+  return readings.some((reading) => isSameText(onSite, reading))
 }
 
 /** Whether two lists have files of the same names. The site removes some characters from these. */
