@@ -94,6 +94,16 @@ test('an option that is being chosen stays chosen while an earlier answer is sen
   await expect.poll(() => chosenOnSite()).toEqual(['Friday'])
 })
 
+test('an option that the teacher has taken away is no longer selected', async () => {
+  await app.openActivity(modules.laboratory)
+  await option('Friday').click()
+  await practiceSite.change({ choices: { 1: { options: { [friday]: null } } } })
+  await button('Info').click()
+  await button('Refresh').click()
+  await expect.element(option('Friday')).not.toBeInTheDocument()
+  await expect.element(button('Save my choice')).toBeDisabled()
+})
+
 test('"Synchronize now" reports a failure, and then a refusal', async () => {
   await answerOffline('Friday')
   app.goOnline()

@@ -97,7 +97,7 @@ export async function getAllEntriesIds(qx: Services, dataId: number, groupId: nu
   return (await qx.$qxaModData.fetchAllEntries(dataId, groupId)).map(({ id }) => id)
 }
 
-export function findNeighbours(ids: number[], entryId: number) {
+export function findNeighbours(ids: number[], entryId = 0) {
   const index = ids.indexOf(entryId)
   return index < 0 ? {} : { previousId: ids[index - 1], nextId: ids[index + 1] }
 }

@@ -85,7 +85,7 @@ export class FeedbackHelper {
     const result = saved.sent
       ? saved.answer
       : { ...(await navigateOffline()), offline: true as const }
-    if (result.completed) await sync.discardPagesAfter(feedbackid, page, siteId)
+    if (result.completed) await sync.endForm(feedbackid, page, siteId)
     return result
   }
 

@@ -23,9 +23,7 @@ export function fillValues(
   waiting: Responses[],
 ): AnsweredItem[] {
   const savedValues = new Map(saved.map(({ item, value }) => [Number(item), value]))
-  const fields = Map.groupBy(waiting.flatMap(Object.entries), ([name]) =>
-    parseInt(name.split('_')[1], 10),
-  )
+  const fields = Map.groupBy(waiting.flatMap(Object.entries), ([name]) => itemIdOf(name))
   return items.map((item) => {
     if (!item.hasvalue) return { ...item }
     const values = fields.get(Number(item.id))?.map(([, value]) => value)
@@ -33,6 +31,30 @@ export function fillValues(
     const ticked = values.filter((value) => Number(value) > 0).join(FEEDBACK_LINE_SEP)
     return { ...item, rawValue: takesSeveralChoices(item) ? ticked : values[0] }
   })
+}
+
+function itemIdOf(fieldName: string): number {
+  return parseInt(fieldName.split('_')[1], 10)
+}
+
+/**
+ * Splits the answers to a page by the pages that their questions are on now. The teacher may have moved
+ * them since, and the site drops an answer that is sent with another page.
+ */
+export function byCurrentPage(
+  form: FeedbackItem[],
+  page: number,
+  responses: Responses,
+): [page: number, responses: Responses][] {
+  const pageOf = ([name]: [string, unknown]) => {
+    const index = form.findIndex(({ id }) => Number(id) === itemIdOf(name))
+    return index < 0 ? page : form.slice(0, index).filter(({ typ }) => typ === 'pagebreak').length
+  }
+  const pages = Map.groupBy(Object.entries(responses), pageOf)
+  if (!pages.size) return [[page, responses]]
+  return [...pages]
+    .sort(([a], [b]) => a - b)
+    .map(([current, fields]) => [current, Object.fromEntries(fields)])
 }
 
 /** A copy of the form in which these answers replace the earlier ones. */

@@ -2,7 +2,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import { decodeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
 import { confirmWrite, toWriteFailure } from '@/core/util/failures'
 import { allPromises, collect } from '@/core/util/promises'
-import { objectToArrayOfObjects } from '@/core/util/records'
+import { objectToArrayOfObjects, withNumbers } from '@/core/util/records'
 import {
   qxaModGlossaryComponent,
   qxaModGlossaryLimitCategoriesNum,
@@ -158,9 +158,12 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return `qxaModGlossary:courseGlossaries:${courseId}`
   }
 
-  /** Reversed, so that of several matches `find` takes the last. */
+  /** Reversed, so that of several matches `find` takes the last. Some sites send the flags as text. */
   protected async list(courseId: number, how?: Reading) {
-    return (await this.getCourseGlossaries(courseId, how)).toReversed()
+    const glossaries = await this.getCourseGlossaries(courseId, how)
+    const toFlags = (glossary: GlossaryRecord) =>
+      withNumbers(glossary, 'canaddentry', 'allowduplicatedentries', 'usedynalink')
+    return glossaries.map(toFlags).toReversed()
   }
 }
 

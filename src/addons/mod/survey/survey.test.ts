@@ -57,6 +57,13 @@ test('a survey is sent once it is rated, and a refusal leaves the form whole', a
   expect(await answersOnSite()).toEqual({ ...ratings, q7: '0', q8: '-1' })
 })
 
+test('a survey can be answered on a site that sends its numbers as text', async () => {
+  const body = { surveys: [{ id: 1, coursemodule: moduleId, name: 'Learning', surveydone: '0' }] }
+  await practiceSite.fault({ on: 'mod_survey_get_surveys', status: 200, body })
+  await openAndRate()
+  await expect.element(button('Submit')).toBeEnabled()
+})
+
 test('the window asks before it closes over a survey that has been begun', async () => {
   const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
   await app.openActivity(moduleId)

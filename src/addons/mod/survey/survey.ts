@@ -1,5 +1,6 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { confirmStatus } from '@/core/util/failures'
+import { withNumbers } from '@/core/util/records'
 import type { SurveyAnswer, SurveyQuestion, SurveyRecord } from './wire'
 
 export const qxaModSurveyComponent = 'qxaModSurvey'
@@ -59,8 +60,15 @@ export class Survey extends ActivityService<SurveyRecord> {
     await this.invalidateSurvey(courseId, id, siteId)
   }
 
-  protected list(courseId: number, how?: Reading) {
-    return this.readList('mod_survey_get_surveys_by_courses', 'surveys', courseId, how)
+  /** Some sites send `surveydone` as text. */
+  protected async list(courseId: number, how?: Reading) {
+    const surveys = await this.readList(
+      'mod_survey_get_surveys_by_courses',
+      'surveys',
+      courseId,
+      how,
+    )
+    return surveys.map((survey) => withNumbers(survey, 'surveydone'))
   }
 }
 

@@ -120,7 +120,37 @@ test('a section is edited under a lock that is renewed and tells of a newer vers
   expect(content).toMatch(/pond\.jpg.*This week<\/h3><p>Ice at the edge.<\/p><h3>Still/)
 })
 
-test("an edited page keeps its files' placeholders and stays one screen", async () => {
+test('what somebody else has saved meanwhile is replaced only by a second save', async () => {
+  await openDiary()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  const theirs = { version: 2, content: '<p>Theirs</p>' }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
+  await save('Mine')
+  await button('OK').click()
+  expect(await pagesOnSite('Our pond')).toMatchObject([theirs])
+  await button('Save').click()
+  await waitForState(app.qx, pageState)
+  expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine</p>' }])
+})
+
+test('a save whose answer was lost is not taken for that of somebody else', async () => {
+  await openDiary()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await practiceSite.fault({ on: 'mod_wiki_edit_page', lose: true, times: 1 })
+  await save('Mine')
+  await button('OK').click()
+  await save('Mine, too')
+  await waitForState(app.qx, pageState)
+  expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine, too</p>' }])
+})
+
+test.each([
+  ['', {}],
+  [', also on a site that does not list them', { on: 'get_subwiki_files', status: 503 }],
+])("an edited page keeps its files' placeholders and stays one screen%s", async (_, fault) => {
+  if ('on' in fault) await practiceSite.fault(fault)
   await follow(`view.php?pageid=${pages.frogs}`)
   await seeTitle('Frogs')
   const screen = app.qx.$qxNavigation.current

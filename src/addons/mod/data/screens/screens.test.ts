@@ -219,6 +219,14 @@ test('links open an entry by id or position, and ask before they approve', async
   await see('Only teachers approve.')
 })
 
+test('an entry does not wait for the list of all others', async () => {
+  await practiceSite.fault({ on: 'mod_data_get_entries', hold: true })
+  await follow(`view.php?d=1&rid=${frog}`)
+  await see('Comments (2)')
+  await practiceSite.clearFaults()
+  await expect.element(button('Next')).toBeVisible()
+})
+
 test('a database that is not open yet says so, and offers nothing', async () => {
   await changeSettings({ timeavailablefrom: Date.now() / 1000 + 86_400 })
   await app.openActivity(modules.species)

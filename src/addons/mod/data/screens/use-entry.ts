@@ -1,4 +1,5 @@
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
+import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
@@ -30,6 +31,9 @@ export function useEntry() {
   const { module, courseid, entryid, page, group: groupid = 0 } = view.params
   const database = shallowRef<DatabaseRecord>()
   const group = ref(groupid)
+  /** Those of the group, which only the arrows need: a long list takes many reads. */
+  const ids = shallowRef<number[]>([])
+  const latestListing = new Latest()
   let wanted: Wanted = { groupid, entryid, page }
   let isDeleted = false
 
@@ -48,10 +52,9 @@ export function useEntry() {
       readGroups(qx, found, access, asked.groupid),
       readFields(qx, found.id),
     ])
-    const listing = getAllEntriesIds(qx, found.id, groupid)
-    // An entry that is asked for by its id can do without the arrows.
-    const ids = (await (asked.page ? listing : listing.catch(ignore('list the entries')))) ?? []
-    const id = (asked.page ? ids[asked.page - 1] : asked.entryid) ?? 0
+    const listing = listEntries(found.id, groupid)
+    listing.catch(ignore('list the entries'))
+    const id = (asked.page ? (await listing)[asked.page - 1] : asked.entryid) ?? 0
     if (!id) return qx.$qxLang.translateAndReject('qxa.mod_data.norecords')
     const { entry, hasWaiting } = await readEntry(qx, found, fields, id)
     if (wanted === asked) {
@@ -60,7 +63,14 @@ export function useEntry() {
     }
     const entryView = { courseId: courseid, database: found, access, fields, gotoEntry, gotoEditor }
     const rendered = renderEntry(qx, entryView, entry)
-    return { database: found, groupInfo, entry, hasWaiting, rendered, ...findNeighbours(ids, id) }
+    return { database: found, groupInfo, entry, hasWaiting, rendered }
+  }
+
+  async function listEntries(dataId: number, groupid: number): Promise<number[]> {
+    const isLatest = latestListing.begin()
+    const listed = await getAllEntriesIds(qx, dataId, groupid)
+    if (isLatest()) ids.value = listed
+    return listed
   }
 
   async function show(next: Wanted): Promise<boolean> {
@@ -103,5 +113,6 @@ export function useEntry() {
   )
 
   const chooseGroup = (id: number) => show({ groupid: id, page: 1 })
-  return { ...screen, module, database, group, gotoEntry, chooseGroup }
+  const neighbours = computed(() => findNeighbours(ids.value, screen.data.value?.entry.id))
+  return { ...screen, module, database, group, neighbours, gotoEntry, chooseGroup }
 }

@@ -2,6 +2,7 @@ import { md5 } from 'js-md5'
 import type { Services } from '@/kernel/services'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
 import {
+  hasSameFiles,
   isSameText,
   isSince,
   markOf,
@@ -62,7 +63,12 @@ export function searchEntry(qx: Services, { dataid, groupid, siteId }: Place) {
       const sent: number[] = []
       if (!mark) return sent
       const userid = (await qx.$qxSitesManager.getSite(siteId)).getUserId()
-      const values = fromVersion(version)
+      // No entry has the value of a field that the teacher has deleted since.
+      const how = { siteId, cache: 'fallback' } as const
+      const fields = await qx.$qxaModData.getFields(dataid, how)
+      const values = fromVersion(version).filter(({ fieldid }) =>
+        fields.some(({ id }) => id === fieldid),
+      )
       for (let page = 0; ; page++) {
         const found = await readPage(page)
         for (const item of found.filter((each) => isSince(mark, each))) {
@@ -110,9 +116,15 @@ export async function hasValues(
   return values.every(({ fieldid }) => {
     const found = entry.contents.find((content) => content.fieldid === fieldid)
     const wanted = expected[fieldid]
-    if (!wanted || !isSameValue(wanted.content, found?.content)) return false
+    const isSame = wanted?.files ? isSameFilename : isSameValue
+    if (!wanted || !isSame(wanted.content, found?.content)) return false
     return wanted.content1 === undefined || isSameValue(wanted.content1, found?.content1)
   })
+}
+
+function isSameFilename(a?: string | null, b?: string | null): boolean {
+  const [first, second] = [a, b].map((filename) => [{ filename: filename ?? '' }])
+  return hasSameFiles(first, second)
 }
 
 /** The site also completes addresses and rewrites numbers. */

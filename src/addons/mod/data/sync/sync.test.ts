@@ -43,8 +43,8 @@ const add = async (species: string, ...more: EditValue[]) =>
 const edit = async (entryid: number, species: string, ...more: EditValue[]) =>
   editEntry(app.qx, target(entryid), await formWith(app.qx, species, ...more))
 
-async function photo(content?: string): Promise<EditValue> {
-  const files = [await pickedFile(app.qx, 'eel.png', content)]
+async function photo(content?: string, name = 'eel.png'): Promise<EditValue> {
+  const files = [await pickedFile(app.qx, name, content)]
   return { fieldid: fieldIds.photo, subfield: 'file', files }
 }
 
@@ -118,6 +118,19 @@ test('an added entry is recognised although the site has changed another one "la
   await practiceSite.change({ dataEntries: { [frog]: { timemodified: timestamp() + 60 } } })
   await loseAnswer('mod_data_add_entry')
   await add('Eel')
+  await sync()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
+test('an added entry is recognised without its deleted field, and with its file renamed', async () => {
+  await loseAnswer('mod_data_add_entry')
+  await add('Eel', notes('thin'), await photo(undefined, "Ann's eel.png"))
+  const [{ id }] = await entriesOnSite('Eel')
+  const contents = { [fieldIds.photo]: { content: 'Anns eel.png' }, [fieldIds.notes]: null }
+  await practiceSite.change({
+    dataEntries: { [id]: { contents } },
+    databases: { 1: { fields: { [fieldIds.notes]: null } } },
+  })
   await sync()
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })

@@ -23,6 +23,8 @@ export interface WaitingPage {
   timemodified: number
   /** Whether the page was left forwards without errors; absent means yes. Only such a page may submit. */
   finished?: boolean
+  /** Whether it was the last page, so that the user counts on a submission. */
+  submits?: boolean
   /** The site's answers that the user saw. Without them no answer on the site is a conflict. */
   basedOn?: CurrentValue[]
 }

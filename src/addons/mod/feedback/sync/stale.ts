@@ -15,7 +15,8 @@ export async function findStalePages(
   siteId: string,
 ): Promise<WaitingPage[]> {
   const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = qx
-  const form = (await lookUp(feedbacks.getItems(id, { siteId }))) ?? []
+  // The pages are then sent by this form, too.
+  const form = (await lookUp(feedbacks.getItems(id, { siteId, cache: 'never' }))) ?? []
   const values = feedbacks.getCurrentValues(id, { siteId, cache: 'never' })
   const onSite = (await lookUp(values)) ?? []
   const versions = await sync.sentVersions(siteId)

@@ -179,6 +179,31 @@ test('a page that the site rejects waits for its correction, and holds back the 
   expect(await submitted()).toEqual([{ ...values, 4: '3' }])
 })
 
+const newPage = [
+  { id: 90, typ: 'textfield', name: 'Your class', presentation: '30|255' },
+  { id: 91, typ: 'pagebreak', name: '', presentation: '' },
+]
+
+test('answers follow their questions to the pages on which the teacher has put them', async () => {
+  await answerOffline(0, 1, 2)
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  await practiceSite.change({ feedbacks: { 1: { items: [...newPage, ...items] } } })
+  await sync()
+  expect([await waiting(), await submitted()]).toEqual([[], [values]])
+})
+
+test('after a submission to a form that has become longer, the user is asked to go on', async () => {
+  await answerOffline(0, 1, 2)
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  await practiceSite.change({
+    feedbacks: { 1: { items: [...items, ...newPage.toReversed()] } },
+  })
+  await expect(sync()).rejects.toContain('did not accept')
+  expect([await waiting(), await submitted()]).toEqual([[2], []])
+  await leave(3, { responses: { textfield_90: '7b' } })
+  expect([await waiting(), await submitted()]).toEqual([[], [{ ...values, 90: '7b' }]])
+})
+
 test.each(['in the background', 'by the last page'])(
   'after a page that the site refuses, a form sent %s is not submitted',
   async (by) => {

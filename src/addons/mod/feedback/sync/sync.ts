@@ -14,7 +14,7 @@ import {
 import { pageKey, type WaitingPage } from './offline'
 import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
 import { findStalePages } from './stale'
-import { staysOn, type Responses } from '../pages'
+import { byCurrentPage, staysOn, type Responses } from '../pages'
 import type { PageResult } from '../wire'
 
 export interface FeedbackSyncItem {
@@ -91,11 +91,12 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     return this.inTurn(feedbackid, siteId, () => this.#markUnfinished(pages, siteId))
   }
 
-  /** Removes the waiting pages after the one that has ended the form: its answers hide them. */
-  discardPagesAfter(feedbackid: number, page: number, siteId?: string): Promise<void> {
+  /** Notes which page has ended the form, and removes the waiting ones after it: its answers hide them. */
+  endForm(feedbackid: number, page: number, siteId?: string): Promise<void> {
     return this.inTurn(feedbackid, siteId, async () => {
       for (const record of await this.#store.list({ feedbackid }, siteId)) {
         if (record.page > page) await this.#store.remove(record, siteId)
+        if (record.page === page) await this.#store.put({ ...record, submits: true }, siteId)
       }
     })
   }
@@ -125,8 +126,13 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       isTooLate
         ? this.#refuse('qxa.mod_feedback.this_feedback_is_already_submitted')
         : this.#sendWaiting(record, siteId)
+    const lastPage = before === Infinity ? due.at(-1)?.page : undefined
     await run.send(this.#store, due, {
-      send: (record) => this.#submitOnce(record, () => send(record), 'record', siteId),
+      send: async (record) => {
+        const { completed } = await this.#submitOnce(record, () => send(record), 'record', siteId)
+        // The teacher has made the form longer, so the user has to go on.
+        if (record.submits && record.page === lastPage && !completed) await this.#refusePage()
+      },
       warning: (_record, error) => warning(error),
       lane: () => id,
     })
@@ -177,7 +183,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
 
   async #markUnfinished(pages: WaitingPage[], siteId?: string): Promise<void> {
     for (const record of pages) {
-      await this.#store.replaceUnchanged(record, { ...record, finished: false }, siteId)
+      const next = { ...record, finished: false, submits: false }
+      await this.#store.replaceUnchanged(record, next, siteId)
     }
   }
 
@@ -205,12 +212,15 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   ): Promise<PageResult> {
     const { $qxaModFeedback: feedbacks } = this.qx
     await (await this.sentVersions(siteId)).add(pageKey(feedbackid, page), responses)
-    const sent = [feedbackid, page, responses, goPrevious, siteId] as const
-    const result = await feedbacks.processPageOnline(...sent)
-    // This is how the site rejects answers that the device could not judge, such as a wrong captcha.
-    const isRejected = finished && staysOn(page, result)
-    if (!isRejected) return result
-    return this.#refuse('qxa.mod_feedback.answersnotaccepted', 'qxa.mod_feedback.pagenotaccepted')
+    const form = (await lookUp(feedbacks.getItems(feedbackid, { siteId }))) ?? []
+    let result: PageResult = { jumpto: page, completed: false }
+    for (const [current, answers] of byCurrentPage(form, page, responses)) {
+      const sent = [feedbackid, current, answers, goPrevious, siteId] as const
+      result = await feedbacks.processPageOnline(...sent)
+      // This is how the site rejects answers that the device could not judge, such as a wrong captcha.
+      if (finished && staysOn(current, result)) return this.#refusePage()
+    }
+    return result
   }
 
   /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */
@@ -260,6 +270,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   /** An empty page that is left with "Previous": "Next" would submit a form of one page. */
   #begin(feedbackid: number, siteId?: string): Promise<PageResult> {
     return this.#send({ feedbackid, page: 0, responses: {}, finished: false }, true, siteId)
+  }
+
+  /** The answers keep waiting, and the user is told to look at them. */
+  #refusePage(): Promise<never> {
+    return this.#refuse('qxa.mod_feedback.answersnotaccepted', 'qxa.mod_feedback.pagenotaccepted')
   }
 
   #refuse(message: string, advice?: string): Promise<never> {

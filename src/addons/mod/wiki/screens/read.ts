@@ -55,19 +55,23 @@ export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): 
 
 async function createSubwikiList(
   qx: Services,
-  { coursemodule }: WikiRecord,
+  { course, coursemodule }: WikiRecord,
   subwikis: Subwiki[],
   siteId: string,
 ): Promise<SubwikiList> {
   const userId = qx.$qxSite.getUserId()
   const translate = (key: string) => qx.$qxLang.instant(key)
-  const readName = async ({ userid }: Subwiki) =>
-    [userid, (await qx.$qxUser.getPerson(userid, undefined, siteId)).fullname] as const
-  const [{ groups }, names] = await Promise.all([
+  const owners = subwikis.flatMap(({ userid }) => userid || [])
+  const [{ groups }, known] = await Promise.all([
     qx.$qxGroups.getGroupChoice(coursemodule, false, siteId),
-    Promise.all(subwikis.filter(({ userid }) => userid).map(readName)),
+    qx.$qxUser.getSummaries(owners, course, siteId),
   ])
-  const entries = toEntries(subwikis, { groups, names: new Map(names), translate })
+  // Of those who have left the course, the site tells only one by one.
+  const readName = async (userid: number) =>
+    [userid, known.get(userid) ?? (await qx.$qxUser.getPerson(userid, undefined, siteId))] as const
+  const people = await Promise.all(owners.map(readName))
+  const names = new Map(people.map(([userid, { fullname }]) => [userid, fullname]))
+  const entries = toEntries(subwikis, { groups, names, translate })
   const chosen = chooseDefault(entries, userId)
   return { sections: toSections(entries, translate), selected: asSelection(chosen) }
 }

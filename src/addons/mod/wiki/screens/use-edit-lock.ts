@@ -5,9 +5,11 @@ import { qxaModWikiRenewLockTimeout } from '../constants'
 
 /** Holds the site's edit lock on a page or section for as long as the screen lives. */
 export function useEditLock() {
-  const { $qxaModWiki: wikis, $qxClock: clock } = useServices()
+  const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language } = useServices()
   /** Somebody else has saved the page since it was read. */
   const wrongVersionLock = ref(false)
+  let held: { pageId: number; section?: string; version?: number } | undefined
+  let sentText: string | undefined
   let cancelRenewal: (() => void) | undefined
   let isUnmounted = false
 
@@ -19,22 +21,48 @@ export function useEditLock() {
   /** Takes the lock and resolves with the source to edit. */
   async function take(pageId: number, section?: string): Promise<string> {
     const { content = '', version } = await wikis.getPageForEditing(pageId, { section })
-
-    async function renewLock() {
-      const renewed = await wikis.getPageForEditing(pageId, { section, lockonly: true })
-      if (renewed.version && renewed.version !== version) wrongVersionLock.value = true
-    }
-
-    function schedule() {
-      cancelRenewal = clock.after(qxaModWikiRenewLockTimeout * 1000, () => {
-        schedule()
-        renewLock().catch(ignore('renew the edit lock'))
-      })
-    }
-
-    if (!isUnmounted) schedule()
+    held = { pageId, section, version }
+    if (!isUnmounted) scheduleRenewal()
     return content
   }
 
-  return { take, wrongVersionLock }
+  function scheduleRenewal() {
+    cancelRenewal = clock.after(qxaModWikiRenewLockTimeout * 1000, () => {
+      scheduleRenewal()
+      renew().catch(ignore('renew the edit lock'))
+    })
+  }
+
+  async function renew() {
+    if (!held) return
+    const { pageId, section } = held
+    const { version } = await wikis.getPageForEditing(pageId, { section, lockonly: true })
+    if (!version || version === held.version) return
+    if (await isOwnVersion(pageId, section)) held.version = version
+    else wrongVersionLock.value = true
+  }
+
+  /** A save may have arrived although its answer did not. */
+  async function isOwnVersion(pageId: number, section?: string): Promise<boolean> {
+    if (sentText === undefined) return false
+    const { content } = await wikis.getPageForEditing(pageId, { section })
+    return content?.trim() === sentText.trim()
+  }
+
+  /**
+   * Saves the text. The lock lapses while the device sleeps or has no connection, so this looks once more:
+   * nobody replaces the changes of others without having been told.
+   */
+  async function save(text: string): Promise<void> {
+    if (!held) return Promise.reject()
+    const wasTold = wrongVersionLock.value
+    await renew().catch(ignore('look for a newer version'))
+    if (wrongVersionLock.value && !wasTold) {
+      return language.translateAndReject('qxa.mod_wiki.wrongversionlock')
+    }
+    sentText = text
+    await wikis.editPage(held.pageId, text, held.section)
+  }
+
+  return { take, save, wrongVersionLock }
 }

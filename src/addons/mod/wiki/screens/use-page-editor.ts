@@ -68,7 +68,9 @@ export function usePageEditor() {
       const sending = qx.$qxaModWikiSync.sync(toItem(ids), { ignoreBlock: true })
       await sending.catch(ignore('send the waiting pages'))
     }
-    if (await util.isRichTextEditorEnabled()) files = await wikis.getSubwikiFiles(ids)
+    if (await util.isRichTextEditorEnabled()) {
+      files = await wikis.getSubwikiFiles(ids).catch(ignore('list the files of the texts'))
+    }
     const source = await lock.take(pageId, params.section)
     draft.reset({ title: page.title, text: replacePluginfileUrls(source, files) })
     return true
@@ -100,11 +102,11 @@ export function usePageEditor() {
   }
 
   async function write(): Promise<SavedPage> {
-    const { pageid, section } = params
+    const { pageid } = params
     const { title } = draft.values
     const content = restorePluginfileUrls(await draft.html('text'), files)
     if (pageid) {
-      await wikis.editPage(pageid, content, section)
+      await lock.save(content)
       await wikis.invalidatePage(pageid).catch(ignore('invalidate the page'))
       return { ...ids, pageid, pagetitle: title }
     }
