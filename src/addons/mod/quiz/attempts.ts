@@ -4,6 +4,7 @@ import {
   ATTEMPT_IN_PROGRESS,
   ATTEMPT_OVERDUE,
   type AttemptRecord,
+  type QuizQuestion,
   type QuizRecord,
 } from './wire'
 
@@ -68,6 +69,10 @@ export function getAttemptDueDate(quiz: QuizRecord, attempt: Attempt): number {
 /** Seconds in which the attempt still takes answers; infinite without a limit. `now` is the site's time. */
 export function timeLeftIn(quiz: QuizRecord, attempt: Attempt, now: number): number {
   return attempt.state === ATTEMPT_IN_PROGRESS ? deadlineOf(quiz, attempt) - now : 0
+}
+
+export function bySlot(questions: QuizQuestion[]): Map<number, QuizQuestion> {
+  return new Map(questions.map((question) => [question.slot, question]))
 }
 
 function slotsByPage(layout: string): number[][] {

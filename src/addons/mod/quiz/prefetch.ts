@@ -188,7 +188,8 @@ export class QuizPrefetch extends ActivityPrefetch {
     const [whole] = await Promise.all([
       read(allPages),
       ...getPagesFromLayout(attempt.layout).map(read),
-      grade !== undefined && this.service.getFeedbackForGrade(quiz.id, grade, how),
+      grade !== undefined &&
+        this.service.getFeedbackForGrade(quiz.id, grade, how).catch(ignore('read the feedback')),
     ])
     return whole?.questions ?? []
   }

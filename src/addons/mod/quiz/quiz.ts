@@ -4,7 +4,7 @@ import type { CallParams } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
 import { roundToDecimals } from '@/core/util/numbers'
 import { withNumbers } from '@/core/util/records'
-import { openPages, type Attempt } from './attempts'
+import { bySlot, openPages, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import type { ReviewOptions } from './grades'
 import { toFields, type PreflightData } from './online'
@@ -137,7 +137,7 @@ export class Quiz extends ActivityService<QuizRecord> {
   ): Promise<Map<number, QuizQuestion>> {
     const read = (page: number) => this.getAttemptData(attempt.id, page, preflight, how)
     const answers = await Promise.all(openPages(quiz, attempt, pages).map(read))
-    return new Map(answers.flatMap(({ questions }) => questions).map((q) => [q.slot, q]))
+    return bySlot(answers.flatMap(({ questions }) => questions))
   }
 
   async getAttemptSummary(attemptid: number, preflight: PreflightData, how?: Reading) {

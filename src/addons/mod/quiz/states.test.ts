@@ -42,6 +42,31 @@ test('an attempt that becomes overdue keeps its answers, and can only be submitt
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
 })
 
+test('answers that come too late for an overdue attempt are not taken for sent', async () => {
+  await startTimed()
+  await age(400)
+  await see(/^Your answers arrived after the time/)
+  await press('OK')
+  await see(/^Must be submitted by/)
+})
+
+test('an attempt names its own end, which may differ from that of the quiz', async () => {
+  await startTimed()
+  await press('Back')
+  const endtime = timestamp() - 100
+  const body = { endtime, isfinished: false, preventnewattemptreasons: [] }
+  await practiceSite.fault({ on: 'get_attempt_access_information', status: 200, body })
+  await practiceSite.change({ quizAttempts: { 1: { timestart: timestamp() - 500 } } })
+  await app.openActivity(modules.timed)
+  const end = shownText(/^Must be submitted by/)
+  const shownEnd = () => end.first().element().textContent
+  await expect.element(end.first()).toBeVisible()
+  const named = shownEnd()
+  await press('Click here to see more detail')
+  await waitForState(app.qx, 'site.mod_quiz-attempt')
+  await expect.poll(shownEnd).toBe(named)
+})
+
 test('times that the site sends as text count as numbers', async () => {
   const quiz = { id: 5, coursemodule: modules.timed, timelimit: '300', timeclose: '0' }
   const body = { quizzes: [quiz], warnings: [] }

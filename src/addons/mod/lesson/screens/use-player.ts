@@ -45,7 +45,7 @@ export function usePlayer() {
   async function load() {
     try {
       const item = { instance: params.lessonid }
-      await editing.hold(qx.$qxaModLessonSync, item, { isInPlay: true })
+      await editing.hold(qx.$qxaModLessonSync, item, { isInPlay: async () => true })
       retake = await Retake.open(qx, params)
       if (retake.isOver) return await editing.leave()
       play.value = retake.play

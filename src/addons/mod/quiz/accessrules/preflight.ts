@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
+import { accountIdOf } from '@/core/sites/fresh-view'
 import { isRefusal } from '@/core/util/failures'
 import type { AccessRuleHandler, RuleContext } from './delegate'
 import { hasOnlySummary, type Attempt } from '../attempts'
@@ -37,6 +38,9 @@ export class Preflight {
   async ask(request: PreflightRequest, onOpen?: () => void): Promise<boolean> {
     const handlers = await this.#rules.findRequiringCheck(request.rules, request)
     if (!handlers.length) return false
+    // A download or a synchronisation may outlast the session of its user.
+    const { siteId = '' } = request
+    if (accountIdOf(siteId) !== this.qx.$qxSite.getId()) return Promise.reject(qxCoreDontShowError)
     const unsupported = this.qx.$qxaModQuiz.getUnsupportedRules(request.rules)
     if (unsupported.length) {
       const message = this.qx.$qxLang.instant('qxa.mod_quiz.errorrulesnotsupported')

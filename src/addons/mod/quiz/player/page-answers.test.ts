@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { getAnswersFromForm } from '@/core/components/question/form'
 import { parseInertly } from '@/core/util/inert'
 import { setUpActivityTests } from '@/testing/activity'
@@ -116,6 +116,21 @@ test('questions of every type save nothing until they are answered, and then all
       expect(page.pick(form.answers, slot)).toMatchObject(fields)
     }
   }
+})
+
+test('an answer is saved with the files that its question has by then', async () => {
+  const { session } = await openWindow()
+  const { $qxaModQuiz: quizzes, $qxaModQuizOnline: online } = app.qx
+  const read = quizzes.getAttemptData.bind(quizzes)
+  vi.spyOn(quizzes, 'getAttemptData').mockImplementation(async (...request) => {
+    const page = await read(...request)
+    const area = '<input type="hidden" name="q1:2_attachments" value="9">'
+    return { ...page, questions: page.questions.map((q) => ({ ...q, html: q.html + area })) }
+  })
+  const process = vi.spyOn(online, 'processAttempt')
+  const [check, files] = ['q1:2_:sequencecheck', 'q1:2_attachments']
+  await session.processAttempt({ [text]: 'blue', [files]: '5', [check]: '1' })
+  expect(process.mock.lastCall?.[1]).toEqual({ [text]: 'blue', [files]: '9', [check]: 1 })
 })
 
 test('an answer keeps its files when the site has made their draft area anew', () => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { qxCoreEventSyncBlocked } from '@/core/background/sync-block'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
@@ -130,6 +131,22 @@ test('an attempt that was finished offline waits, and is sent when the quiz is o
   app.goOnline()
   await app.openActivity(modules.interactive)
   await see('Highest grade: 2 / 10')
+})
+
+test('an attempt that another window has finished is sent with what this one has', async () => {
+  await start(modules.interactive)
+  await type(2, 'chlorophyll')
+  const { $qxaModQuiz: quizzes, $qxaModQuizOffline: device, $qxSyncBlock: blocks } = app.qx
+  const item = { instance: 4, courseid: 2 }
+  const quiz = await quizzes.getQuizById(item.courseid, item.instance)
+  const [attempt] = await quizzes.getUserAttempts(quiz.id)
+  await device.processAttempt(quiz, attempt, [], {}, true)
+  const blocked = { siteid: app.qx.$qxSite.getId() ?? '', component: 'qxaModQuiz', id: quiz.id }
+  app.qx.$qxEvents.trigger(qxCoreEventSyncBlocked, blocked)
+  await expect.poll(() => blocks.isBlocked(blocked.component, quiz.id)).toBe(false)
+  await app.qx.$qxaModQuizSync.sync(item)
+  const { state, responses } = await attemptOnSite()
+  expect([state, responses[1]]).toEqual(['finished', { answer: 'chlorophyll' }])
 })
 
 test('a button of a behaviour is processed online, and later answers still fit', async () => {

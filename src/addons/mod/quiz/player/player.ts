@@ -163,12 +163,18 @@ export class Player {
     })
   }
 
+  /** Resolves to whether the page is saved. */
+  async savePage(): Promise<boolean> {
+    const { session } = this.state
+    return !session || promiseWorks(this.#inTurn(() => this.#process(session)))
+  }
+
   /** Saves the page. When that fails it asks, and rejects if the user wants to stay. */
   async confirmLeaving(): Promise<void> {
     const { session, page } = this.state
     if (!session || !page || this.#isClosed) return
     const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
-    const isSaved = await promiseWorks(this.#inTurn(() => this.#process(session)))
+    const isSaved = await this.savePage()
     loading.dismiss()
     if (!isSaved && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmleavequizonerror'))) {
       return Promise.reject()

@@ -6,9 +6,11 @@ import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import {
+  areasOf,
   atStepOf,
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
+  isAtStepOf,
   isOwnStep,
   sequenceCheck,
   showsSubmission,
@@ -112,7 +114,8 @@ export class AttemptSession {
 
   /**
    * Offline, a time-up only saves. Resolves to whether a time-up came too early by the site's clock. If
-   * questions were answered elsewhere meanwhile, it saves the other answers, and then rejects with a text.
+   * questions were answered elsewhere meanwhile, it saves the other answers, and then rejects with a text. So
+   * it does when the answers come too late: an overdue attempt ignores them without a word.
    */
   async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
     if (isEmpty(answers) && !ending.finish && !ending.timeup) return false
@@ -121,12 +124,21 @@ export class AttemptSession {
       : await this.#submitAndConfirm(answers, ending)
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
     if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
-    const told = this.#giveUp(outdated)
+    const isLate =
+      state === ATTEMPT_OVERDUE && !isEmpty(answers) && !(await this.#isInSummary(answers))
+    const told = isLate
+      ? this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroranswerslate')
+      : this.#giveUp(outdated)
     // The attempt is over, and its page closes.
     await (ending.timeup && !isEarly
       ? told.catch((text) => this.qx.$qxUtil.showErrorModal(text))
       : told)
     return isEarly
+  }
+
+  async #isInSummary(answers: Answers): Promise<boolean> {
+    const summary = await this.#readSummary(false).catch(ignore('look for late answers'))
+    return !!summary && showsSubmission(summary, answers)
   }
 
   /** Sends a behaviour's button, which always needs the site. Resolves with the updated page. */
@@ -263,8 +275,9 @@ export class AttemptSession {
   }
 
   /**
-   * The answers with current sequence checks. When the reply to a submission is lost, or the next page
-   * cannot be read, the page stays on the screen with checks that the site would refuse.
+   * The answers with current sequence checks and files. When the reply to a submission is lost, or the next
+   * page cannot be read, the page stays on the screen with checks that the site would refuse. Files may have
+   * been added in a browser since the page was read, and its own copies are deleted after some days.
    */
   async #withCurrentChecks(answers: Answers): Promise<Answers> {
     const groups = classifyAnswersInQuestions(answers)
@@ -272,13 +285,16 @@ export class AttemptSession {
       const group = groups.get(slot)
       if (group) groups.set(slot, atStepOf(question, group))
     }
-    if (!this.#submitted.length || !groups.size) return extractAnswersFromQuestions(groups)
+    const hasFiles = [...groups.values()].some((group) => areasOf(group).length)
+    if (!groups.size || (!this.#submitted.length && !hasFiles)) {
+      return extractAnswersFromQuestions(groups)
+    }
     const page = await this.#readPage(this.attempt.currentpage, false).catch((failure) =>
       isRefusal(failure) ? undefined : Promise.reject(failure),
     )
     for (const question of page?.questions ?? []) {
       const group = groups.get(question.slot)
-      if (group && isOwnStep(question, this.#submitted)) {
+      if (group && (isAtStepOf(question, group) || isOwnStep(question, this.#submitted))) {
         groups.set(question.slot, atStepOf(question, group))
       }
     }

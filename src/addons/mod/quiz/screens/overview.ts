@@ -27,7 +27,7 @@ export async function readOverview(qx: Services, quiz: QuizRecord) {
   const [access, next, attempts, types, syncTime] = await Promise.all([
     quizzes.getQuizAccessInformation(quiz.id),
     quizzes.getAttemptAccessInformation(quiz.id, 0),
-    readAttempts(qx, quiz),
+    readAttempts(qx, quiz.id),
     quizzes.getQuizRequiredQtypes(quiz.id),
     qx.$qxaModQuizSync.getSyncTime(quiz.id),
   ])
@@ -42,9 +42,9 @@ export async function readOverview(qx: Services, quiz: QuizRecord) {
 }
 
 /** Of the attempts only an overdue one shows its end. */
-async function readAttempts(qx: Services, { id }: QuizRecord): Promise<Attempt[]> {
+export async function readAttempts(qx: Services, quizId: number): Promise<Attempt[]> {
   const { $qxaModQuiz: quizzes, $qxaModQuizOffline: offline } = qx
-  const attempts = await offline.loadFinishedOfflineData(await quizzes.getUserAttempts(id))
+  const attempts = await offline.loadFinishedOfflineData(await quizzes.getUserAttempts(quizId))
   const read = (attempt: Attempt) =>
     quizzes.withEndTime(attempt).catch(ignore('read when the attempt ends', () => attempt))
   return Promise.all(

@@ -7,6 +7,7 @@ import { allPages } from '../constants'
 import { columnsOf, type Grade } from '../grades'
 import { toPageQuestion } from '../player/questions'
 import { ATTEMPT_FINISHED, type AttemptReview, type QuizRecord } from '../wire'
+import { readAttempts } from './overview'
 
 /** The parameters of the screens about one attempt. */
 export interface AttemptParams {
@@ -24,13 +25,11 @@ export async function readAttempt(qx: Services, { courseid, quizid, attemptid }:
   const { $qxaModQuiz: quizzes, $qxaModQuizHelper: helper } = qx
   const [quiz, attempts, options, access] = await Promise.all([
     quizzes.getQuizById(courseid, quizid),
-    quizzes.getUserAttempts(quizid),
+    readAttempts(qx, quizid),
     quizzes.getCombinedReviewOptions(quizid),
     quizzes.getQuizAccessInformation(quizid),
   ])
-  const [attempt] = await qx.$qxaModQuizOffline.loadFinishedOfflineData(
-    attempts.filter(({ id }) => id === Number(attemptid)),
-  )
+  const attempt = attempts.find(({ id }) => id === Number(attemptid))
   if (!attempt) return Promise.reject()
   const columns = columnsOf(quiz, options)
   const row = helper.describeAttempt(quiz, columns, attempt)

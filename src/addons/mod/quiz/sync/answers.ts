@@ -44,11 +44,22 @@ export function extractAnswersFromQuestions(groups: AnswerGroups): Answers {
   )
 }
 
+/** The fields that name the files of an answer. */
+export function areasOf({ answers }: AnswerGroup): string[] {
+  return Object.keys(answers).filter((name) => draftArea.test(name))
+}
+
+/** Whether the answers were given to the question as it is now. */
+export function isAtStepOf({ sequencecheck }: SiteQuestion, { answers }: AnswerGroup): boolean {
+  return Number(sequencecheck) === Number(answers[sequenceCheck])
+}
+
 /** A copy of the group with the question's current sequence check, which the site requires, and files. */
-export function atStepOf(question: SiteQuestion, { prefix, answers }: AnswerGroup): AnswerGroup {
+export function atStepOf(question: SiteQuestion, group: AnswerGroup): AnswerGroup {
+  const { prefix, answers } = group
   const check = question.sequencecheck ?? answers[sequenceCheck]
   const current: Answers = { ...answers, [sequenceCheck]: check }
-  const areas = Object.keys(answers).filter((name) => draftArea.test(name))
+  const areas = areasOf(group)
   const shown = areas.length ? getAnswersFromForm(parseInertly(question.html)) : {}
   for (const name of areas) current[name] = shown[prefix + name] ?? answers[name]
   return { prefix, answers: current }

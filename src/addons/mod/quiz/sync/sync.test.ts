@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { qxCoreDontShowError } from '@/core/constants'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { gatherPreflightData } from '../accessrules/preflight'
 import { qxaModQuizEventAutomSynced } from '../constants'
 import { AttemptSession } from '../player/session'
 import { readStart } from '../player/start'
@@ -143,6 +145,21 @@ test('a site without emoji gets the finished attempt, and its lost reply counts 
   expect([state, responses[2]?.answer?.trim()]).toEqual(['finished', 'Vienna'])
 })
 
+test.each([
+  [true, 'finished'],
+  [false, 'overdue'],
+])(
+  'answers for an attempt that is overdue by now do not hold it up, and their loss is told (finished: %s)',
+  async (finish, state) => {
+    await answerOffline(finish)
+    const settings = { timeclose: Math.floor(Date.now() / 1000) - 100, graceperiod: 600 }
+    await practiceSite.change({ quizzes: { 2: { settings } } })
+    expect((await sync()).warnings).toEqual([expect.stringContaining('after the time')])
+    expect(await attemptOnSite()).toMatchObject({ state })
+    expect(await stored()).toEqual({})
+  },
+)
+
 test('an attempt that was only submitted offline is finished on the site', async () => {
   await answerOffline(true, {})
   expect(await sync()).toMatchObject({ attemptFinished: true })
@@ -193,6 +210,14 @@ test('a download that may not ask starts no timed attempt', async () => {
   await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
   await expect(download(app, modules.sequential, false)).rejects.toContain('timed quiz')
   expect((await practiceSite.state()).quizAttempts).toEqual([])
+})
+
+test('a download that outlasts the session of its user asks nobody for the password', async () => {
+  const quiz = await app.qx.$qxaModQuiz.getQuizById(2, 5)
+  const request = { quiz, rules: ['quizaccess_password'], siteId: app.qx.$qxSite.getId() }
+  await app.qx.$qxSitesManager.logout()
+  const asking = gatherPreflightData(app.qx, request, 'qx.core.download')
+  await expect(asking).rejects.toBe(qxCoreDontShowError)
 })
 
 test('while its pages are read again after sending, the quiz does not count as downloaded', async () => {

@@ -12,6 +12,7 @@ import {
   type AnswerGroups,
 } from './answers'
 import {
+  bySlot,
   getPagesFromLayoutAndQuestions,
   hasRunOut,
   isAttemptFinished,
@@ -21,7 +22,8 @@ import {
 import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } from '../constants'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
-import { ATTEMPT_FINISHED, type QuizQuestion, type QuizRecord } from '../wire'
+import type { PreflightData } from '../online'
+import { ATTEMPT_FINISHED, ATTEMPT_OVERDUE, type QuizQuestion, type QuizRecord } from '../wire'
 
 export interface QuizItem {
   instance: number
@@ -137,21 +139,39 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const title = mayAsk ? 'qx.settings.synchronization' : undefined
     const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
     const pages = getPagesFromLayoutAndQuestions(attempt.layout, groups)
-    const questions = await quizzes.getAllQuestionsData(quiz, attempt, preflight, pages, fresh)
+    const isOverdue = attempt.state === ATTEMPT_OVERDUE
+    const questions = isOverdue
+      ? bySlot(await quizzes.getAttemptSummary(attempt.id, preflight, fresh))
+      : await quizzes.getAllQuestionsData(quiz, attempt, preflight, pages, fresh)
 
     const kept = await this.#validateQuestions(questions, groups, waiting)
     const isWhole = kept.size === groups.size
     const finish = waiting.finished && isWhole
     const answers = extractAnswersFromQuestions(kept)
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    await this.#offline.noteUnconfirmed(attempt.id, await site.asSent(answers), finish, siteId)
+    const sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(answers)
+    await this.#offline.noteUnconfirmed(attempt.id, sent, finish, siteId)
     const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
 
     if (!isWhole) {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
       await this.#warn(run, key)
     }
+    if (isOverdue && kept.size) {
+      // It ignores without a word what comes too late.
+      const looking = this.#findQuestions({ ...attempt, state }, preflight, siteId)
+      const shown = await looking.catch(ignore('look for late answers'))
+      if (!shown || !showsSubmission(shown, sent)) await this.#warn(run, 'erroranswerslate')
+    }
     return { state, preflight }
+  }
+
+  /** The questions of a closed attempt; nothing where the user may not review it. */
+  async #findQuestions({ id, state }: Attempt, preflight: PreflightData, siteId: string) {
+    const { $qxaModQuiz: quizzes } = this.qx
+    if (!isAttemptFinished(state)) {
+      return quizzes.getAttemptSummary(id, preflight, { siteId, cache: 'never' })
+    }
+    return (await quizzes.findAttemptReview(id, siteId))?.questions
   }
 
   /** The groups whose sequence check is still valid. Rejects when a question's type is not supported. */

@@ -57,18 +57,18 @@ export function useEditing(form?: EditedForm) {
    * Read the waiting record only after this: a running synchronisation may still send it.
    *
    * A form without changes gives way to another window that has work to send: it may be forgotten. An
-   * attempt `isInPlay` even if its page has no changes.
+   * attempt `isInPlay` until it ends, even if its page has no changes.
    */
   async function hold<Item extends SyncItem, Extra>(
     sync: ActivitySync<Item, Extra>,
     item: Item,
-    { isInPlay = !form } = {},
+    { isInPlay = async () => !form || hasChanged() } = {},
   ) {
     const id = sync.idOf(item)
     const block = [sync.component, id, crypto.randomUUID(), siteId] as const
     const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async (blocked) => {
       const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
-      if (!isMeant || isInPlay || saving || (await hasChanged())) return
+      if (!isMeant || saving || (await isInPlay())) return
       release()
       qx.$qxCronDelegate.catchUpSoon()
     })
