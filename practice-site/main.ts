@@ -15,7 +15,9 @@ await server.start({ port }).catch(({ code, message }) => {
 })
 const college = server.open('oakfield')
 const academy = server.open('harbour', 'academy')
+const odd = server.open('oddfield', 'odd')
 
 console.log(`Practice sites: ${server.url}
   ${college.url}  sign in as "student" or "teacher" with the password "${password}"
-  ${academy.url}  signs in through a browser`)
+  ${academy.url}  signs in through a browser
+  ${odd.url}  is as odd as a site may be`)

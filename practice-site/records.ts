@@ -34,6 +34,11 @@ export function findUser({ users }: SiteState, id: number): User {
   )
 }
 
+/** Those who have left, too: their work stays. */
+export function findAuthor({ users }: SiteState, id: number): User {
+  return findById(users, id, 'user')
+}
+
 export function findCourse({ courses }: SiteState, id: number): Course {
   return findById(courses, id, 'course')
 }

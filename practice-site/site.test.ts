@@ -254,6 +254,19 @@ test('faults apply to matching requests, as many times as set', async () => {
   expect(await call(token, 'core_site_get_info')).toMatchObject({ username: 'student' })
 })
 
+test('an odd site leaves out what is optional, and sends numbers as text where it may', async () => {
+  const changes = { settings: { isOdd: true } }
+  await fetch(`${practice.url}/control/change`, { method: 'POST', body: JSON.stringify(changes) })
+  const { token } = await signIn()
+  const [forum] = await call<object[]>(token, 'mod_forum_get_forums_by_courses')
+  expect(forum).toMatchObject({ id: expect.any(Number), cmid: expect.any(Number) })
+  expect(forum).not.toHaveProperty('istracked')
+  const { subwikis } = await call<{ subwikis: object[] }>(token, 'mod_wiki_get_subwikis', {
+    wikiid: '1',
+  })
+  expect(subwikis[0]).toMatchObject({ id: '1', canedit: true })
+})
+
 test('the control API refuses foreign origins, and assets allow no path traversal', async () => {
   const stolen = { area: '/1/x', path: '/', name: 'a', source: { asset: '../../package.json' } }
   const change = async (headers: OutgoingHttpHeaders): Promise<number> => {

@@ -26,8 +26,11 @@ export class PracticeSite {
     /** Without a slash at its end. */
     readonly url: string,
     private readonly makeState: (url: string) => SiteState,
+    /** Faults that are part of the site. */
+    private readonly usualFaults: Fault[] = [],
   ) {
     this.state = makeState(url)
+    this.clearFaults()
   }
 
   /** Signs everybody out everywhere. */
@@ -36,9 +39,9 @@ export class PracticeSite {
     this.state.sessions = {}
   }
 
-  /** Removes all faults, and lets the requests that they hold go on. */
+  /** Removes all injected faults, and lets the requests that they hold go on. */
   clearFaults() {
-    this.faults = []
+    this.faults = structuredClone(this.usualFaults)
     for (const release of this.#held.splice(0)) release()
   }
 

@@ -51,6 +51,8 @@ export interface Settings {
   authinstructions: string
   /** Characters above U+FFFF cannot be stored. */
   refusesEmoji: boolean
+  /** Answers come in the oddest form that the application has to understand. */
+  isOdd?: boolean
   userquota: number
   usermaxuploadfilesize: number
   canDownload: boolean

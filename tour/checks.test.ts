@@ -15,9 +15,11 @@ const documentWith = (body: string) =>
 test.each([
   ['<button aria-label="Save"><svg width="24" height="24"></svg></button>', undefined],
   ['<button><svg width="24" height="24"></svg></button>', /^axe button-name/],
-  ['<p>qxa.mod_forum.reply</p>', /^bare language key: qxa.mod_forum.reply/],
-  ['<button aria-label="qx.core.save"></button>', /^bare language key: qx.core.save/],
+  ['<p>qxa.mod_forum.reply</p>', /^raw text: qxa.mod_forum.reply/],
+  ['<button aria-label="qx.core.save"></button>', /^raw text: qx.core.save/],
   ['<p hidden>qx.core.save</p>', undefined],
+  ['<p>undefined</p>', /^raw text: undefined/],
+  ['<p>Field&amp;#32;notes</p>', /^raw text: &#32;/],
   ['<div style="overflow: hidden"><p style="width: 500px">Cut off</p></div>', /^wider than/],
   [`<p>${'long'.repeat(40)}</p>`, /^wider than/],
   ['<div tabindex="0" style="overflow: auto"><p style="width: 500px">Table</p></div>', undefined],

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type Axe from 'axe-core'
 import type { ConsoleMessage, Page } from 'playwright-core'
-import { findBareKeys, findOverflow } from './in-page.ts'
+import { findRawTexts, findOverflow } from './in-page.ts'
 
 const axeSource = readFileSync(
   createRequire(import.meta.url).resolve('axe-core/axe.min.js'),
@@ -13,7 +13,7 @@ const axeSource = readFileSync(
 export async function checkPage(page: Page): Promise<string[]> {
   return [
     ...(await findViolations(page)),
-    ...(await page.evaluate(findBareKeys)).map((key) => `bare language key: ${key}`),
+    ...(await page.evaluate(findRawTexts)).map((text) => `raw text: ${text}`),
     ...(await page.evaluate(findOverflow)).map((what) => `wider than the window: ${what}`),
   ]
 }

@@ -107,8 +107,11 @@ export function pickReachable(elements: Element[]): number {
   return elements.indexOf(reachable.find((element) => isWithin(element, controls)) ?? reachable[0])
 }
 
-/** Language keys and unfilled placeholders, in visible text and in attributes that are read out. */
-export function findBareKeys(): string[] {
+/**
+ * What nobody should read, in visible text and in attributes that are read out: language keys, unfilled
+ * placeholders, missing values, and markup that was taken for text.
+ */
+export function findRawTexts(): string[] {
   const attributes = ['aria-label', 'title', 'placeholder', 'alt']
   const texts = [document.title, document.body.innerText]
   const collect = (root: ParentNode) => {
@@ -120,7 +123,11 @@ export function findBareKeys(): string[] {
     }
   }
   collect(document)
-  return [...new Set(texts.join('\n').match(/\bqxa?\.\w+\.[\w.:-]+|\{\{\s*\$a[\w.]*\s*\}\}/gi))]
+  const keys = /\bqxa?\.\w+\.[\w.:-]+|\{\{\s*\$a[\w.]*\s*\}\}/gi
+  const values = /\b(?:undefined|NaN|Invalid Date)\b|\[object \w+\]/g
+  const markup = /&#\d+;|<span\b/g
+  const text = texts.join('\n')
+  return [...new Set([keys, values, markup].flatMap((raw) => text.match(raw) ?? []))]
 }
 
 /** The outermost elements that stick out of the window, except in areas made to scroll sideways. */

@@ -24,6 +24,8 @@ const { values: options, positionals: features } = parseArgs({
     width: { type: 'string', multiple: true, default: ['400', '1200'] },
     /** Codes such as "de", or "all". */
     language: { type: 'string', multiple: true },
+    /** All walks run in an odd site, and nowhere else. */
+    odd: { type: 'boolean', default: false },
     /** A walk keeps a little more than one core busy. */
     jobs: { type: 'string', default: String(Math.ceil(availableParallelism() * 0.75)) },
   },
@@ -42,11 +44,12 @@ const chosenLanguages = options.language?.includes('all')
   ? Object.keys(configuration.languages)
   : options.language
 const languagesOf = ({ languages = ['en'] }: Walk) => chosenLanguages ?? languages
-const queue = walks.flatMap((walk) =>
-  languagesOf(walk).flatMap((language) =>
-    widthsOf(walk).map((width) => ({ walk, width, language })),
+const queue = walks.flatMap((walk) => [
+  ...languagesOf(walk).flatMap((language) =>
+    widthsOf(walk).map((width) => ({ walk, width, language, isOdd: options.odd })),
   ),
-)
+  ...(walk.runsOddly && !options.odd ? [{ walk, width: 400, language: 'en', isOdd: true }] : []),
+])
 const totals = { stops: 0, findings: 0 }
 const pages = new BuiltPages()
 try {
@@ -69,13 +72,15 @@ async function runJob(): Promise<void> {
 
 async function drainQueue(browser: Browser): Promise<void> {
   for (let next = queue.shift(); next; next = queue.shift()) {
-    const { walk, width, language } = next
+    const { walk, width, language, isOdd } = next
     const started = Date.now()
     const { stops, findings } = await runWalk(browser, next)
     const seconds = ((Date.now() - started) / 1000).toFixed(0)
     const verdict = findings.length ? 'FAIL' : 'ok  '
-    const where = language === 'en' ? `${width} px` : `${language}, ${width} px`
-    console.log(`${verdict} ${walk.feature}: ${walk.title}, ${where} (${seconds} s)`)
+    const where = [language !== 'en' && language, isOdd && 'odd site', `${width} px`]
+    console.log(
+      `${verdict} ${walk.feature}: ${walk.title}, ${where.filter(Boolean).join(', ')} (${seconds} s)`,
+    )
     for (const finding of findings) console.log(`       ${finding}`)
     totals.stops += stops
     totals.findings += findings.length
@@ -84,18 +89,21 @@ async function drainQueue(browser: Browser): Promise<void> {
 
 async function runWalk(
   browser: Browser,
-  { walk, width, language }: (typeof queue)[number],
+  { walk, width, language, isOdd }: (typeof queue)[number],
 ): Promise<Inspector> {
   const server = new PracticeServer()
   await server.start()
   const page = await openPage(browser, width)
   for (const script of [deferPrecache, muteDebugLog]) await page.addInitScript(script)
   if (language !== 'en') await forceLanguage(page, language)
-  const folder = join(folderOf(walk), language === 'en' ? '' : language)
+  const folder = join(folderOf(walk), language === 'en' ? '' : language, isOdd ? 'odd' : '')
   const screenshots = { folder, atEveryStop: options.screenshots }
   const inspector = new Inspector(page, width, screenshots)
+  // An odd site turns some requests away for a moment.
+  if (isOdd) inspector.errors.expect(/status of 429/)
   try {
-    await walk.run(new Visitor(inspector, pages, server, await loadTranslations(language)))
+    const translate = await loadTranslations(language)
+    await walk.run(new Visitor(inspector, pages, server, translate, isOdd ? 'odd' : 'college'))
   } catch (error) {
     const path = await inspector.capture(`stuck ${walk.title}`).catch(() => undefined)
     const hint = path ? `, see ${relative(root, path)}` : ''

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
+import type { SiteKind } from '../practice-site/content/index.ts'
 import { password } from '../practice-site/content/people.ts'
 import type { PracticeServer } from '../practice-site/http/server.ts'
 import type { PracticeSite } from '../practice-site/site.ts'
@@ -38,9 +39,10 @@ export class Visitor {
     /** Opens further sites. */
     readonly server: PracticeServer,
     private readonly translate: Translate = (text) => [text],
+    kind?: SiteKind,
   ) {
     this.page = inspector.page
-    this.site = server.open('oakfield')
+    this.site = server.open('oakfield', kind)
     this.isWide = inspector.width >= 1080
   }
 

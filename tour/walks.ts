@@ -13,6 +13,8 @@ export interface Walk {
   onlyWidth?: number
   /** The languages to run it in, if its `tour.ts` exports some. */
   languages?: string[]
+  /** Whether it also runs in an odd site: its `tour.ts` then names it in `oddly`. */
+  runsOddly: boolean
 }
 
 /** The walks of the named features, or of all. "forum", "mod/forum" and "mod" all name the forum. */
@@ -30,9 +32,11 @@ export async function findWalks(names: string[]): Promise<Walk[]> {
       default: tour,
       onlyWidth,
       languages,
+      oddly = [],
     } = await import(pathToFileURL(join(source, file)).href)
     for (const [title, run] of Object.entries(tour as Tour)) {
-      walks.push({ feature, title, run, onlyWidth, languages })
+      const runsOddly = oddly.includes(title)
+      walks.push({ feature, title, run, onlyWidth, languages, runsOddly })
     }
   }
   return walks

@@ -26,6 +26,8 @@ import { academySettings, collegeSettings } from './settings.ts'
 export const siteMakers = {
   college: (url: string) => makeCollege(url),
   academy: makeAcademy,
+  /** `odd/` makes it odd. */
+  odd: (url: string) => makeCollege(url, { ...collegeSettings(url), sitename: 'Oddfield College' }),
 }
 
 export type SiteKind = keyof typeof siteMakers

@@ -14,7 +14,7 @@ import {
 } from '../../src/core/sites/wire.ts'
 
 /** `/webservice/rest/server.php`: web service calls with a token. */
-export const rest: Handler = (site, { form, query }) => {
+export const rest: Handler = async (site, { form, query }) => {
   if (query.kelvrawsrestformat !== 'json') {
     throw new Refusal('invalidformat', 'This site answers in JSON: kelvrawsrestformat=json')
   }
@@ -33,7 +33,11 @@ export const rest: Handler = (site, { form, query }) => {
   if (site.state.settings.refusesEmoji) checkCharacters(parameters)
   const settings = { filter: filter !== 'false', rewriteUrls: rewriteUrls !== 'false' }
   const call = { ...makeCall(site, settings), ...login, offered: [...functions.keys()] }
-  return json(called.answer(call, parameters))
+  const answer = called.answer(call, parameters)
+  if (!site.state.settings.isOdd) return json(answer)
+  // On demand, because it loads the TypeScript compiler.
+  const { answerOddly } = await import('../odd/answers.ts')
+  return json(answerOddly(String(wsfunction), answer))
 }
 
 /** `/lib/ajax/service.php`: anonymous calls, with a JSON body. */

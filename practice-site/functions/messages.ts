@@ -12,7 +12,7 @@ import {
 } from '../rules/messaging.ts'
 import { describePreferences, type Provider } from '../rules/output-preferences.ts'
 import { flag, int, list, optional, record, text } from '../parameters.ts'
-import { findById, fullName } from '../records.ts'
+import { findAuthor, fullName } from '../records.ts'
 import { need } from '../refusal.ts'
 import type { Call, Functions } from './define.ts'
 import { listNotifications, markNotificationRead } from './notifications.ts'
@@ -30,9 +30,6 @@ const paging = { limitfrom: optional(int, 0), limitnum: optional(int, 0) }
 const pageOf = <T>(all: T[], { limitfrom, limitnum }: { limitfrom: number; limitnum: number }) =>
   all.slice(limitfrom, limitnum ? limitfrom + limitnum : undefined)
 
-/** Deleted users too: their messages stay. */
-const personOf = ({ state }: Call, userid: number) => findById(state.users, userid, 'user')
-
 const findMessage = ({ state, user }: Call, messageid: number) =>
   need(
     historyOf(state, user.id).find(({ id }) => id === messageid),
@@ -48,8 +45,8 @@ function describe(call: Call, message: Message) {
     id,
     useridfrom,
     useridto,
-    userfromfullname: fullName(personOf(call, useridfrom)),
-    usertofullname: fullName(personOf(call, useridto)),
+    userfromfullname: fullName(findAuthor(call.state, useridfrom)),
+    usertofullname: fullName(findAuthor(call.state, useridto)),
     text: call.text(message.text),
     smallmessage: message.text,
     notification: 0,
@@ -150,7 +147,7 @@ export const messageFunctions: Functions = {
         text.toLowerCase().includes(asked.search.toLowerCase()),
       )
       const contacts = pageOf(found, asked).map(({ useridfrom, useridto, text: lastmessage }) => {
-        const partner = personOf(call, useridfrom === asked.userid ? useridto : useridfrom)
+        const partner = findAuthor(call.state, useridfrom === asked.userid ? useridto : useridfrom)
         const profileimageurl = pictureOf(call.site, partner)
         return { userid: partner.id, fullname: fullName(partner), profileimageurl, lastmessage }
       })

@@ -4,6 +4,10 @@ export interface Fault {
   on?: string
   /** How many requests it affects; without it, all until the faults are cleared. */
   times?: number
+  /** Only every n-th request is affected. */
+  every?: number
+  /** How many requests have matched so far. */
+  matched?: number
   /** Milliseconds before the answer. */
   delay?: number
   /** The request waits, unhandled, until the faults are cleared. */
@@ -36,9 +40,11 @@ export interface Fault {
 
 /** Merges the faults that match a request, and counts each down once. */
 export function strike(faults: Fault[], address: string, called = ''): Omit<Fault, 'on' | 'times'> {
-  const struck = faults.filter(
+  const matching = faults.filter(
     ({ on = '', times = 1 }) => times > 0 && (address.includes(on) || called.includes(on)),
   )
+  for (const fault of matching) fault.matched = (fault.matched ?? 0) + 1
+  const struck = matching.filter(({ matched = 0, every = 1 }) => matched % every === 0)
   for (const fault of struck) if (fault.times !== undefined) fault.times -= 1
   return Object.assign({}, ...struck)
 }

@@ -10,6 +10,8 @@ import { refuseWithStatus } from './route.ts'
 import { Refusal } from '../refusal.ts'
 import { readRequest, type SiteRequest } from './request.ts'
 import { send } from './send.ts'
+import { faults } from '../odd/oddities.ts'
+import { makeOdd } from '../odd/site.ts'
 import { PracticeSite } from '../site.ts'
 import { startPage } from './start-page.ts'
 
@@ -53,8 +55,12 @@ export class PracticeServer {
   }
 
   open(name: string, kind: SiteKind = 'college'): PracticeSite {
-    const makeState = (url: string) => withActivities(siteMakers[kind](url), url)
-    const site = new PracticeSite(`${this.url}/${name}`, makeState)
+    const isOdd = kind === 'odd'
+    const makeState = (url: string) => {
+      const state = withActivities(siteMakers[kind](url), url)
+      return isOdd ? makeOdd(state) : state
+    }
+    const site = new PracticeSite(`${this.url}/${name}`, makeState, isOdd ? faults : [])
     this.sites.set(name, site)
     return site
   }

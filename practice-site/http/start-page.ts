@@ -80,6 +80,7 @@ function remark(user: PracticeSite['state']['users'][number]): string {
 const mishaps: [label: string, command: string, sent?: object][] = [
   ['Every answer takes 3 seconds', 'fault', { delay: 3000 }],
   ['Slow files', 'fault', { on: 'pluginfile.php', speed: 50_000 }],
+  ['Files that hang', 'fault', { on: 'pluginfile.php', silent: true }],
   ['Missing files', 'fault', { on: 'pluginfile.php', status: 404 }],
   ['Broken connections', 'fault', { cut: true }],
   ['Too many requests, once', 'fault', { on: 'server.php', status: 429, retryAfter: 5, times: 1 }],

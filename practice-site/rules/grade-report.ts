@@ -1,6 +1,6 @@
 import type { GradeCell, GradeRow, GradesTable } from '../../src/core/components/grades/wire.ts'
 import { formatGrade, gradeItemsOf, gradeOf, sumOf, type GradeItem } from './gradebook.ts'
-import { html, type Markup } from '../html.ts'
+import { html, raw, type Markup } from '../html.ts'
 import type { PracticeSite } from '../site.ts'
 import type { Course } from '../state.ts'
 
@@ -49,7 +49,7 @@ export class GradeReport {
         class: `${classes} b1b b1t column-itemname`,
         colspan: this.#maxdepth - level + columns.length,
         content: html`
-          ${this.#icon('core/1/i/folder')}${name}
+          ${this.#icon('core/1/i/folder')}${raw(name)}
         `.text,
         celltype: 'th',
         id: `cat_${id}_${this.userid}`,
@@ -63,10 +63,10 @@ export class GradeReport {
     const page = module && `${this.site.url}/mod/${module.modname}/view.php?id=${id}`
     const label = page
       ? html`
-          <a href="${page}">${this.#icon(`${module.modname}/1/icon`)}${name}</a>
+          <a href="${page}">${this.#icon(`${module.modname}/1/icon`)}${raw(name)}</a>
         `
       : html`
-          ${this.#icon('core/1/i/manual_item')}${name}
+          ${this.#icon('core/1/i/manual_item')}${raw(name)}
         `
     return this.#row(id, level, 'item b1b', label, { grade, max, feedback })
   }
@@ -75,7 +75,7 @@ export class GradeReport {
     const all = items.reduce((sum, { max }) => sum + max, 0)
     const sum = sumOf(this.site.state, items, this.userid) ?? { max: all }
     const label = html`
-      ${this.#icon('core/1/i/agg_sum')}${name} total
+      ${this.#icon('core/1/i/agg_sum')}${raw(name)} total
     `
     return this.#row(10_000 + id, level, `baggt b2b oddd${level}`, label, sum)
   }

@@ -55,8 +55,8 @@ export interface Plan {
   kinds: KindSummary[]
   /** Milliseconds by which the device's clock is ahead of the site's. */
   clockError: number
-  /** What the site refuses or lacks throughout. */
-  settings: Pick<Settings, 'refusesEmoji' | 'functionsOff'>
+  /** What is special about the site. */
+  settings: Pick<Settings, 'refusesEmoji' | 'functionsOff' | 'isOdd'>
   steps: Step[]
 }
 
@@ -77,6 +77,7 @@ export function makePlan(random: Random, offered: KindSummary[]): Plan {
     settings: {
       refusesEmoji: oddities.chance(0.3),
       functionsOff: kinds.flatMap(({ optional }) => optional).filter(isMissing),
+      isOdd: oddities.chance(0.3),
     },
     clockError: random.pick([0, random.int(-20, 20) * minute, -day, day]),
     steps: Array.from({ length: random.int(20, 32) }, () => makeStep(random)),

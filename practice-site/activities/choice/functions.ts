@@ -7,7 +7,7 @@ import { now } from '../../content/dates.ts'
 import { pictureOf } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { int, list, optional } from '../../parameters.ts'
-import { findById, findUser, fullName } from '../../records.ts'
+import { findById, findAuthor, fullName } from '../../records.ts'
 import { Refusal } from '../../refusal.ts'
 import type { SiteState } from '../../state.ts'
 import {
@@ -72,7 +72,7 @@ function getResults(call: Call, { choiceid }: { choiceid: number }) {
     (showresults === qxaModChoiceResultsAfterAnswer && hasAnswered)
   const total = choice.options.flatMap(({ userids }) => userids).length
   const describeUser = (userid: number) => {
-    const user = findUser(call.state, userid)
+    const user = findAuthor(call.state, userid)
     return { userid, fullname: fullName(user), profileimageurl: pictureOf(call.site, user) }
   }
   const options = choice.options.map(({ id, text, userids }) => {

@@ -2,7 +2,7 @@ import { now } from '../../content/dates.ts'
 import { describeFile, filesIn } from '../../files/files.ts'
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, list, optional, record, text, type Values } from '../../parameters.ts'
-import { findUser, fullName, pageOf } from '../../records.ts'
+import { findAuthor, fullName, pageOf } from '../../records.ts'
 import { Refusal } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
 import {
@@ -51,7 +51,7 @@ function describeEntry(call: Call, module: CourseModule, entry: Entry) {
       describeFile(call.site, file),
     ),
   }))
-  const fullname = fullName(findUser(call.state, entry.userid))
+  const fullname = fullName(findAuthor(call.state, entry.userid))
   return { ...entry, fullname, canmanageentry: mayManage(call, module, entry), contents }
 }
 

@@ -1,5 +1,5 @@
 import { sortKeys, type Criterion, type Field } from '../../../src/addons/mod/data/wire.ts'
-import { findUser } from '../../records.ts'
+import { findAuthor } from '../../records.ts'
 import type { SiteState } from '../../state.ts'
 import type { Entry } from './records.ts'
 import { parseJson } from './values.ts'
@@ -13,7 +13,7 @@ export function hasText({ contents }: Entry, text: string): boolean {
 
 export function meetsAll(state: SiteState, fields: Field[], entry: Entry, criteria: Criterion[]) {
   const asked = Object.fromEntries(criteria.map(({ name, value }) => [name, parseJson(value)]))
-  const { firstname, lastname } = findUser(state, entry.userid)
+  const { firstname, lastname } = findAuthor(state, entry.userid)
   const isByAuthor = includes(firstname, asked.fn ?? '') && includes(lastname, asked.ln ?? '')
   return isByAuthor && fields.every((field) => meets(field, entry, asked))
 }
@@ -37,7 +37,7 @@ const collator = new Intl.Collator('en', { numeric: true })
 
 export function sortEntries(state: SiteState, entries: Entry[], sort: number, order: string) {
   function keyOf(entry: Entry): string {
-    const { firstname, lastname } = findUser(state, entry.userid)
+    const { firstname, lastname } = findAuthor(state, entry.userid)
     const keys = {
       [sortKeys.timeadded]: entry.timecreated,
       [sortKeys.timemodified]: entry.timemodified,

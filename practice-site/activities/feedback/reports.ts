@@ -2,7 +2,7 @@ import { MODE_RESPONSETIME, tooFewResponses } from '../../../src/addons/mod/feed
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { escape } from '../../html.ts'
 import { int, optional } from '../../parameters.ts'
-import { findUser, fullName, pageOf } from '../../records.ts'
+import { findAuthor, fullName, pageOf } from '../../records.ts'
 import { openWith } from './access.ts'
 import type { Item, Submission } from './content.ts'
 import { choicesOf, describeItem, hasChoices, hasValue, textsOf } from './items.ts'
@@ -69,7 +69,7 @@ export const reportFunctions: Functions = {
         id: submission.id,
         userid: submission.userid,
         courseid: course.id,
-        fullname: fullName(findUser(call.state, submission.userid)),
+        fullname: fullName(findAuthor(call.state, submission.userid)),
         timemodified: submission.timemodified,
         responses: responsesOf(submission),
       })),
@@ -91,7 +91,7 @@ export const reportFunctions: Functions = {
     const users = pageOf(missing, page, pageSize).map(({ userid }) => ({
       userid,
       courseid: course.id,
-      fullname: fullName(findUser(call.state, userid)),
+      fullname: fullName(findAuthor(call.state, userid)),
       started: !!feedback.unfinished[userid],
     }))
     return { users, total: missing.length }

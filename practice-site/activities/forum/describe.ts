@@ -2,7 +2,7 @@ import { areaOf } from '../../areas.ts'
 import { describeFile, filesIn, pictureOf } from '../../files/files.ts'
 import type { Call } from '../../functions/define.ts'
 import { escape } from '../../html.ts'
-import { findUser, fullName } from '../../records.ts'
+import { findAuthor, fullName } from '../../records.ts'
 import type { CourseModule } from '../../state.ts'
 import { describeInstance, ownGroups } from '../modules.ts'
 import { findForum, mayAdd, mayReply, visibleDiscussions } from './access.ts'
@@ -24,7 +24,7 @@ export function describeForum(call: Call, module: CourseModule) {
 
 export function describePost(call: Call, module: CourseModule, discussion: Discussion, post: Post) {
   const { id, parent, userid, created, subject, message } = post
-  const author = findUser(call.state, userid)
+  const author = findAuthor(call.state, userid)
   const files = filesIn(call.state, attachmentArea(module, id))
   return {
     id,
@@ -48,7 +48,7 @@ export function describePost(call: Call, module: CourseModule, discussion: Discu
 export function describeDiscussion(call: Call, module: CourseModule, discussion: Discussion) {
   const { posts, groupid, pinned = false, locked = false } = discussion
   const last = posts.reduce((latest, post) => (post.created >= latest.created ? post : latest))
-  const modifier = findUser(call.state, last.userid)
+  const modifier = findAuthor(call.state, last.userid)
   return {
     ...describePost(call, module, discussion, posts[0]),
     groupid,

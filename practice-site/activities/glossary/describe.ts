@@ -1,7 +1,7 @@
 import { areaOf } from '../../areas.ts'
 import { describeFile, filesIn, pictureOf } from '../../files/files.ts'
 import type { Call } from '../../functions/define.ts'
-import { findCourse, findUser, fullName, isTeacher } from '../../records.ts'
+import { findCourse, findAuthor, fullName, isTeacher } from '../../records.ts'
 import { need } from '../../refusal.ts'
 import type { CourseModule } from '../../state.ts'
 import { describeInstance } from '../modules.ts'
@@ -37,7 +37,7 @@ export function describeGlossary(call: Call, module: CourseModule) {
 
 export function describeEntry(call: Call, module: CourseModule, entry: GlossaryEntry) {
   const { id, glossaryid, userid, concept, definition, timecreated, timemodified } = entry
-  const author = findUser(call.state, userid)
+  const author = findAuthor(call.state, userid)
   const files = filesIn(call.state, attachmentArea(module, id))
   return {
     id,

@@ -1,6 +1,6 @@
 import { define, type Call, type Functions } from '../../functions/define.ts'
 import { flag, int, text } from '../../parameters.ts'
-import { findUser } from '../../records.ts'
+import { findAuthor } from '../../records.ts'
 import { openInstance } from '../modules.ts'
 import type { GlossaryEntry } from './content.ts'
 import { describeEntry, findGlossary, visibleEntries } from './describe.ts'
@@ -65,7 +65,7 @@ export const listFunctions: Functions = {
     { ...paged, letter: text, field: text, sort: text },
     (call, sent) => {
       const field = sent.field === 'LASTNAME' ? 'lastname' : 'firstname'
-      const nameOf = ({ userid }: GlossaryEntry) => findUser(call.state, userid)[field]
+      const nameOf = ({ userid }: GlossaryEntry) => findAuthor(call.state, userid)[field]
       return answerPage(call, sent, (all) =>
         all
           .filter((entry) => beginsWith(nameOf(entry), sent.letter))

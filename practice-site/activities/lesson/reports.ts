@@ -1,7 +1,7 @@
 import type { Call, Functions } from '../../functions/define.ts'
 import { define } from '../../functions/define.ts'
 import { int, optional } from '../../parameters.ts'
-import { findUser, fullName } from '../../records.ts'
+import { findAuthor, fullName } from '../../records.ts'
 import { need, Refusal } from '../../refusal.ts'
 import { retakesOf, visit } from './access.ts'
 import { isQuestion, isShown, scoreOf } from './judge.ts'
@@ -27,7 +27,7 @@ function describeStudent({ state }: Call, lesson: Lesson, id: number) {
     timeend: retake.lessontime,
   }))
   const bestgrade = Math.max(...attempts.map(({ grade }) => grade ?? 0))
-  return { id, fullname: fullName(findUser(state, id)), bestgrade, attempts }
+  return { id, fullname: fullName(findAuthor(state, id)), bestgrade, attempts }
 }
 
 function describeAnswers(lesson: Lesson, page: Page, { attempts, views }: Retake) {

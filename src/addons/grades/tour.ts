@@ -1,5 +1,7 @@
 import type { Tour } from '#tour'
 
+export const oddly = ['the grades of all courses, of one course and of one item']
+
 export default {
   async 'the grades of all courses, of one course and of one item'(app) {
     await app.signIn('student')

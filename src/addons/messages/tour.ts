@@ -1,5 +1,7 @@
 import type { Tour } from '#tour'
 
+export const oddly = ['reading and writing messages']
+
 export default {
   async 'reading and writing messages'(app) {
     await app.signIn('student')

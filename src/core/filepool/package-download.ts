@@ -79,9 +79,9 @@ function keyOf(siteId: string, component: string, componentId?: ComponentId): st
 }
 
 /** The path of a package's file. Throws on path traversal. */
-function pathOf({ filepath = '/', filename = '' }: ContentFile, folder?: string) {
+function pathOf({ filepath, filename = '' }: ContentFile, folder?: string) {
   if (!folder) return undefined
-  const path = concatenatePaths(filepath, filename)
+  const path = concatenatePaths(filepath ?? '/', filename)
   if (path.split(/[/\\]/).includes('..'))
     throw new ExpectedError(`A package may not hold "${path}".`)
   return concatenatePaths(folder, path)

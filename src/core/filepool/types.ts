@@ -9,7 +9,7 @@ export type ComponentId = string | number
 export interface ContentFile extends FileOptions {
   filename?: string
   /** The folder within the list, "/" for its root. */
-  filepath?: string
+  filepath?: string | null
   /** The address; some lists call it `url`. */
   fileurl?: string
   url?: string

@@ -1,5 +1,7 @@
 import type { Tour } from '#tour'
 
+export const oddly = ['handing in']
+
 export default {
   async 'handing in'(app) {
     await app.signIn('student')

@@ -31,9 +31,9 @@ export function getTocList(contents?: ModuleContent[]): Chapter[] {
 
 export function getContentsMap(contents: ModuleContent[] = []): ContentsMap {
   const map: ContentsMap = {}
-  for (const { type, filepath = '', filename, fileurl, filesize } of contents) {
-    const [root, id] = filepath.match(/\/(\d+)\//) ?? []
-    if (type !== 'file' || !root || !fileurl) continue
+  for (const { type, filepath, filename, fileurl, filesize } of contents) {
+    const [root, id] = filepath?.match(/\/(\d+)\//) ?? []
+    if (type !== 'file' || !filepath || !root || !fileurl) continue
     const chapter = (map[id] ??= { paths: {} })
     if (filepath === root && filename === 'index.html') {
       chapter.indexUrl = fileurl

@@ -3,6 +3,8 @@ import type { Tour } from '#tour'
 
 const photo = new URL('../../../../practice-site/assets/pond.jpg', import.meta.url)
 
+export const oddly = ['adding and approving offline']
+
 export default {
   async 'reading and searching a table'(app) {
     await app.signIn('student')

@@ -8,13 +8,13 @@ export interface DataFile {
 }
 
 export interface Templates {
-  listtemplateheader?: string
-  listtemplate?: string
-  listtemplatefooter?: string
-  singletemplate?: string
-  addtemplate?: string
-  asearchtemplate?: string
-  csstemplate?: string
+  listtemplateheader?: string | null
+  listtemplate?: string | null
+  listtemplatefooter?: string | null
+  singletemplate?: string | null
+  addtemplate?: string | null
+  asearchtemplate?: string | null
+  csstemplate?: string | null
 }
 
 export interface DatabaseRecord extends Templates {
@@ -38,8 +38,8 @@ export interface AccessInformation {
   canaddentry: boolean
   canmanageentries: boolean
   canapprove: boolean
-  entrieslefttoview: number
-  entrieslefttoadd: number
+  entrieslefttoview?: number
+  entrieslefttoadd?: number
 }
 
 export interface Field {

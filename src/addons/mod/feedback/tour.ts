@@ -1,5 +1,7 @@
 import type { Tour } from '#tour'
 
+export const oddly = ['answering a feedback']
+
 export default {
   async 'answering a feedback'(app) {
     await app.signIn('student')

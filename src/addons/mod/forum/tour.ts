@@ -1,5 +1,7 @@
 import type { Tour } from '#tour'
 
+export const oddly = ['reading and replying']
+
 export default {
   async 'reading and replying'(app) {
     await app.signIn('student')

@@ -79,6 +79,16 @@ test('a downloaded glossary is read in every mode, page by page, after a restart
   expect(await app.qx.$qxFS.readFile(openFile.mock.calls[0][0])).toMatch(/^%PDF/)
 })
 
+test('a glossary is downloaded although the site refuses one of its lists', async () => {
+  const module = await app.findModule(moduleId)
+  const refuse = { errorcode: 'nopermissions', message: 'You may not do this.' }
+  await practiceSite.fault({ on: 'get_entries_by_date', refuse })
+  await app.qx.$qxCoursePrefetchDelegate.prefetchModule(module, 2)
+  app.goOffline()
+  await app.restart()
+  await open()
+})
+
 test('a search waits for two letters, and a late page of the former list is dropped', async () => {
   await open()
   await practiceSite.fault({ on: 'entries_by_letter', hold: true })

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
 import { offersUpdateCheck } from '@/core/components/course/prefetch/update-check'
 import type { Place } from '@/core/components/course/types'
+import { lookUp } from '@/core/util/failures'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { qxaModGlossaryComponent } from './constants'
 import { offeredModes, standardLists, type StandardMode } from './lists'
@@ -41,7 +42,7 @@ export class GlossaryPrefetch extends ActivityPrefetch {
     const otherModes = offeredModes(glossary.browsemodes).filter((mode) => mode !== 'letter_all')
     await Promise.all([
       this.#fetchEntries(at, glossary),
-      ...otherModes.map((mode) => this.#readList(at, glossary, mode)),
+      ...otherModes.map((mode) => lookUp(this.#readList(at, glossary, mode))),
     ])
   }
 

@@ -33,8 +33,8 @@ export interface Entry {
   userpictureurl?: string
   /** Only in the list by category, which has an entry once for each of its categories. */
   categoryname?: string
-  /** Both times are in seconds. */
-  timecreated: number
+  /** Both times are in seconds. Some sites only tell the second. */
+  timecreated?: number
   timemodified: number
   approved: number | boolean
   attachment: boolean

@@ -7,6 +7,8 @@ async function tap(app: Visitor, ...names: string[]) {
   for (const name of names) await app.page.getByRole('button', { name, exact: true }).click()
 }
 
+export const oddly = ['attempting a quiz']
+
 export default {
   async 'attempting a quiz'(app) {
     await app.signIn('student')

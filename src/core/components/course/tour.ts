@@ -2,6 +2,8 @@ import type { Tour } from '#tour'
 
 const history = 'Europe after 1789'
 
+export const oddly = ['reading a course']
+
 export default {
   async 'reading a course'(app) {
     await app.signIn('student')

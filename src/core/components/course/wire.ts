@@ -6,7 +6,7 @@ export interface ModuleContent {
   type: string
   filename: string
   /** Begins and ends with "/". */
-  filepath?: string
+  filepath?: string | null
   fileurl?: string
   filesize?: number
   /** Seconds. */

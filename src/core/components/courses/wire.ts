@@ -17,8 +17,8 @@ export interface Course {
   visible?: number
   /** The user's completion in percent; enrolled courses only. */
   progress?: number | string | null
-  /** False when the course tracks no completion. */
-  enablecompletion?: boolean
+  /** False or 0 when the course tracks no completion. */
+  enablecompletion?: boolean | number
   categoryname?: string
   /** Seconds; 0 or absent when there is none. */
   startdate?: number

@@ -22,7 +22,7 @@ export interface Column {
   id: string
   name: string
   /** How many table columns the header spans. */
-  width: number
+  width?: number
   /** Also on a phone. */
   showAlways: boolean
 }

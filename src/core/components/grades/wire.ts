@@ -17,7 +17,7 @@ export type GradeRow = Record<string, GradeCell | undefined>
 
 export interface GradesTable {
   /** How many table columns the item names and their indentation take. */
-  maxdepth: number
+  maxdepth?: number
   /** A row without cells arrives as an empty list. */
   tabledata?: (GradeRow | never[])[]
 }

@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import type { Tour } from '#tour'
 
+export const oddly = ['a very long name, and a user who has been deleted']
+
 export default {
   async 'the own profile, its details and a new picture'(app) {
     await app.signIn('student')

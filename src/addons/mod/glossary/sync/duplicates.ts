@@ -21,7 +21,10 @@ export interface EntryVersion extends Pick<WaitingEntry, 'concept' | 'definition
 export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, siteId?: string) {
   const how = { siteId, cache: 'never', filter: false } as const
   const list = standardLists.newest_first
-  const toItem = ({ id, timecreated }: Entry) => ({ id, created: timecreated })
+  const toItem = ({ id, timemodified, timecreated = timemodified }: Entry) => ({
+    id,
+    created: timecreated,
+  })
   return {
     async readMark() {
       const { entries } = await qx.$qxaModGlossary.getEntries(glossaryid, list, 0, how)
@@ -31,8 +34,9 @@ export function searchEntry(qx: Services, { glossaryid, userid }: WaitingEntry, 
       const sent: number[] = []
       if (!mark) return sent
       for await (const found of qx.$qxaModGlossary.eachEntry(glossaryid, list, how)) {
-        if (found.timecreated < mark.time) break
-        if (isSince(mark, toItem(found)) && isSameEntry(found, userid, version)) sent.push(found.id)
+        const item = toItem(found)
+        if (item.created < mark.time) break
+        if (isSince(mark, item) && isSameEntry(found, userid, version)) sent.push(found.id)
       }
       return sent
     },

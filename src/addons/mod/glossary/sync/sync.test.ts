@@ -69,6 +69,15 @@ test('an entry whose answer is lost is no duplicate of itself', async () => {
   expect(await waiting()).toEqual([])
 })
 
+test('it is none either on a site that only tells when entries were changed', async () => {
+  await practiceSite.change({ settings: { isOdd: true } })
+  await practiceSite.fault({ on: add, lose: true, times: 1 })
+  expect(await save()).toBe(false)
+  await sync().syncAll()
+  expect(await practiceSite.requests(add)).toHaveLength(1)
+  expect(await waiting()).toEqual([])
+})
+
 test('an entry keeps waiting while a gateway answers for the newest entries', async () => {
   await saveOffline()
   const gateway = { status: 200, body: { request_id: 'a1' } }
