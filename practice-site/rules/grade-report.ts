@@ -66,7 +66,7 @@ export class GradeReport {
           <a href="${page}">${this.#icon(`${module.modname}/1/icon`)}${raw(name)}</a>
         `
       : html`
-          ${this.#icon('core/1/i/manual_item')}${raw(name)}
+          ${this.#icon('core/1/i/manual_item')}${name}
         `
     return this.#row(id, level, 'item b1b', label, { grade, max, feedback })
   }
