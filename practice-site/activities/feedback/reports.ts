@@ -24,7 +24,9 @@ function print(item: Item, value?: string): string {
     const style = { dateStyle: 'long', timeStyle: 'short' } as const
     return new Date(Number(value) * 1000).toLocaleString('en', style)
   }
-  return escape(textsOf(item, value).join(', '))
+  const text = textsOf(item, value).join(', ')
+  // Names of courses are markup, and what users have typed is text.
+  return item.typ === 'info' ? text : escape(text)
 }
 
 function analyse(item: Item, submissions: Submission[]): string[] {
