@@ -83,8 +83,11 @@ function toggleButton(
     ...forOtherUsers(qx),
     type: 'action',
     getController: (user) => (entry) => {
+      let offered: Change['name'] | undefined
+
       async function updateTitle() {
         const change = await findChange(user.id).catch(ignore('read the contacts'))
+        offered = change?.name
         if (!change) return void (entry.hidden = true)
         entry.hidden = false
         entry.title = `qxa.messages.${change.name}`
@@ -92,12 +95,18 @@ function toggleButton(
         entry.icon = change.icon
       }
 
+      /** Somebody who was blocked elsewhere meanwhile must not be unblocked by "Block contact". */
+      async function applyOffered() {
+        const change = await findChange(user.id)
+        if (change.name === offered) await confirmAndApply(qx, change)
+      }
+
       entry.action = async () => {
         if (entry.spinner) return
         entry.spinner = true
-        await findChange(user.id)
-          .then((change) => confirmAndApply(qx, change))
-          .catch((error) => qx.$qxUtil.showErrorModalDefault(error, 'qx.core.error'))
+        await applyOffered().catch((error) =>
+          qx.$qxUtil.showErrorModalDefault(error, 'qx.core.error'),
+        )
         qx.$qxEvents.trigger(raises)
         await updateTitle()
         entry.spinner = false

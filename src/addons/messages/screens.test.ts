@@ -332,6 +332,16 @@ test('a user is found, added, removed and blocked, and the contacts follow', asy
   await expect.element(page.getByRole('heading', { name: 'Blocked 1' })).toBeVisible()
 })
 
+test('"Block contact" unblocks nobody who was blocked on another device meanwhile', async () => {
+  await app.qx.$qxNavigation.go('site.qx_user-profile', { userid: tomas })
+  await expect.element(button('Block contact')).toBeVisible()
+  await app.qx.$qxSite.write('core_message_block_contacts', { userids: [tomas] })
+  await app.qx.$qxaMessages.invalidateAllContactsCache(maya)
+  await button('Block contact').click()
+  await expect.element(button('Unblock contact')).toBeVisible()
+  expect(await practiceSite.requests('core_message_unblock_contacts')).toEqual([])
+})
+
 test('preferences are saved, and turn back without another save when that fails', async () => {
   const saveFunction = 'core_user_update_user_preferences'
   const key = 'message_provider_kelvra_instantmessage_loggedoff'

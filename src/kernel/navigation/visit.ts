@@ -34,7 +34,7 @@ export class Visit {
     leaving: new Set(),
     left: new Set(),
   }
-  readonly #leaveGuards: (() => Promise<unknown>)[] = []
+  readonly #leaveGuards: { ask: () => Promise<unknown>; hasWork: () => boolean }[] = []
 
   constructor(
     readonly id: string,
@@ -79,12 +79,14 @@ export class Visit {
 
   /**
    * Adds a leave guard: `ask` resolves when the screen may be destroyed. Only the newest guard is
-   * asked. Returns a function that removes the guard.
+   * asked. A closing window cannot wait for that: `hasWork` tells at once whether it would lose
+   * anything. Returns a function that removes the guard.
    */
-  hold(ask: () => Promise<unknown>): () => void {
-    this.#leaveGuards.push(ask)
+  hold(ask: () => Promise<unknown>, hasWork = () => true): () => void {
+    const guard = { ask, hasWork }
+    this.#leaveGuards.push(guard)
     return () => {
-      const index = this.#leaveGuards.indexOf(ask)
+      const index = this.#leaveGuards.indexOf(guard)
       if (index >= 0) this.#leaveGuards.splice(index, 1)
     }
   }
@@ -92,9 +94,9 @@ export class Visit {
   /** Runs the leave guards, that of the detail pane first. */
   async mayLeave(): Promise<boolean> {
     if (this.beside && !(await this.beside.mayLeave())) return false
-    const ask = this.#leaveGuards.at(-1)
-    if (!ask) return true
-    return ask().then(
+    const guard = this.#leaveGuards.at(-1)
+    if (!guard) return true
+    return guard.ask().then(
       () => true,
       ignore('leave the screen', () => false),
     )
@@ -105,5 +107,9 @@ export class Visit {
 
   get isHeld(): boolean {
     return this.#leaveGuards.length > 0 || !!this.beside?.isHeld
+  }
+
+  get hasWork(): boolean {
+    return this.#leaveGuards.some(({ hasWork }) => hasWork()) || !!this.beside?.hasWork
   }
 }

@@ -203,6 +203,15 @@ test('a reply that is being typed is left alone when an earlier one is sent', as
   expect([editor.isConnected, editor.textContent]).toEqual([true, 'The next one'])
 })
 
+test('the window closes over a discussion without a question, unless a reply is being written', async () => {
+  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await openDiscussion(eggs)
+  await button('Reply').first().click()
+  expect(closesAtOnce()).toBe(true)
+  await write({ message: 'An hour of work' })
+  expect(closesAtOnce()).toBe(false)
+})
+
 test("an author's name opens their profile", async () => {
   await openDiscussion(eggs)
   await shownText('Oliver Grant').first().click()

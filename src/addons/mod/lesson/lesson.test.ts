@@ -54,6 +54,13 @@ test('the countdown ends the retake as out of time', async () => {
   await see('The time ran out before you answered a question.')
 })
 
+test('whoever is still answering when the time is up is told that this does not count', async () => {
+  await startTimedLesson()
+  await field('True').click()
+  app.passTime(400)
+  await see('Your last answer was not submitted in time, so it does not count.')
+})
+
 test('a retake whose time runs out without a connection is finished once there is one', async () => {
   await practiceSite.change({ lessons: { 2: { settings: { allowofflineattempts: false } } } })
   await startTimedLesson()

@@ -2,6 +2,7 @@ import { h } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
+import { Visit } from '@/kernel/navigation/visit'
 import type { Attachment, PickedAttachment } from '@/core/files/attachments'
 import QxOverlays from '@/core/ui/overlays/QxOverlays.vue'
 import { bootForTest } from '@/testing/boot'
@@ -195,6 +196,22 @@ test.each(['Camera', 'Audio', 'Video'])(
     expect(qx.$qxOverlays.popups).toEqual([])
   },
 )
+
+test('a recording outlasts a screen that covers its own, such as a new sign-in', async () => {
+  const screen = new Visit('covered', { name: 'test', path: '/test' }, {}, {}, false)
+  vi.spyOn(qx.$qxNavigation, 'current', 'get').mockReturnValue(screen)
+  const files = showAttachments()
+  await click('Add file')
+  await click('Audio')
+  await click('Record audio')
+  await expect.element(page.getByRole('timer')).not.toHaveTextContent('00:00:00')
+  screen.emit('leaving', { back: false })
+  expect(document.querySelector('dialog:modal')).toBeNull()
+  screen.emit('entered', { back: true })
+  await click('Stop recording')
+  await click('Done')
+  await expect.poll(() => files).toHaveLength(1)
+})
 
 test('a refused camera is reported', async () => {
   const refusal = new DOMException('Permission denied', 'NotAllowedError')

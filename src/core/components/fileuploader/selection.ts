@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { mustBeOnline } from './checks'
@@ -19,6 +20,7 @@ const renderDelay = 500
 /** One opening of the picker sheet. It stays open after a failure, so that the user can pick again. */
 export class FileSelection {
   readonly #outcome = Promise.withResolvers<PickResult>()
+  readonly #sheet: { isPicking: boolean }
   readonly #closeSheet: () => void
   readonly #renderTimer: number
 
@@ -30,12 +32,15 @@ export class FileSelection {
     const buttons = qx.$qxFileUploaderDelegate
       .getHandlers(mimetypes)
       .filter(({ name }) => filterMethods?.includes(name) ?? true)
-    this.#closeSheet = qx.$qxOverlays.showDialog(() => import('./ui/PickerSheet.vue'), {
+    const sheet = shallowReactive({
       title: title || qx.$qxLang.instant(`qx.fileuploader.${upload ? 'upload' : 'select'}afile`),
       buttons,
+      isPicking: false,
       onPick: (button: PickerButton) => void this.#pick(button),
       onClose: () => this.cancel(),
     })
+    this.#sheet = sheet
+    this.#closeSheet = qx.$qxOverlays.showDialog(() => import('./ui/PickerSheet.vue'), sheet)
     this.#renderTimer = window.setTimeout(() => {
       for (const button of buttons) button.afterRender?.(...this.#paramsOf(button))
     }, renderDelay)
@@ -66,11 +71,13 @@ export class FileSelection {
     if (!button.action) return
     if (!this.options.allowOffline && !app.isOnline())
       return util.showErrorModal(mustBeOnline, true)
+    this.#sheet.isPicking = true
     try {
       this.complete(await this.#resultOf(await button.action(...this.#paramsOf(button))))
     } catch (error) {
       if (error) util.showErrorModal(error)
     }
+    this.#sheet.isPicking = false
   }
 
   async #resultOf(answer: PickAnswer): Promise<PickResult> {

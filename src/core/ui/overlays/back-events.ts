@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 
 /**
  * Routes Escape and Android's back button through the navigation, and has the browser ask before the
- * window closes over a screen with a leave guard.
+ * window closes over work that is not saved.
  */
 export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Services) {
   const controller = new AbortController()
@@ -21,7 +21,7 @@ export function useBackEvents({ $qxNavigation: navigation, $qxSite: site }: Serv
     // After a sign-out the application may reload itself over the account's screens.
     const isLeft = (visit: Visit) => !site.isLoggedIn() && visit.name.startsWith('site.')
     const hasWork = navigation.visits.some(
-      (visit) => visit.isHeld && !visit.savesOnUnload && !isLeft(visit),
+      (visit) => !visit.savesOnUnload && !isLeft(visit) && visit.hasWork,
     )
     if (hasWork) event.preventDefault()
   }

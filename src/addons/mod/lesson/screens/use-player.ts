@@ -147,6 +147,12 @@ export function usePlayer() {
   const isUnfinished = () =>
     qx.$qxNavigation.visits.includes(view.visit) && !state.review && step.value?.kind !== 'end'
 
+  /** Whether the user has answered without submitting it. */
+  function isAnswering(): boolean {
+    const { value: shown } = step
+    return shown?.kind === 'page' && shown.data !== counted?.shown && hasChangedAnswer(shown)
+  }
+
   async function timeUp() {
     state.endTime = undefined
     await handIn(qx, {
@@ -157,9 +163,11 @@ export function usePlayer() {
         await running
         if (!isUnfinished()) return true
         isBusy.value = true
+        const wasAnswering = isAnswering()
         const ending = finish(true)
         running = promiseWorks(ending).then(() => void (isBusy.value = false))
         await ending
+        if (wasAnswering) util.showModal('qx.core.timesup', 'qxa.mod_lesson.answernotsubmitted')
         return true
       },
     })

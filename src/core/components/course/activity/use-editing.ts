@@ -21,7 +21,8 @@ export function useEditing(form?: EditedForm) {
   const view = useView()
   const siteId = qx.$qxSite.getId()
   const releases: (() => void)[] = []
-  if (form) util.blockLeaveView(view, confirmLeaving)
+  // A form that takes its time to compare itself counts as changed.
+  if (form) view.onDestroyed(view.visit.hold(confirmLeaving, () => form.hasChanged() !== false))
   let saving: Promise<boolean> | undefined
   let isDestroyed = false
 
