@@ -80,6 +80,23 @@ test('offline the latest answer serves, and a chosen reminder survives new answe
     .toMatchObject({ name: 'Renamed', notificationtime: 0 })
 })
 
+test('without a connection a moved event keeps its new date, whatever old answers say', async () => {
+  await signIn(qx)
+  const { $qxaCalendar: calendar } = qx
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 35 * 24 * 60 * minute)] })
+  await Promise.all([calendar.getEvents(30), calendar.getEvent(1)])
+
+  const moved = { timestart: timestamp() + 600 * minute }
+  await practiceSite.change({ calendarEvents: { 1: moved } })
+  await calendar.invalidateEventsList()
+  await calendar.getEvents()
+  await expect.poll(() => calendar.getEventFromLocalDb(1)).toMatchObject(moved)
+
+  await practiceSite.fault({ cut: true })
+  expect(await calendar.getEvents(30)).toMatchObject([moved])
+  expect(await calendar.getEvent(1)).toMatchObject(moved)
+})
+
 test.each([
   { option: -1, siteDefault: 60, startsIn: 600, before: 60 },
   { option: 10, siteDefault: 0, startsIn: 600, before: 10 },

@@ -97,6 +97,7 @@ export class Calendar {
         membersExpected: ['events'],
       },
     )
+    if (this.#mayBeOld(site)) return this.#asKnown(site, events)
     this.#storeEvents(site, events).catch(ignore('store calendar events'))
     this.#followMissing(site, events, start, end).catch(ignore('look for cancelled events'))
     return events
@@ -106,7 +107,10 @@ export class Calendar {
   async getEvent(id: number, refresh = false): Promise<CalendarEvent> {
     const site = await this.#site()
     const found = await this.#readEvent(site, id, refresh).catch(ignore('read the calendar event'))
-    return found?.[0] ?? this.getEventFromLocalDb(id, site.getId())
+    if (!found?.length) return this.getEventFromLocalDb(id, site.getId())
+    if (this.#mayBeOld(site)) return (await this.#asKnown(site, found))[0]
+    if (refresh) this.#follow(site, found).catch(ignore('follow the calendar event'))
+    return found[0]
   }
 
   async invalidateEventsList(): Promise<void> {
@@ -221,6 +225,19 @@ export class Calendar {
     await this.scheduleEventsNotifications(events, siteId)
   }
 
+  #mayBeOld(site: Site): boolean {
+    return !this.qx.$qxApp.isOnline(site.getURL()) || !site.isAnswering()
+  }
+
+  /** The events of an old answer as they were last read: another answer may have moved them since. */
+  async #asKnown(site: Site, events: CalendarEvent[]): Promise<CalendarEvent[]> {
+    const stored = await this.getAllEventsFromLocalDb(site.getId()).catch(
+      ignore('read the stored events'),
+    )
+    const known = new Map(stored?.map((event) => [event.id, event]))
+    return events.map((event) => known.get(event.id) ?? event)
+  }
+
   /** Replaces each record atomically, so that a reminder chosen meanwhile is kept. */
   async #storeEvents(site: Site, events: CalendarEvent[]) {
     const store = (event: CalendarEvent) =>
@@ -244,13 +261,18 @@ export class Calendar {
     for (const { id } of missing) {
       const [event] = await this.#readEvent(site, id, true)
       if (event) {
-        await this.#storeEvents(site, [event])
-        await this.scheduleEventsNotifications([event], site.getId())
+        await this.#follow(site, [event])
       } else {
         await this.qx.$qxLocalNotifications.cancel(id, qxaCalendarComponent, site.getId())
         await site.getDb().remove(qxaCalendarEventsStore, id)
       }
     }
+  }
+
+  /** Stores events that may have been moved, and moves their reminders. */
+  async #follow(site: Site, events: CalendarEvent[]) {
+    await this.#storeEvents(site, events)
+    await this.scheduleEventsNotifications(events, site.getId())
   }
 
   async #readEvent(site: Site, id: number, refresh: boolean): Promise<CalendarEvent[]> {

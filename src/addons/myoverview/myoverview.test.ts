@@ -1,9 +1,10 @@
 import { h } from 'vue'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { siteTime } from '@/core/sites/time'
 import { dayjs } from '@/core/util/dates'
+import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { practiceSite } from '@/testing/practice-site'
@@ -82,6 +83,33 @@ test('both timelines are there without a connection, though their start has move
   expect(await read()).toEqual(online)
 })
 
+test('an action that was not open yet is asked for anew', async () => {
+  await signIn(qx)
+  const { $qxaMyOverview: overview } = qx
+  const opens = timestamp() + 3600
+  const action = { name: 'Attempt quiz now', role: 'student' as const }
+  const task = {
+    id: 1,
+    name: 'Quiz',
+    description: '',
+    eventtype: 'close',
+    courseid: 20,
+    cmid: 2003,
+  }
+  const times = { timestart: opens + 3600, timeduration: 0 }
+  await practiceSite.change({
+    calendarEvents: [{ ...task, ...times, action: { ...action, opens } }],
+  })
+  const readAll = async () => {
+    const dates = await overview.getActionEventsByTimesort()
+    const courses = await overview.getActionEventsByCourses([20])
+    return [dates, courses[20]].map((page) => page?.events[0].action?.actionable)
+  }
+  expect(await readAll()).toEqual([false, false])
+  await practiceSite.change({ calendarEvents: { 1: { action: { opens: 0 } } } })
+  expect(await readAll()).toEqual([true, true])
+})
+
 test('the dashboard opens on the courses, split by period, and reads no timeline yet', async () => {
   await openSignedIn(qx)
   const titles = texts('.qx-card-title')
@@ -122,6 +150,25 @@ test('timelines load more, a refresh starts over, and an action opens its activi
   await expect.poll(rows).toBe(20)
   await button('Do 0').click()
   await expect.element(shownText(/Cut the greetings/)).toBeVisible()
+})
+
+test('a course that begins while its timeline is open brings its events', async () => {
+  const task = {
+    ...{ id: 1, name: 'First task', description: '', eventtype: 'due', courseid: 20, cmid: 2003 },
+    ...{ timestart: dayjs().add(2, 'days').unix(), timeduration: 0 },
+    action: { name: 'View', role: 'student' as const },
+  }
+  const startdate = dayjs().add(1, 'hour').unix()
+  await practiceSite.change({ calendarEvents: [task], courses: { 20: { startdate } } })
+  await openSignedIn(qx)
+  await page.getByRole('tab', { name: 'Timeline' }).click()
+  await page.getByLabelText('Order of the timeline').selectOptions('Sort by courses')
+  await expect.element(shownText('Nothing is due').first()).toBeVisible()
+  const { $qxWS: calls } = qx
+  const getSiteTime = calls.getSiteTime.bind(calls)
+  vi.spyOn(calls, 'getSiteTime').mockImplementation((url) => getSiteTime(url) + 7200)
+  dispatchEvent(new Event('focus'))
+  await expect.element(shownText('First task')).toBeVisible()
 })
 
 test("a card's progress follows what the user completes in the course", async () => {

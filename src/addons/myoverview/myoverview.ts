@@ -2,7 +2,12 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import { siteTime } from '@/core/sites/time'
+import type { EventsAnswer } from './wire'
 import { timeFloor, toPage, type EventPage, type PagesByCourse } from './timeline'
+
+/** Whether the user cannot take one of the actions yet. */
+const opensLater = ({ events }: EventsAnswer) =>
+  events.some(({ action }) => action?.actionable === false)
 
 const byTimesortKey = 'myoverview:bytimesort:'
 const byCourseKey = 'myoverview:bycourse'
@@ -26,6 +31,7 @@ export class MyOverview {
         getCacheUsingCacheKey: true,
         uniqueCacheKey: true,
         membersExpected: ['events'],
+        shutsOut: opensLater,
       },
     )
     return toPage(answer, this.eventsLimit, floor)
@@ -45,6 +51,8 @@ export class MyOverview {
         getEmergencyCacheUsingCacheKey: true,
         uniqueCacheKey: true,
         membersExpected: ['groupedbycourse'],
+        shutsOut: (answer: { groupedbycourse: EventsAnswer[] }) =>
+          answer.groupedbycourse.some(opensLater),
       },
     )
     return Object.fromEntries(groups.map((group) => [group.courseid, toPage(group, limit, floor)]))

@@ -218,6 +218,13 @@ test('a closed choice shows what the user chose, and one that opens later a prev
   expect(await app.qx.$qxCoursePrefetchDelegate.getModuleStatus(module, 2)).toBe('notdownloadable')
 })
 
+test('a closed choice is read anew, because a teacher may have reopened it', async () => {
+  const read = () => app.qx.$qxaModChoice.getChoice(2, modules.closed)
+  await read()
+  await practiceSite.change({ choices: { 3: { settings: { timeclose: 0 } } } })
+  expect(await read()).toMatchObject({ timeclose: 0 })
+})
+
 test('a choice opens on the screen of whoever waits for it, also on a device whose clock is ahead', async () => {
   const day = 86_400
   const url = app.qx.$qxSite.getURL() ?? ''

@@ -1,6 +1,8 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { confirmStatus, failWrite, hasMember } from '@/core/util/failures'
+import { siteTime } from '@/core/sites/time'
+import { phaseOf } from './rules'
 import type { ChoiceOption, ChoiceRecord, ChoiceResult } from './wire'
 
 export const qxaModChoiceComponent = 'qxaModChoice'
@@ -83,8 +85,21 @@ export class Choice extends ActivityService<ChoiceRecord> {
     await this.invalidateChoice(courseId, id, siteId)
   }
 
-  protected list(courseId: number, how?: Reading) {
-    return this.readList('mod_choice_get_choices_by_courses', 'choices', courseId, how)
+  /** A teacher may reopen a choice at any moment. */
+  protected async list(courseId: number, how?: Reading): Promise<ChoiceRecord[]> {
+    const now = siteTime(this.qx, await this.site(how?.siteId))
+    const { choices } = await this.read(
+      'mod_choice_get_choices_by_courses',
+      { courseids: [courseId] },
+      this.listKeyOf(courseId),
+      how,
+      {
+        membersExpected: ['choices'],
+        shutsOut: (answer: { choices: ChoiceRecord[] }) =>
+          answer.choices.some((choice) => phaseOf(choice, now) !== 'open'),
+      },
+    )
+    return choices
   }
 }
 

@@ -61,6 +61,13 @@ test('whoever is still answering when the time is up is told that this does not 
   await see('Your last answer was not submitted in time, so it does not count.')
 })
 
+test('a retake goes on when a teacher has given more time during it', async () => {
+  await startTimedLesson()
+  await practiceSite.change({ lessons: { 2: { settings: { timelimit: 3000 } } } })
+  app.passTime(400)
+  await expect.element(page.getByRole('timer')).toHaveTextContent(/00:4\d:\d\d/)
+})
+
 test('a retake whose time runs out without a connection is finished once there is one', async () => {
   await practiceSite.change({ lessons: { 2: { settings: { allowofflineattempts: false } } } })
   await startTimedLesson()

@@ -23,6 +23,8 @@ const minute = 60_000
 export class SiteClocks {
   /** Milliseconds by which `performance.now()` is ahead of each site's clock, by the site's URL. */
   readonly #leads = new Map<string, number>()
+  /** When an answer has last agreed with each lead, by `performance.now()`. */
+  readonly #agreed = new Map<string, number>()
   readonly #storedLeads = readLeads()
   /** Changes when time has passed, so that whatever shows a time renders again. */
   readonly #moment = ref(0)
@@ -49,14 +51,26 @@ export class SiteClocks {
     return now
   }
 
-  /** Takes the time from an answer. A slow answer makes the lead seem larger, so the smallest one counts. */
-  measure(siteurl: string, siteTime: number) {
+  /**
+   * Takes the time from an answer. A slow answer makes the lead seem larger, so the smallest one counts, until
+   * the site's clock is set back. `sent` is when the request was sent, by `performance.now()`.
+   */
+  measure(siteurl: string, siteTime: number, sent?: number) {
     this.#slept ??= this.#readSleep()
     const before = this.#now(siteurl)
+    if (sent !== undefined && this.#isSetBack(siteurl, sent - siteTime)) this.#leads.delete(siteurl)
     this.#setLead(siteurl, performance.now() - siteTime)
     const now = this.#now(siteurl)
     this.#store(siteurl, deviceTime() - now)
     if (Math.abs(now - before) > tolerance) this.#move()
+  }
+
+  /** Whether answers have said so for a minute: a site may have several servers, whose clocks differ. */
+  #isSetBack(siteurl: string, smallestLead: number): boolean {
+    const now = performance.now()
+    const lead = this.#leads.get(siteurl) ?? Infinity
+    if (smallestLead - lead <= tolerance) this.#agreed.set(siteurl, now)
+    return now - (this.#agreed.get(siteurl) ?? now) > minute
   }
 
   #setLead(siteurl: string, lead: number) {

@@ -252,6 +252,7 @@ export class WebServices {
     deadline: number,
   ): Promise<T> {
     const url = endpoint(options.siteurl)
+    const sent = performance.now()
     const answer = await this.qx.$qxHttp
       .post(url, form, { timeout: qxWSTimeout, isIdempotent: options.shared })
       .catch((failure: HttpAnswer) => failure)
@@ -263,7 +264,7 @@ export class WebServices {
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
     const siteTime = Date.parse(answer.headers.date ?? '')
-    if (siteTime) this.#clocks.measure(options.siteurl, siteTime)
+    if (siteTime) this.#clocks.measure(options.siteurl, siteTime, sent)
     const outcome = judgeAnswer(answer.data, options, params)
     if ('answer' in outcome) return outcome.answer as T
     if ('failureKey' in outcome) {

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
-import { promiseWorks } from '@/core/util/promises'
+import { promiseWorks, within } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
 import { currentTimerOf, isLessonOffline, isQuestionPage, needsOnlyPassword } from '../rules'
@@ -21,6 +21,9 @@ export interface PlayerParams {
   retake?: number
 }
 
+/** Milliseconds. */
+const limitPatience = 5000
+
 const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])
 
 /** One retake, played on the site while that can be reached, and else on the device. */
@@ -31,6 +34,8 @@ export class Retake {
   #isEndUnconfirmed = false
   /** The launch of a timed retake, by `performance.now()`, and how many timers the site had before it. */
   #launched?: { time: number; timerCount: number }
+  /** When the site has started the timer, in seconds. */
+  #startTime?: number
 
   private constructor(
     private readonly qx: Services,
@@ -97,17 +102,40 @@ export class Retake {
   }
 
   /** When the time is up, in seconds; undefined without a limit or a timer. */
+  get endTime(): number | undefined {
+    const { timelimit = 0 } = this.play.lesson
+    return this.#isTimed && this.#startTime ? this.#startTime + timelimit : undefined
+  }
+
   async readEndTime(): Promise<number | undefined> {
-    const { lesson, access } = this.play
     if (!this.#isTimed) return undefined
-    const start = await this.connection.either(
+    const { access } = this.play
+    const reading = this.connection.either(
       async () => this.#startOfLast(await this.#readTimers()),
       async () => {
         const timers = (await this.#readTimers().catch(ignore('read the timers'))) ?? []
         return currentTimerOf(timers, access, await this.#readEarlierSteps())?.starttime
       },
     )
-    return start && start + (lesson.timelimit ?? 0)
+    const [start] = await Promise.all([reading, this.renewTimeLimit()])
+    this.#startTime = start
+    return this.endTime
+  }
+
+  /**
+   * Asks the site for the time limit, which a teacher may change during the retake. If it does not answer
+   * soon, the known one counts.
+   */
+  async renewTimeLimit(): Promise<void> {
+    const { courseId, lesson, siteId, password } = this.play
+    const how = { siteId, password, cache: 'fallback' } as const
+    const reading =
+      password === undefined
+        ? this.#lessons.getLessonById(courseId, lesson.id, how)
+        : this.#lessons.getLessonWithPassword(lesson.id, how)
+    const renewed = await within(limitPatience, reading.catch(ignore('read the time limit')))
+    const { timelimit = lesson.timelimit } = renewed ?? {}
+    this.play.lesson = { ...lesson, timelimit }
   }
 
   /** A timer that the launch has started is no older than that, even if the site's clock is not known well. */

@@ -3,6 +3,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { handIn } from '@/core/components/course/activity/hand-in'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import { siteTime } from '@/core/sites/time'
 import { reduceOptions } from '@/core/text/multilang'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
@@ -153,12 +154,22 @@ export function usePlayer() {
     return shown?.kind === 'page' && shown.data !== counted?.shown && hasChangedAnswer(shown)
   }
 
+  /** Whether a teacher has given more time meanwhile, or lifted the limit. */
+  async function goesOn(): Promise<boolean> {
+    await retake.renewTimeLimit()
+    const { endTime } = retake
+    if (endTime && endTime < siteTime(qx)) return false
+    if (isUnfinished()) state.endTime = endTime
+    return true
+  }
+
   async function timeUp() {
     state.endTime = undefined
     await handIn(qx, {
       failure: 'qxa.mod_lesson.errorfinishingattempt',
       isOpen: isUnfinished,
       async send() {
+        if (await goesOn()) return true
         // An answer that is under way goes first, and may itself end the retake.
         await running
         if (!isUnfinished()) return true
