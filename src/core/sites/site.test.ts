@@ -138,8 +138,11 @@ test('opens pages signed in, with one key in six minutes, and other sites plainl
   later(400)
   await site.openInBrowserWithAutoLoginIfSameSite('https://other.test/')
   await site.openInBrowserWithAutoLoginIfSameSite(page)
+  // The next user may have signed in to the same browser.
+  qx.$qxUtil.endSession()
+  await site.openInBrowserWithAutoLogin(page)
   const withKey = expect.stringContaining('key=')
-  expect(opened.slice(1)).toEqual([page, 'https://other.test/', withKey])
+  expect(opened.slice(1)).toEqual([page, 'https://other.test/', withKey, withKey])
 })
 
 test('the in-app browser asks for a key per session, and shows no page to another account', async () => {

@@ -39,7 +39,7 @@ const repeatTime = 1000
 export class Opening {
   /**
    * The account for which the in-app browser last opened each site, by the site's URL. It is a new map
-   * whenever the browser loses its sessions.
+   * whenever the browser may have lost the user's session.
    */
   browserSession = new Map<string, string>()
   #inAppWindow: InAppWindow | undefined
@@ -135,7 +135,11 @@ export class Opening {
     for (const opened of this.#opened) opened.close()
     this.#opened.clear()
     this.closeInAppBrowser()
-    if (!this.qx.$qxApp.isDesktop()) return
+    if (!this.qx.$qxApp.isDesktop()) {
+      // The next user may sign in to the same sites.
+      this.browserSession = new Map(this.browserSession)
+      return
+    }
     this.browserSession = new Map()
     this.qx.$qxHost.call('endSessions').catch(ignore('end the sessions of the in-app browser'))
   }

@@ -76,12 +76,15 @@ export class AccountEvents {
   /** Unsaved input stays mounted below the reconnect screen, until its user is back. */
   async #coverOpenWork(site: Site): Promise<void> {
     this.qx.$qxUtil.endSession()
+    const { $qxNavigation: navigation } = this.qx
     const params = {
       siteurl: site.getURL(),
       username: site.getInfo()?.username,
       siteid: site.getId(),
     }
-    await this.qx.$qxNavigation.go('qx_login.reconnect', params, { root: false })
+    if (navigation.current?.name !== 'qx_login.reconnect') {
+      await navigation.go('qx_login.reconnect', params, { root: false })
+    }
     // A site with SSO offers its browser login instead.
     this.qx.$qxLoginHelper.isSiteLoggedOut()
   }

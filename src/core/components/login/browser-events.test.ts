@@ -119,6 +119,15 @@ test('the token of another person is never stored in the signed-in account', asy
   expect(current()?.getToken()).toBe(token)
 })
 
+test('whoever signs in to the logged-out account of somebody else is back at the list', async () => {
+  await signInByBrowser('student')
+  await qx.$qxSitesManager.setSiteLoggedOut(current()!.getId(), true)
+  await signInByBrowser('teacher')
+  expect(errors()).toEqual([expect.stringMatching('updating the site')])
+  await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('qx_login.sites'))
+  expect(current()).toBeUndefined()
+})
+
 test('a callback from another site switches to a new account', async () => {
   await signInByBrowser('student')
   const academy = await openPracticeSite('academy')

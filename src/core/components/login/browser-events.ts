@@ -74,6 +74,8 @@ export class BrowserEvents {
     } finally {
       loading.dismiss()
       app.finishSSOAuthentication()
+      // Somebody else may have signed in.
+      this.#leaveLoggedOut()
     }
   }
 
@@ -106,12 +108,16 @@ export class BrowserEvents {
     else util.closeInAppBrowser()
   }
 
-  /** Leaves a logged-out account when the user returns from the browser without logging in. */
   #endWait() {
-    const { $qxApp: app, $qxLoginHelper: login, $qxNavigation: navigation, $qxSite: site } = this.qx
     this.account.hasLeftBrowser ||=
-      this.account.isWaitingForBrowser && !app.isSSOAuthenticationOngoing()
+      this.account.isWaitingForBrowser && !this.qx.$qxApp.isSSOAuthenticationOngoing()
     this.account.isWaitingForBrowser = false
+    this.#leaveLoggedOut()
+  }
+
+  /** Leaves a logged-out account when the user returns from the browser without logging in. */
+  #leaveLoggedOut() {
+    const { $qxApp: app, $qxLoginHelper: login, $qxNavigation: navigation, $qxSite: site } = this.qx
     const isSigningIn =
       app.isSSOAuthenticationOngoing() ||
       this.account.isRenewing ||

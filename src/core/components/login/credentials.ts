@@ -88,7 +88,9 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
   async function openLink(): Promise<void> {
     const { $qxContentLinksDelegate: links, $qxContentLinksHelper: helper } = qx
     try {
-      const actions = await links.getActionsFor(urltoopen, undefined, state.username)
+      // People also type their e-mail address, or capitals.
+      const username = qx.$qxSite.getInfo()?.username
+      const actions = await links.getActionsFor(urltoopen, undefined, username)
       const action = helper.getFirstValidAction(actions)
       await action?.action(action.sites[0])
     } catch (error) {

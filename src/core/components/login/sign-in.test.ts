@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { ignore } from '@/kernel/log'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventSessionExpired } from '@/core/events'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
@@ -94,6 +95,40 @@ test('concurrent calls with an expired token prompt once, and the screen is kept
   await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')
   await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('site.essay'))
   await expect(qx.$qxSite.write('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
+})
+
+test('after a logout in another window only the user gets back to the open work', async () => {
+  await practiceSite.change({ settings: { config: { tool_mobile_forcelogout: '1' } } })
+  await signIn('student')
+  await heading('Dashboard').toBeVisible()
+  await qx.$qxNavigation.go('site.essay')
+  await page.getByLabelText('Essay').fill('Ponds in winter')
+  qx.$qxNavigation.current!.hold(() => Promise.reject())
+  const pressEscape = async () => {
+    await page.getByRole('heading', { name: 'Maya Lindqvist' }).click()
+    await userEvent.keyboard('{Escape}')
+  }
+  qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: qx.$qxSite.getId()! })
+  await openScreen('qx_login.reconnect')
+  await pressEscape()
+  await openScreen('site.essay')
+
+  const [token, privateToken] = [qx.$qxSite.getToken()!, qx.$qxSite.getPrivateToken()]
+  const other = bootForTest({ isSecondWindow: true })
+  await other.$qxApp.ready()
+  await other.$qxSitesManager.logout()
+  await openScreen('qx_login.reconnect')
+  await pressEscape()
+  const popped = new Promise((resolve) => addEventListener('popstate', resolve, { once: true }))
+  history.back()
+  await popped
+  await qx.$qxNavigation.settled()
+  expect(qx.$qxNavigation.current?.name).toBe('qx_login.reconnect')
+
+  // Some sites give the same token again.
+  await other.$qxSitesManager.newSite(practiceSite.url, token, privateToken)
+  await openScreen('site.essay')
+  await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')
 })
 
 test('a crafted reconnect link cannot send the password to another site', async () => {
@@ -197,6 +232,16 @@ test('a link to an account that is logged out leads to its sign-in first', async
   }
   await userEvent.keyboard('practice{Enter}')
   await openScreen('site.mod_forum')
+})
+
+test('a link opens after the sign-in of somebody who types the user name in capitals', async () => {
+  await openScreen('qx_login.site')
+  const urltoopen = `${practiceSite.url}/essay`
+  await qx.$qxNavigation.go('qx_login.credentials', { siteurl: practiceSite.url, urltoopen })
+  await page.getByLabelText('Username').fill('STUDENT')
+  await page.getByLabelText('Password').fill('practice')
+  await userEvent.keyboard('{Enter}')
+  await openScreen('site.essay')
 })
 
 test('a sign-in for a link that cannot be opened ends on the first screen', async () => {

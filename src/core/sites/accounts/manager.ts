@@ -282,9 +282,11 @@ export class SitesManager {
     if (!site) return
     const token = site.getToken()
     const wasLoggedOut = site.isLoggedOut()
+    // Some sites give the same token again.
+    const hasSignedIn = () => site.getToken() !== token || (wasLoggedOut && !site.isLoggedOut())
     const stored = await this.#stored.find(siteId)
-    // This window has signed in anew meanwhile.
-    if (site.getToken() !== token) return
+    // In this window, meanwhile.
+    if (hasSignedIn()) return
     if (stored) {
       site.setURL(stored.siteurl)
       site.setToken(stored.token, stored.privatetoken)
@@ -297,7 +299,7 @@ export class SitesManager {
     }
     site.setLoggedOut(!stored || !!stored.loggedout)
     const { $qxEvents: events } = this.qx
-    if (site.getToken() !== token) {
+    if (hasSignedIn()) {
       events.trigger(qxCoreEventSiteUpdated, siteId)
       events.trigger(qxCoreEventSessionRenewed, siteId)
     }

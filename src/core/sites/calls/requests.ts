@@ -17,7 +17,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { isAnswer, isRefusal, notOffered, textOfFailure } from '@/core/util/failures'
+import { isAnswer, isRefusal, notOffered, notVerdict, textOfFailure } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
 import { isExpected, isFlatRecord } from './answers'
@@ -37,7 +37,7 @@ import type {
   UploadedFile,
   UploadOptions,
 } from '../types'
-import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting } from '../wire'
+import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting, siteInfoFunction } from '../wire'
 
 /** The cache lifetime in milliseconds when the build configuration has none. */
 const defaultCacheLifetime = 300000
@@ -211,7 +211,19 @@ export class SiteRequests {
 
   async write<T>(method: string, data: CallParams, preSets: PreSets): Promise<T> {
     const name = this.#offeredName(method)
-    return name ? this.call<T>(name, data, preSets) : this.#rejectUnavailable()
+    if (!name) return this.#rejectUnavailable()
+    return this.call<T>(name, data, preSets).catch(async (failure) => {
+      if (isRefusal(failure) && (await this.#isAccountRefused())) notVerdict(textOfFailure(failure))
+      return Promise.reject(failure)
+    })
+  }
+
+  /**
+   * Whether the site refuses even its own information, as to a suspended user. Then a refusal is no verdict
+   * on what was sent.
+   */
+  #isAccountRefused(): Promise<boolean> {
+    return this.#send(siteInfoFunction, {}, {}, true).then(() => false, isRefusal)
   }
 
   /** Calls a function without checking that the site offers it. */

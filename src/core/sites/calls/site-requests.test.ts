@@ -326,6 +326,15 @@ test.each([
   expect(heard).toHaveLength(1)
 })
 
+test.each([
+  ['the work', groupsOf, true],
+  ['the whole account', '', false],
+])('what a site says when it refuses %s', async (_, on, isVerdict) => {
+  await practice.fault({ on, refuse: { errorcode: 'blocked', message: 'Blocked.' } })
+  const failure = await site.write(groupsOf, { courseid: 2 }).catch((reason) => reason)
+  expect(toWriteFailure(failure)).toEqual({ error: 'Blocked.', wserror: isVerdict })
+})
+
 test('a call that was on its way with an old token goes again with the new one', async () => {
   const heard = vi.fn()
   qx.$qxEvents.on(qxCoreEventSessionExpired, heard)
