@@ -33,6 +33,13 @@ test('a student completes a course herself, after the site has refused once', as
   await expect.element(button('Complete course')).not.toBeInTheDocument()
 })
 
+test('a completion is shown although its answer is lost', async () => {
+  await openSignedIn(qx, 'site.course-completion', { course: { id: writing } })
+  await practiceSite.fault({ on: 'self_completed', lose: true, times: 1 })
+  await button('Complete course').click()
+  await expect.element(shownText('Completed')).toBeVisible()
+})
+
 test.each([
   [{}, 'notyetstarted'],
   [{ timecompleted: 5 }, 'inprogress'],

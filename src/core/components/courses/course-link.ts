@@ -71,8 +71,7 @@ export class CourseEntrance {
       return true
     } catch (failure) {
       if (!isInvalidKey(failure)) {
-        logFailure('Could not enrol the user', failure)
-        if (failure && typeof failure === 'string') util.showErrorModal(failure)
+        util.showErrorModalDefault(failure, 'qx.courses.errorselfenrol')
         return false
       }
       const title = language.instant('qx.courses.selfenrolment')

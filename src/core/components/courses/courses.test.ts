@@ -66,6 +66,11 @@ test('only a missing or wrong key is reported as an invalid key', async () => {
   await expect(qx.$qxCourses.selfEnrol(3)).rejects.toBeUndefined()
 })
 
+test('an enrolment counts although its answer is lost', async () => {
+  await practiceSite.fault({ on: 'enrol_self_enrol_user', lose: true, times: 1 })
+  await expect(qx.$qxCourses.selfEnrol(5)).resolves.toBe(true)
+})
+
 test('options include the site home, and a failed read counts as no options', async () => {
   await practiceSite.fault({ on: 'get_user_administration_options', status: 500 })
   const { navOptions, admOptions } = await qx.$qxCourses.getCoursesOptions([2])

@@ -2,7 +2,9 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import type { CallParams } from '@/core/sites/types'
+import { isRefusal } from '@/core/util/failures'
 import { InFlight } from '@/core/util/in-flight'
+import { promiseWorks } from '@/core/util/promises'
 import { withNumbers } from '@/core/util/records'
 import {
   myCoursesFeature,
@@ -156,13 +158,24 @@ export class Courses {
 
   /** Rejects with an `InvalidKey` when the key is missing or wrong. */
   async selfEnrol(courseid: number, password = '', instanceid?: number): Promise<true> {
+    const siteId = this.qx.$qxSite.getId()
     const params: CallParams = { courseid, password, ...(instanceid && { instanceid }) }
-    const { status, warnings } = await this.qx.$qxSite.write('enrol_self_enrol_user', params)
+    const writing = this.qx.$qxSite.write('enrol_self_enrol_user', params)
+    const { status, warnings } = await writing.catch(async (failure) => {
+      // The site may have enrolled the user, and its answer be lost.
+      const isEnrolled = !isRefusal(failure) && (await this.#isEnrolledNow(courseid, siteId))
+      return isEnrolled ? { status: true, warnings: [] } : Promise.reject(failure)
+    })
     if (status) return true
     const warning = warnings?.findLast(({ warningcode }) => invalidKeyCodes.includes(+warningcode))
     if (!warning) return Promise.reject()
     const failure: InvalidKey = { code: qxCoursesEnrolInvalidKey, message: warning.message }
     return Promise.reject(failure)
+  }
+
+  async #isEnrolledNow(courseId: number, siteId?: string): Promise<boolean> {
+    await this.invalidateUserCourses(siteId).catch(ignore('invalidate the course list'))
+    return promiseWorks(this.getUserCourse(courseId, false, siteId))
   }
 
   async getUserNavigationOptions(ids: number[], siteId?: string): Promise<OptionMapsByCourse> {

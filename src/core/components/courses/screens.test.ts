@@ -104,6 +104,8 @@ test('enrolling asks for the key until it is right, and the course joins the lis
   await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled', 'true')
   await expect.element(filter).toHaveValue('STAT')
   await expect.poll(count('.qx-course-list-progress')).toBe(1)
+  await filter.fill('STATISTICAL')
+  await expect.element(shownText('There were no results from your search')).toBeVisible()
 })
 
 test('links open course lists, a course and a section', async () => {
@@ -154,6 +156,14 @@ test('an enrolment link asks only for the key, then opens the course', async () 
   await userEvent.keyboard('{Enter}')
   await waitForState(qx, 'site.qx_course')
   await expect(qx.$qxCourses.getUserCourse(4)).resolves.toBeTruthy()
+})
+
+test('an enrolment link says when the site does not enrol the user', async () => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  const body = { status: false, warnings: [{ warningcode: '1', message: 'No seats left' }] }
+  await practiceSite.fault({ on: 'enrol_self_enrol_user', status: 200, body })
+  await follow('/enrol/index.php?id=5')
+  await expect.element(shownText('An error occurred while self enroling.')).toBeVisible()
 })
 
 test('declining to enrol opens a course for guests; a closed one is offered in the browser', async () => {

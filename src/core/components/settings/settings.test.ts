@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventOnlineStatusChanged } from '@/core/events'
 import type { PeriodicTask } from '@/core/background/schedule'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
@@ -104,6 +105,15 @@ test('synchronising refreshes the site info, and needs a suitable connection', a
   await expect(helper.synchronizeSite(true, site.getId())).rejects.toMatch(/connect to a Wi-Fi/)
   vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
   await expect(helper.synchronizeSite(false, site.getId())).rejects.toMatch(/offline/)
+})
+
+test('the device information follows the connection', async () => {
+  await signIn(qx)
+  await qx.$qxNavigation.go('site.qx_settings-about')
+  await expect.element(page.getByText('Online', { exact: true })).toBeVisible()
+  vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+  qx.$qxEvents.trigger(qxCoreEventOnlineStatusChanged, false)
+  await expect.element(page.getByText('Offline', { exact: true })).toBeVisible()
 })
 
 test('deleting downloads keeps what waits to be sent', async () => {

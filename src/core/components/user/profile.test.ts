@@ -2,11 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventSiteBack } from '@/core/events'
 import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
-import { qxUserProfileState } from './constants'
+import { qxUserAboutState, qxUserProfileState } from './constants'
 import type { ProfileHandler, ProfileHandlerType } from './delegate'
 
 let qx: Services
@@ -83,6 +84,19 @@ test('refreshing the details also updates the profile beneath them', async () =>
   await text('12 College Lane, Leeds, United Kingdom').toBeVisible()
   await button('Back').last().click()
   await expect.element(page.getByText('Leeds, United Kingdom', { exact: true })).toBeVisible()
+})
+
+test('details that the device does not have are not called unavailable offline', async () => {
+  await openSignedIn(qx)
+  await qx.$qxUser.storeUser(4, 'Known from a list')
+  const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  await practiceSite.fault({ cut: true })
+  await qx.$qxNavigation.go(qxUserAboutState, { userid: 4 })
+  await text('There was a problem connecting to the site.').toBeVisible()
+  isOnline.mockRestore()
+  await practiceSite.clearFaults()
+  qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
+  await text('teacher@oakfield.example').toBeVisible()
 })
 
 test('a user whom the site has deleted is shown as such, and forgotten', async () => {

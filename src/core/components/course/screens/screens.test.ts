@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Params } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
+import { qxCoreEventSiteBack } from '@/core/events'
 import { timestamp } from '@/core/util/times'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
@@ -183,6 +184,18 @@ test('completion is marked by hand, and by viewing', async () => {
   await expect.element(page.getByText(/^A source was not written for you/)).toBeVisible()
   await qx.$qxNavigation.back()
   await expect.element(page.getByAltText('Completed: Five questions for any source')).toBeVisible()
+})
+
+test('completion marks come as soon as the site can tell them', async () => {
+  await signInForCourses(qx)
+  await practiceSite.fault({ on: 'get_activities_completion_status', status: 503 })
+  await openCourse({ sid: -1 })
+  await expect.element(button('Five questions for any source')).toBeVisible()
+  const mark = page.getByAltText(/^Not completed: A letter from Paris/)
+  await expect.element(mark).not.toBeInTheDocument()
+  await practiceSite.clearFaults()
+  qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
+  await expect.element(mark).toBeVisible()
 })
 
 test('a tick by hand says so when the old marks stay', async () => {
