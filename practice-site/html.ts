@@ -25,6 +25,16 @@ function toText(value: Piece): string {
   return value instanceof Markup ? value.text : escape(String(value))
 }
 
+/** The text of simple markup, with its lines. */
+export function toPlain(markup: string): string {
+  const text = markup.replace(/<br\s*\/?>/gi, '\n').replace(/<[^>]*>/g, '')
+  const signs = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&#039;': "'", '&amp;': '&' }
+  return Object.entries(signs).reduce(
+    (plain, [entity, sign]) => plain.replaceAll(entity, sign),
+    text,
+  )
+}
+
 export function escape(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 }

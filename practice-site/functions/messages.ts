@@ -2,6 +2,7 @@ import { now } from '../content/dates.ts'
 import type { Message } from '../content/messages.ts'
 import { firstNotificationId } from '../content/notifications.ts'
 import { pictureOf } from '../files/files.ts'
+import { toPlain } from '../html.ts'
 import {
   addMessage,
   checkSelf,
@@ -48,7 +49,7 @@ function describe(call: Call, message: Message) {
     userfromfullname: fullName(findAuthor(call.state, useridfrom)),
     usertofullname: fullName(findAuthor(call.state, useridto)),
     text: call.text(message.text),
-    smallmessage: message.text,
+    smallmessage: toPlain(message.text),
     notification: 0,
     timecreated,
     timeread: timeread || null,

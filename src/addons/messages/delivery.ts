@@ -6,6 +6,7 @@
 
 import type { Services } from '@/kernel/services'
 import type { Sender } from '@/core/background/sync-run'
+import { wordsOf } from '@/core/text/markup'
 import { lookUp } from '@/core/util/failures'
 import { MessageLists, noCache } from './message-lists'
 import type { DeliveryMark, Message, QueuedMessage } from './records'
@@ -25,9 +26,11 @@ export function sendOnce(qx: Services, siteId: string): Sender<QueuedMessage>['s
   }
 }
 
+/** A site may clean the markup of a message, or list it as plain text, so only the words can be compared. */
 function countCopies(sent: Sent[], text: string, since: number): number {
+  const words = wordsOf(text)
   const isCopy = ({ smallmessage, timecreated }: Sent) =>
-    smallmessage.trim() === text.trim() && timecreated >= since
+    timecreated >= since && wordsOf(smallmessage) === words
   const copies = sent.filter(isCopy)
   return new Set(copies.map(({ id }) => id)).size
 }

@@ -224,10 +224,11 @@ describe('the queue', () => {
 
   test('a message whose answer was lost is found behind those sent elsewhere since', async () => {
     await practiceSite.fault({ on: sendFunction, times: 1, lose: true })
-    await app.qx.$qxaMessages.sendMessage(amara, 'ok')
+    const text = 'Salt &amp; pepper:<br>ok'
+    await app.qx.$qxaMessages.sendMessage(amara, text)
     const later = Array.from({ length: 12 }, (_, index) => `From my phone, ${index}`)
     for (const text of later) await writeAs('student', amara, text)
     await app.qx.$qxaMessagesSync.syncDiscussion(amara)
-    expect(await textsOnSite()).toEqual(['ok', ...later])
+    expect(await textsOnSite()).toEqual([text, ...later])
   })
 })

@@ -4,7 +4,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import { qxCoreEventLogout, qxCoreEventSyncWarningsStored } from '@/core/events'
-import { buildMessage, decodeMessage } from '@/core/text/markup'
+import { buildMessage } from '@/core/text/markup'
 import { isSameJson } from '@/core/util/records'
 import { readVersion, type RecordPlace, type RecordVersion } from './record-version'
 import type { SyncItemId } from './synchroniser'
@@ -166,7 +166,7 @@ export class SyncWarnings {
     if (shown.length) {
       const popup = overlays.openPopup({
         title: language.instant('qx.core.error'),
-        body: decodeMessage(buildMessage(shown.map(({ text }) => text))),
+        body: buildMessage(shown.map(({ text }) => text)),
       })
       const observer = events.on(qxCoreEventLogout, () => popup.close())
       await popup

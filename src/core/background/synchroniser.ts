@@ -189,7 +189,7 @@ export class Synchroniser {
     await completeAll(siteIds.map((id) => work(id)))
   }
 
-  /** The warning that an activity's offline data was deleted, and why. */
+  /** The warning that an activity's offline data was deleted, and why. Both texts are HTML. */
   protected deletedWarning(name: string, error = ''): string {
     const component = this.translatedModuleName()
     return this.qx.$qxLang.instant('qx.core.warningofflinedatadeleted', { component, name, error })

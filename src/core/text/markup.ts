@@ -195,7 +195,9 @@ export function wordsOf(html: string): string {
 /** Whether a text, possibly with markup, shows neither characters nor media. */
 export function isBlank(html: string): boolean {
   const media = 'audio|embed|iframe|img|input|math|object|svg|video'
-  return !html.replace(new RegExp(`<(?!(${media})\\b)[^>]*>|&nbsp;|\\s`, 'gi'), '')
+  // Characters without a width, such as the joiners of an emoji, may be all that is left of it.
+  const nothing = `<(?!(${media})\\b)[^>]*>|&nbsp;|\\s|\\p{Default_Ignorable_Code_Point}`
+  return !html.replace(new RegExp(nothing, 'giu'), '')
 }
 
 export function countWords(text: string): number {

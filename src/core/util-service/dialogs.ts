@@ -3,7 +3,7 @@ import { ignore, isProgrammingError, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { View } from '@/kernel/navigation/view'
 import { qxCoreDontShowError } from '@/core/constants'
-import { decodeHTML, decodeMessage } from '@/core/text/markup'
+import { decodeHTML } from '@/core/text/markup'
 import type { LoadingContent } from '@/core/ui/overlays/overlays'
 import type { Popup, PopupContent } from '@/core/ui/overlays/popup'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
@@ -136,7 +136,7 @@ export class Dialogs {
     }
     const { $qxLang: language, $qxOverlays: overlays } = this.qx
     const text = textOfFailure(error)
-    const body = decodeMessage(needsTranslate ? language.instant(text) : text)
+    const body = needsTranslate ? language.instant(text) : text
     const popup = overlays.openPopup({
       title: decodeHTML(language.instant('qx.core.error')),
       isOffline: offlineTexts.some((key) => body === language.instant(key)),

@@ -12,7 +12,7 @@ interface ReportParams {
 
 /** The grade report that a screen was opened for. */
 export function useReport() {
-  const { $qxGrades: grades, $qxLang: language, $qxSite: site } = useServices()
+  const { $qxGrades: grades, $qxLang: language, $qxSite: site, $qxText: texts } = useServices()
   const { params } = useView<ReportParams>()
   const courseid = Number(params.courseid || params.course?.id)
   const userid = Number(params.userid || site.getUserId())
@@ -21,7 +21,9 @@ export function useReport() {
   function read() {
     return grades.getGradesTable(courseid, userid).catch((failure: unknown) => {
       const hasText = failure && typeof failure === 'string'
-      errorText.value = hasText ? failure : language.instant('qx.core.errorloadingcontent')
+      errorText.value = hasText
+        ? texts.plain(failure)
+        : language.instant('qx.core.errorloadingcontent')
       return Promise.reject(failure)
     })
   }

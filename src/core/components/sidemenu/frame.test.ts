@@ -172,8 +172,8 @@ test('a warning about waiting work stands below the main screens until its user 
   await start(400)
   const siteId = qx.$qxSite.getId()!
   const essay = { component: 'qxaModEssay', id: 1 }
-  await qx.$qxSyncWarnings.add(essay, siteId, 'The essay was refused')
-  const warning = page.getByText('The essay was refused').first()
+  await qx.$qxSyncWarnings.add(essay, siteId, 'Ponds &amp; moss was refused')
+  const warning = page.getByText('Ponds & moss was refused').first()
   await qx.$qxNavigation.go('site.course', {}, { root: true })
   await expect.element(warning).toBeVisible()
   await qx.$qxNavigation.go('site.essay')
@@ -183,8 +183,8 @@ test('a warning about waiting work stands below the main screens until its user 
 
   // The activity's own screen takes it over.
   expect(await qx.$qxSyncWarnings.show(siteId, [essay])).toBe(true)
-  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('The essay was refused')
-  expect(page.getByText('The essay was refused').elements()).toHaveLength(1)
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Ponds & moss was refused')
+  expect(page.getByText('Ponds & moss was refused').elements()).toHaveLength(1)
 
   // The window was closed instead.
   await start(1200)

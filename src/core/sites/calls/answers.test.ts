@@ -122,6 +122,6 @@ test('sends every value as a text and nothing for what is absent', () => {
 test('cleans texts, but does not send what would be left of an emoji alone', () => {
   expect(toCleanTexts({ text: 'Hi 👋!' })).toEqual({ text: 'Hi !' })
   expect(toCleanTexts({ text: ' ' })).toEqual({ text: ' ' })
-  expect(() => toCleanTexts({ posts: [{ text: ' 👋 ' }] })).toThrow(EmptyTextError)
+  expect(() => toCleanTexts({ posts: [{ text: ' 👋 👩‍🏫' }] })).toThrow(EmptyTextError)
   expect(toCleanTexts({ posts: [{ text: '👋' }] }, true)).toEqual({ posts: [{ text: '' }] })
 })

@@ -2,6 +2,7 @@ import { defineAsyncComponent, shallowReactive, shallowRef, type Component } fro
 import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventLogin, qxCoreEventLogout } from '@/core/events'
+import { decodeMessage } from '@/core/text/markup'
 import { maskTokens } from '@/core/util/tokens'
 import type { ExternalContentOptions } from '../external-content'
 import { Popup, type PopupContent } from './popup'
@@ -51,7 +52,7 @@ export class Overlays {
     const popup = new Popup({
       ...content,
       title: content.title && maskTokens(content.title),
-      body: content.body && maskTokens(content.body),
+      body: content.body && maskTokens(decodeMessage(content.body)),
     })
     this.popups.push(popup)
     // A message can still be read in the next account, but a question would be answered there.

@@ -67,7 +67,8 @@ export class Play {
 
   start(container: Element): Promise<void> {
     addEventListener('beforeunload', this.#keepBeforeClosing)
-    return this.#frame.start(container, this.options.scorm.name, this.#setup)
+    const title = this.qx.$qxText.plain(this.options.scorm.name)
+    return this.#frame.start(container, title, this.#setup)
   }
 
   saveStartTime(scoId: number) {
@@ -81,7 +82,8 @@ export class Play {
       await this.#leavePage()
       if (this.#isClosed) return
       this.#isStopped = false
-      this.#frame.open(sco.id, getScoSrc(sco, site.filesUrl), sco.title)
+      const title = this.qx.$qxText.plain(sco.title)
+      this.#frame.open(sco.id, getScoSrc(sco, site.filesUrl), title)
       if (sco.scormtype === 'asset')
         this.#save(sco.id, [{ element: statusElement, value: 'completed' }])
       this.qx.$qxaModScorm.logLaunchSco(scorm.id, sco.id, siteId).catch(ignore('log the launch'))

@@ -5,7 +5,7 @@ import { qxaModWikiRenewLockTimeout } from '../constants'
 
 /** Holds the site's edit lock on a page or section for as long as the screen lives. */
 export function useEditLock() {
-  const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language } = useServices()
+  const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language, $qxSite: site } = useServices()
   /** Somebody else has saved the page since it was read. */
   const wrongVersionLock = ref(false)
   let held: { pageId: number; section?: string; version?: number } | undefined
@@ -46,7 +46,7 @@ export function useEditLock() {
   async function isOwnVersion(pageId: number, section?: string): Promise<boolean> {
     if (sentText === undefined) return false
     const { content } = await wikis.getPageForEditing(pageId, { section })
-    return content?.trim() === sentText.trim()
+    return content?.trim() === (await site.asSent(sentText)).trim()
   }
 
   /**

@@ -3,6 +3,7 @@ import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { escapeHTML } from '@/core/text/markup'
 import { failWrite, isRefusal, type WriteFailure } from '@/core/util/failures'
 import { qxaModWikiComponent } from '../constants'
 import { subwikiBlockId, toIds, type RawIds, type SubwikiIds } from '../ids'
@@ -103,7 +104,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
           .catch(ignore('read the page back'))
       },
       warning: ({ title }, error) => {
-        const params = { component: language.instant('qxa.mod_wiki.wikipage'), name: title, error }
+        const name = escapeHTML(title)
+        const params = { component: language.instant('qxa.mod_wiki.wikipage'), name, error }
         const warning = language.instant('qx.core.warningofflinedatadeleted', params)
         outcomes.discarded.push({ title, warning })
         return warning
