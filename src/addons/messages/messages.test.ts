@@ -173,13 +173,14 @@ describe('the queue', () => {
     expect(await app.qx.$qxaMessages.sendMessage(amara, 'hi')).toMatchObject({ sent: false })
   })
 
-  test('refused messages leave with one warning, which waits for its reader', async () => {
+  test('refused messages leave with a warning, which has their text and waits for its reader', async () => {
     await queue(tomas, 'one', 'two')
     reconnect()
     await app.qx.$qxaMessagesSync.syncAllDiscussions()
     expect(await queued()).toEqual([])
     expect(await app.qx.$qxaMessagesSync.getSyncWarnings(tomas)).toEqual([
-      expect.stringMatching(/^Couldn't send message\(s\) to user Tomás Rivera\. .*blocked/),
+      expect.stringMatching(/^Couldn't send message\(s\) to user Tomás Rivera\. .*blocked.*“one”$/),
+      expect.stringMatching(/“two”$/),
     ])
   })
 

@@ -251,6 +251,15 @@ describe('a conversation', () => {
     expect(texts()).toEqual([])
   })
 
+  test('shows a text that was refused after its conversation was left', async () => {
+    await openConversation(tomas)
+    await practiceSite.fault({ on: sendFunction, delay: 1500, times: 1 })
+    await write('Hello')
+    await app.qx.$qxNavigation.go(messagesState, {}, { root: true })
+    await expect.element(shownText(/^This user has blocked you.*“Hello”$/)).toBeVisible()
+    await button('OK').click()
+  })
+
   test('keeps a refused text apart from the next one, and asks before either is lost', async () => {
     const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
     await openConversation(tomas)

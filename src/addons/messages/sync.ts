@@ -4,6 +4,7 @@ import { Synchroniser } from '@/core/background/synchroniser'
 import { toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendOnce } from './delivery'
+import { withUnsentText } from './format'
 import { sortMessages, type QueuedMessage } from './records'
 
 /** Milliseconds between two sends. The site orders messages by the second of their arrival. */
@@ -85,8 +86,10 @@ export class MessagesSync extends Synchroniser {
       .catch(ignore('look up the recipient'))
     const user = recipient?.fullname || userId
     await this.#sendInOrder(queued, run, {
-      warning: (_message, error) =>
-        language.instant('qxa.messages.warningmessagenotsent', { user, error }),
+      warning: ({ smallmessage }, error) => {
+        const reason = language.instant('qxa.messages.warningmessagenotsent', { user, error })
+        return withUnsentText(reason, smallmessage)
+      },
       send: sendOnce(this.qx, run.siteId),
     })
   }

@@ -4,8 +4,10 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { siteTime } from '@/core/sites/time'
 import { typedToHtml } from '@/core/text/markup'
+import { textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
 import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
+import { withUnsentText } from '../format'
 import { toPending, type Message } from '../records'
 import { PageReader } from './pages'
 import { findUnreadFrom, mergeRows, toRows, unreadMessages, type Row } from './rows'
@@ -117,7 +119,10 @@ export class Conversation {
     } catch (error) {
       this.#replace(key, [])
       this.qx.$qxApp.closeKeyboard()
-      this.#showError(error, 'qxa.messages.messagenotsent')
+      const failure = 'qxa.messages.messagenotsent'
+      const reason = textOfFailure(error) || this.qx.$qxLang.instant(failure)
+      // An open form gets the text back.
+      this.#showError(this.#isClosed ? withUnsentText(reason, text) : error, failure)
       return false
     } finally {
       this.#sending--

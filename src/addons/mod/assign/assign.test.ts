@@ -15,6 +15,7 @@ import {
   essay,
   listWaiting,
   maps,
+  maya,
   oliver,
   priya,
   report,
@@ -103,7 +104,10 @@ test('a missing extension that is sent as text is none', async () => {
   expect(status.lastattempt?.extensionduedate).toBe(0)
 })
 
-test('a new attempt starts from the previous one, and takes a further file', async () => {
+test('a new attempt starts from the previous one as it was written, and takes a further file', async () => {
+  const { submissions } = await assignOnSite(report)
+  const { id, text } = submissions.find(({ userid }) => userid === maya)!
+  await changeAssign(report, { submissions: { [id]: { text: `${text} :-)` } } })
   await app.openActivity(report)
   await see('2 out of 3')
   await click('Add a new attempt based on previous submission', 'OK')
@@ -115,7 +119,7 @@ test('a new attempt starts from the previous one, and takes a further file', asy
     .toMatchObject({
       attemptnumber: 1,
       status: 'draft',
-      text: expect.stringContaining('went limp'),
+      text: expect.stringMatching(/went limp.* :-\)/s),
       files: ['Measurements.csv', 'why.txt'],
     })
 })

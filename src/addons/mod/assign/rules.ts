@@ -41,6 +41,15 @@ export function getSubmissionObjectFromAttempt(
   return assign.teamsubmission ? attempt?.teamsubmission : attempt?.submission
 }
 
+/** That of the latest attempt before the current one. */
+export function previousSubmissionOf(
+  assign: AssignSettings,
+  { previousattempts = [] }: SubmissionStatus,
+): Submission | undefined {
+  const sorted = previousattempts.toSorted((a, b) => a.attemptnumber - b.attemptnumber)
+  return getSubmissionObjectFromAttempt(assign, sorted.at(-1))
+}
+
 /** The due date never closes submitting, and an extension moves only a cut-off date. */
 export function isSubmissionOpen(
   assign: AssignSettings,

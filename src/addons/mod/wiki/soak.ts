@@ -1,8 +1,10 @@
+import type { Services } from '@/kernel/services'
 import type { SoakKind, User } from '@/testing/soak/kind'
 import { maybeSync, whileHolding } from '@/testing/soak/visit'
 import { reviseText } from '@/testing/soak/writing'
+import { promiseWorks } from '@/core/util/promises'
 import { qxaModWikiComponent as component } from './constants'
-import { idsOf, type SubwikiIds } from './ids'
+import { idsOf, toIds, type SubwikiIds } from './ids'
 import { qxaModWikiNewPagesStore, type WaitingPage } from './sync/offline'
 import { createPage } from './sync/save-page'
 import { toItem } from './sync/sync'
@@ -15,14 +17,22 @@ interface Page {
   ids: SubwikiIds
 }
 
+/** Where the warnings of a wiki are stored. */
+const warnsAtOf = (qx: Services, ids: SubwikiIds) => ({
+  component,
+  id: qx.$qxaModWikiSync.warningsIdOf(toItem(ids)),
+})
+
+const slotOf = ({ qx, userid }: Pick<User, 'qx' | 'userid'>, ids: SubwikiIds, title: string) =>
+  `${userid} ${warnsAtOf(qx, ids).id} ${ids.groupid} ${ids.userid} ${title}`
+
 async function write(user: User<Page>, ids: SubwikiIds, edited?: WaitingPage) {
   const { qx } = user
   const mark = user.mark()
   const title = edited?.title ?? user.words()
   const content = reviseText(user, mark, edited?.cachedcontent)
-  const warnsAt = { component, id: qx.$qxaModWikiSync.warningsIdOf(toItem(ids)) }
-  const slot = `${user.userid} ${warnsAt.id} ${ids.groupid} ${ids.userid} ${title}`
-  await user.save({ mark, data: { title, ids }, slot, warnsAt }, () =>
+  const place = { slot: slotOf(user, ids, title), warnsAt: warnsAtOf(qx, ids) }
+  await user.save({ mark, data: { title, ids }, ...place }, () =>
     createPage(qx, title, content, ids),
   )
 }
@@ -74,6 +84,19 @@ const pages: SoakKind<Page> = {
         ? writer.call('mod_wiki_edit_page', { pageid: page.id, content })
         : writer.call('mod_wiki_new_page', { title, content, wikiid, groupid, userid }),
     )
+  },
+
+  /** The user gives up the pages whose titles somebody else has used. */
+  async finish({ qx, userid, discard }) {
+    const { $qxaModWiki: wikis, $qxaModWikiSync: sync, $qxaModWikiOffline: offline } = qx
+    for (const page of await offline.pages.list()) {
+      const [ids, { title }] = [toIds(page), page]
+      if (await promiseWorks(sync.sync(toItem(ids)))) continue
+      if (!(await offline.getNewPage(title, ids)) || !(await wikis.isTitleUsed(ids, title)))
+        continue
+      const remove = () => sync.discard(toItem(ids), offline.pages, { ...ids, title })
+      await discard(slotOf({ qx, userid }, ids, title), remove)
+    }
   },
 
   find: ({ mark }, { subwikis }) =>

@@ -220,14 +220,31 @@ test("a page from a link in a group's subwiki is found while it waits, and after
 test('a waiting page that the site refuses gives way to the reason', async () => {
   await openDiary()
   app.goOffline()
-  await app.qx.$qxaModWikiOffline.saveNewPage('Frogs', '<p>Mine</p>', diary)
-  await app.qx.$qxNavigation.go(pageState, { ...diary, courseid: 2, pagetitle: 'Frogs' })
+  await app.qx.$qxaModWikiOffline.saveNewPage('Newts', '<p>Mine</p>', diary)
+  await app.qx.$qxNavigation.go(pageState, { ...diary, courseid: 2, pagetitle: 'Newts' })
   await see('Mine')
+  const refuse = { errorcode: 'no', message: 'Not for you.' }
+  await practiceSite.fault({ on: 'mod_wiki_new_page', refuse })
   app.goOnline()
   await chooseFromMenu('Synchronize now')
   await button('OK').click()
   await expect.element(page.getByRole('status').filter({ hasText: 'deleted' })).toBeVisible()
   await see('This page has no content.')
+})
+
+test('a waiting page whose title somebody else has used gets another one', async () => {
+  const { $qxaModWikiOffline: offline, $qxNavigation: navigation } = app.qx
+  await openDiary()
+  await offline.saveNewPage('Frogs', '<p>Mine</p>', diary)
+  await navigation.go(pageState, { ...diary, courseid: 2, pagetitle: 'Frogs' })
+  await see(/give it another title/)
+  await button('OK').click()
+  await chooseFromMenu('Edit')
+  await save('Mine, too', 'My frogs')
+  await seeTitle('My frogs')
+  await see('Mine, too')
+  expect(await pagesOnSite('My frogs')).toHaveLength(1)
+  expect(await offline.pages.list()).toEqual([])
 })
 
 test('a downloaded wiki is read after a restart, also pages that were never opened', async () => {

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { getSubmissionPluginText, withPlugins } from '../plugins/plugins'
-import { getSubmissionObjectFromAttempt } from '../rules'
+import { getSubmissionObjectFromAttempt, previousSubmissionOf } from '../rules'
 import type { OwnWork } from '../sync/sync'
 import type { Assignment, Plugin, SubmissionStatus } from '../wire'
 
@@ -53,6 +53,13 @@ export async function readFeedbackForEditing(
     .unlessSilent(reading)
     .catch(ignore('read the feedback as it was written'))
   return inTime?.data.feedback?.plugins?.find(({ type }) => type === shown.type) ?? shown
+}
+
+/** The latest previous attempt, to be copied into the current one. */
+export async function readPreviousForCopy(qx: Services, assign: Assignment): Promise<Plugin[]> {
+  const userId = qx.$qxSite.getUserId()
+  const status = await qx.$qxaModAssign.getSubmissionStatus(assign.id, userId, asWritten)
+  return previousSubmissionOf(assign, status)?.plugins ?? []
 }
 
 function submissionOf(assign: Assignment, { lastattempt }: SubmissionStatus) {

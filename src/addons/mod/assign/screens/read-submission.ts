@@ -18,7 +18,12 @@ import {
 } from '../labels'
 import { hasPluginData, type WaitingSubmission } from '../sync/offline'
 import { withPlugins } from '../plugins/plugins'
-import { canSubmitOffline, getSubmissionObjectFromAttempt, isMarkedBlind } from '../rules'
+import {
+  canSubmitOffline,
+  getSubmissionObjectFromAttempt,
+  isMarkedBlind,
+  previousSubmissionOf,
+} from '../rules'
 import type { Assignment, LastAttempt, Submission, SubmissionStatus } from '../wire'
 
 /** Whose submission is shown: without `submitId`, the signed-in user's own. */
@@ -58,10 +63,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
   const { lastattempt: attempt, feedback } = status
   const current = listed ?? getSubmissionObjectFromAttempt(assign, attempt)
   const submission = withPlugins(assign, current)
-  const previous = getSubmissionObjectFromAttempt(
-    assign,
-    status.previousattempts?.toSorted((a, b) => a.attemptnumber - b.attemptnumber).at(-1),
-  )
+  const previous = previousSubmissionOf(assign, status)
   const hasOffline = hasPluginData(waiting)
   const isOwn = !submitId
   const graderId = feedback?.grade?.grader ?? 0

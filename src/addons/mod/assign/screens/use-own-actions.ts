@@ -5,6 +5,7 @@ import { isWriteFailure } from '@/core/util/failures'
 import { confirmUpload } from './confirm-upload'
 import { editState, qxaModAssignSubmittedForGradingEvent } from '../constants'
 import { ownEvent } from '../events'
+import { readPreviousForCopy } from './read-for-editing'
 import type { SubmissionDetails } from './read-submission'
 
 const failure = 'qxa.mod_assign.errorsavesubmission'
@@ -37,14 +38,18 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     const { assign, previous } = details
     if (!qx.$qxApp.isOnline()) return util.showErrorModal('qx.core.networkerrormsg', true)
     if (!previous?.plugins) return goToEdit(details)
-    const copied = previous.plugins
-    if (!(await confirmUpload(qx, plugins.getSubmissionSizeForCopy(assign, copied), false))) return
-    const copy = () =>
-      qx.$qxaModAssignSync
-        .copyPreviousAttempt(details, copied)
+    const size = plugins.getSubmissionSizeForCopy(assign, previous.plugins)
+    if (!(await confirmUpload(qx, size, false))) return
+    const copy = async () => {
+      const written = await readPreviousForCopy(qx, assign)
+      await qx.$qxaModAssignSync
+        .copyPreviousAttempt(details, written)
         .catch((error) => Promise.reject(isWriteFailure(error) ? error.error : error))
-    if (!(await editing.save(copy, failure))) return
+    }
+    const isCopied = await editing.save(copy, failure)
+    // Also after a refusal, which may be due to a submission that this screen does not show yet.
     reload()
+    if (!isCopied) return
     if (!assign.submissiondrafts) announceSubmitted(details)
     await goToEdit(details)
   }

@@ -202,6 +202,16 @@ test('an edit after a copy whose status was never read is no conflict', async ()
   expect(await attemptOnSite(report)).toMatchObject({ attemptnumber: 1, text: '<p>Osmosis</p>' })
 })
 
+test('a copy of the previous attempt replaces nothing that another device has written since', async () => {
+  const work = await open(report, 2)
+  const { id = 0, timemodified = 0 } = await attemptOnSite(report)
+  const written = { status: 'draft', text: '<p>Osmosis</p>', timemodified: timemodified + 1 }
+  await changeAssign(report, { submissions: { [id]: written } })
+  const previous = [{ type: 'onlinetext', editorfields: [{ text: 'Old' }] }]
+  await expect(sync().copyPreviousAttempt(work, previous)).rejects.toMatchObject({ wserror: true })
+  expect(await attemptOnSite(report)).toMatchObject(written)
+})
+
 async function submitAndDrop(submissiondrafts = 1) {
   await write(await open())
   await practiceSite.change({ assignments: { 3: { settings: { submissiondrafts } } } })

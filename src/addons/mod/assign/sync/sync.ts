@@ -123,12 +123,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
     return sent
   }
 
-  /** Saves an earlier attempt as the current one. It needs a connection. */
+  /** Saves an earlier attempt as the current one, unless that has been begun elsewhere. It needs a connection. */
   async copyPreviousAttempt(work: OwnWork, previous: Plugin[]): Promise<void> {
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     const { assign } = work
-    const siteId = this.qx.$qxSite.getId()
+    const siteId = this.qx.$qxSite.getId() ?? ''
     const blank = this.#blankRecord(work)
+    await new WaitingSender(this.qx, assign, siteId).checkSubmission(blank)
     const data = await plugins.copyPluginSubmissionData(assign, previous)
     if (!Object.keys(data).length) return
     await assigns.saveSubmissionOnline(assign.id, data, siteId)

@@ -4,6 +4,7 @@ import { identifyFiles } from '@/core/components/course/activity/sync/file-ident
 import {
   hasSameFiles,
   isSameText,
+  isSameTitle,
   isSince,
   markOf,
   type Mark,
@@ -116,7 +117,8 @@ export async function hasValues(
   return values.every(({ fieldid }) => {
     const found = entry.contents.find((content) => content.fieldid === fieldid)
     const wanted = expected[fieldid]
-    const isSame = wanted?.files ? isSameFilename : isSameValue
+    const isHtml = fields.some(({ id, type }) => id === fieldid && type === 'textarea')
+    const isSame = wanted?.files ? isSameFilename : isHtml ? isSameHtml : isSameValue
     if (!wanted || !isSame(wanted.content, found?.content)) return false
     return wanted.content1 === undefined || isSameValue(wanted.content1, found?.content1)
   })
@@ -127,8 +129,12 @@ function isSameFilename(a?: string | null, b?: string | null): boolean {
   return hasSameFiles(first, second)
 }
 
+function isSameHtml(a?: string | null, b?: string | null): boolean {
+  return isSameText(a ?? '', b ?? '')
+}
+
 /** The site also completes addresses and rewrites numbers. */
-function isSameValue(a?: string | null, b?: string | null): boolean {
-  const [first, second] = [a, b].map((text) => (text ?? '').replace(/^https?:\/\//, ''))
-  return isSameText(first, second) || (!!first && !!second && Number(first) === Number(second))
+function isSameValue(typed?: string | null, onSite?: string | null): boolean {
+  const [first, second] = [typed, onSite].map((text) => (text ?? '').replace(/^https?:\/\//, ''))
+  return isSameTitle(second, first) || (!!first && !!second && Number(first) === Number(second))
 }

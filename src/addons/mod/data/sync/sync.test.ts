@@ -135,6 +135,17 @@ test('an added entry is recognised without its deleted field, and with its file 
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
+test('an added entry is recognised although the site escapes what was typed', async () => {
+  await loseAnswer('mod_data_add_entry')
+  await add('What is <b>?')
+  const [{ id }] = await entriesOnSite('What is <b>?')
+  const contents = { [fieldIds.species]: { content: 'What is &lt;b&gt;?' } }
+  await practiceSite.change({ dataEntries: { [id]: { contents } } })
+  await sync()
+  expect(await entriesOnSite('What is &lt;b&gt;?')).toHaveLength(1)
+  expect(await entriesOnSite('What is <b>?')).toEqual([])
+})
+
 test('entries that were sent in the background show offline as they were sent', async () => {
   await offline(async () => {
     await add('Eel')

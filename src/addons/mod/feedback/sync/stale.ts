@@ -1,5 +1,5 @@
 import type { Services } from '@/kernel/services'
-import { isSameText } from '@/core/components/course/activity/sync/look-alikes'
+import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
 import { lookUp } from '@/core/util/failures'
 import { fillValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
@@ -58,6 +58,6 @@ function isAnsweredElsewhere(
 /** A choice of 0 is none. */
 const isBlank = (answer: Answer) => !answer || answer === '0'
 
-function isSameAnswer(a: Answer = '', b: Answer = ''): boolean {
-  return isSameText(String(a), String(b)) || Number(a) === Number(b)
+function isSameAnswer(known: Answer = '', onSite: Answer = ''): boolean {
+  return isSameTitle(String(onSite), String(known)) || Number(known) === Number(onSite)
 }

@@ -192,6 +192,25 @@ test('answers follow their questions to the pages on which the teacher has put t
   expect([await waiting(), await submitted()]).toEqual([[], [values]])
 })
 
+test('a page whose question was moved to the last one does not submit the form by itself', async () => {
+  await answerOffline(0, 1, 2)
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  const isMoved = ({ id }: { id: number }) => id === 4
+  const moved = [...items.filter((item) => !isMoved(item)), ...items.filter(isMoved)]
+  await practiceSite.change({ feedbacks: { 1: { items: moved } } })
+  await sync()
+  expect([await waiting(), await submitted()]).toEqual([[], [values]])
+})
+
+test('answers go to the page on which they were given, although the cached form is older', async () => {
+  await download()
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  await practiceSite.change({ feedbacks: { 1: { items: [...newPage, ...items] } } })
+  expect(await leave(1, { responses: answers[0] })).toMatchObject({ jumpto: 2 })
+  const { unfinished } = (await practiceSite.state()).feedbacks[0]
+  expect(unfinished[3]?.values).toMatchObject({ 2: '1', 4: '2.5' })
+})
+
 test('after a submission to a form that has become longer, the user is asked to go on', async () => {
   await answerOffline(0, 1, 2)
   const { items } = (await practiceSite.state()).feedbacks[0]
@@ -237,6 +256,14 @@ test('a form that would hide the answers of another device does not open', async
   await practiceSite.clearFaults()
   await practiceSite.fault({ on, refuse: { errorcode: 'nopermissions' } })
   expect((await read()).items).not.toEqual([])
+})
+
+test('a device knows its own answer again, although the site escapes what looks like a tag', async () => {
+  await download()
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await leave(1, { responses: { textfield_7: 'Is it <b>?' } })
+  await saveElsewhere({ 7: 'Is it &lt;b&gt;?' })
+  expect(await sync()).toEqual({ updated: true, warnings: [] })
 })
 
 test('a page answered elsewhere is given up with a warning, and nothing is submitted', async () => {

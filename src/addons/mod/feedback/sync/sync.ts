@@ -122,16 +122,17 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const due = isTooLate
       ? pages
       : (await this.#discardStale(id, pages, run, warning)).filter(({ page }) => page < before)
-    const send = (record: WaitingPage) =>
-      isTooLate
-        ? this.#refuse('qxa.mod_feedback.this_feedback_is_already_submitted')
-        : this.#sendWaiting(record, siteId)
     const lastPage = before === Infinity ? due.at(-1)?.page : undefined
     await run.send(this.#store, due, {
       send: async (record) => {
-        const { completed } = await this.#submitOnce(record, () => send(record), 'record', siteId)
+        const isLast = record.page === lastPage
+        const send = () =>
+          isTooLate
+            ? this.#refuse('qxa.mod_feedback.this_feedback_is_already_submitted')
+            : this.#sendWaiting(record, isLast, siteId)
+        const { completed } = await this.#submitOnce(record, send, 'record', siteId)
         // The teacher has made the form longer, so the user has to go on.
-        if (record.submits && record.page === lastPage && !completed) await this.#refusePage()
+        if (record.submits && isLast && !completed) await this.#refusePage()
       },
       warning: (_record, error) => warning(error),
       lane: () => id,
@@ -189,10 +190,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   }
 
   /** The pages after one that is given up no longer submit the form. */
-  async #sendWaiting(record: WaitingPage, siteId: string): Promise<PageResult> {
-    const { feedbackid, page, finished = true } = record
+  async #sendWaiting(record: WaitingPage, isLast: boolean, siteId: string): Promise<PageResult> {
+    const { feedbackid, page } = record
     try {
-      return await this.#send(record, !finished, siteId)
+      return await this.#sendToCurrentPages(record, isLast, siteId)
     } catch (failure) {
       if (isWriteFailure(failure) && failure.wserror && !failure.advice) {
         const waiting = await this.#store.list({ feedbackid }, siteId)
@@ -205,22 +206,44 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     }
   }
 
-  async #send(
+  /**
+   * Sends a waiting page to where the teacher has put its questions since. Left forwards, the last page of
+   * the form submits it, which only the last answers may do.
+   */
+  async #sendToCurrentPages(record: WaitingPage, isLast: boolean, siteId: string) {
+    const { feedbackid, page, responses, finished = true, submits } = record
+    await this.#noteVersion(record, siteId)
+    // The search for stale pages has just read it.
+    const form = (await lookUp(this.qx.$qxaModFeedback.getItems(feedbackid, { siteId }))) ?? []
+    const lastPage = form.filter(({ typ }) => typ === 'pagebreak').length
+    let result: PageResult = { jumpto: page, completed: false }
+    for (const [current, answers] of byCurrentPage(form, page, responses)) {
+      const maySubmit = isLast && (submits || current === page)
+      const goesOn = finished && (current !== lastPage || maySubmit)
+      const part = { feedbackid, page: current, responses: answers, finished: goesOn }
+      result = await this.#process(part, !goesOn, siteId)
+    }
+    return result
+  }
+
+  async #send(sent: SentPage, goPrevious: boolean, siteId?: string): Promise<PageResult> {
+    await this.#noteVersion(sent, siteId)
+    return this.#process(sent, goPrevious, siteId)
+  }
+
+  async #noteVersion({ feedbackid, page, responses }: SentPage, siteId?: string): Promise<void> {
+    await (await this.sentVersions(siteId)).add(pageKey(feedbackid, page), responses)
+  }
+
+  async #process(
     { feedbackid, page, responses, finished = true }: SentPage,
     goPrevious: boolean,
     siteId?: string,
   ): Promise<PageResult> {
-    const { $qxaModFeedback: feedbacks } = this.qx
-    await (await this.sentVersions(siteId)).add(pageKey(feedbackid, page), responses)
-    const form = (await lookUp(feedbacks.getItems(feedbackid, { siteId }))) ?? []
-    let result: PageResult = { jumpto: page, completed: false }
-    for (const [current, answers] of byCurrentPage(form, page, responses)) {
-      const sent = [feedbackid, current, answers, goPrevious, siteId] as const
-      result = await feedbacks.processPageOnline(...sent)
-      // This is how the site rejects answers that the device could not judge, such as a wrong captcha.
-      if (finished && staysOn(current, result)) return this.#refusePage()
-    }
-    return result
+    const sent = [feedbackid, page, responses, goPrevious, siteId] as const
+    const result = await this.qx.$qxaModFeedback.processPageOnline(...sent)
+    // This is how the site rejects answers that the device could not judge, such as a wrong captcha.
+    return finished && staysOn(page, result) ? this.#refusePage() : result
   }
 
   /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */

@@ -99,13 +99,18 @@ export class OfflineRetake {
     return describeEnd(this.setting, grade ?? emptyGrade, progress, outoftime)
   }
 
+  /** The answer is stored by now, so nothing that these lack may fail it. */
   async #calculateOfflineData(): Promise<Figures> {
     const { lesson, access, review } = this.setting
     const reviewmode = review || access.reviewmode
     const isStudent = !access.canmanage
     const [grade, progress] = await Promise.all([
-      isStudent && lesson.ongoing && !reviewmode ? this.#grade() : undefined,
-      isStudent && lesson.progressbar ? this.#progress() : undefined,
+      isStudent && lesson.ongoing && !reviewmode
+        ? this.#grade().catch(ignore('grade the retake'))
+        : undefined,
+      isStudent && lesson.progressbar
+        ? this.#progress().catch(ignore('calculate the progress'))
+        : undefined,
     ])
     return {
       reviewmode,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { toPlainText } from '@/core/text/markup'
 import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
@@ -247,6 +247,18 @@ test.each([{ status: 502 }, { lose: true }])(
     expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
   },
 )
+
+test('an answer that the device has stored counts, although its score cannot be worked out', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const retake = await Retake.open(app.qx, geneLesson)
+  await retake.launch()
+  const { page, ...data } = await retake.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  vi.spyOn(app.qx.$qxaModLesson, 'getPageData').mockRejectedValue(undefined)
+  expect((await retake.processPage({ ...data, page }, { answerid: '1042' })).newpageid).toBe(105)
+  expect(await hasWaiting()).toBe(true)
+})
 
 test('limits of 0 that are sent as text limit nothing', async () => {
   const settings = { maxattempts: '0', timelimit: '0' } as object

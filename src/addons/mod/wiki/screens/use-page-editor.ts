@@ -24,6 +24,7 @@ export function usePageEditor() {
   const editing = useEditing(draft)
   const lock = useEditLock()
   const isLoaded = ref(false)
+  const canEditTitle = ref(!params.pageid && !params.pagetitle)
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
   /** Set while the text holds their URLs in place of the site's placeholder. */
   let files: WikiFile[] | undefined
@@ -78,7 +79,11 @@ export function usePageEditor() {
 
   async function loadNew(): Promise<boolean> {
     waiting = params.pagetitle ? await offline.getNewPage(params.pagetitle, ids) : undefined
-    if (waiting) draft.reset({ text: waiting.cachedcontent })
+    if (waiting) {
+      draft.reset({ text: waiting.cachedcontent })
+      // Somebody else may have used it since.
+      canEditTitle.value = await wikis.isTitleUsed(ids, waiting.title)
+    }
     return !!subwikiBlockId(ids)
   }
 
@@ -110,7 +115,7 @@ export function usePageEditor() {
       await wikis.invalidatePage(pageid).catch(ignore('invalidate the page'))
       return { ...ids, pageid, pagetitle: title }
     }
-    if (!waiting && (await offline.getNewPage(title, ids))) {
+    if (title !== waiting?.title && (await offline.getNewPage(title, ids))) {
       return qx.$qxLang.translateAndReject('qxa.mod_wiki.pageexists')
     }
     return createPage(qx, title, content, ids, waiting ?? 'nothing')
@@ -118,12 +123,13 @@ export function usePageEditor() {
 
   /** A section's edit link names no subwiki, and returns to the page that it stands in. */
   function opensAfterwards(saved: SavedPage): boolean {
-    return !params.isShownBehind && (!saved.pageid || !!params.subwikiid)
+    const isRenamed = !!waiting && saved.pagetitle !== waiting.title
+    return (!params.isShownBehind || isRenamed) && (!saved.pageid || !!params.subwikiid)
   }
 
   return {
     values: draft.values,
-    canEditTitle: !params.pageid && !params.pagetitle,
+    canEditTitle,
     moduleId: params.module?.id,
     isLoaded,
     wrongVersionLock: lock.wrongVersionLock,

@@ -23,15 +23,18 @@ async function loseAnswerOfNewts() {
 test('the periodic task sends pages, gives up refused ones, and reports both', async () => {
   const listener = vi.fn()
   app.qx.$qxEvents.on(qxaModWikiSubwikiAutomSyncedEvent, listener)
-  await store(['Newts', 'Frogs'])
+  await store(['Newts', 'Reeds'])
+  const refuse = { errorcode: 'no', message: 'Not for you.' }
+  await practiceSite.fault({ on: newPage, refuse, times: 1 })
   await app.qx.$qxaModWikiSync.syncAll()
-  const warning = "Offline data of wiki page 'Frogs' has been deleted. This page already exists."
-  const [{ id: pageid }] = await pagesOnSite('Newts')
+  const [created] = [...(await pagesOnSite('Newts')), ...(await pagesOnSite('Reeds'))]
+  const refused = created.title === 'Newts' ? 'Reeds' : 'Newts'
+  const warning = `Offline data of wiki page '${refused}' has been deleted. Not for you.`
   expect(listener).toHaveBeenCalledExactlyOnceWith({
     ...diary,
     siteid: app.qx.$qxSite.getId(),
-    created: [{ pageid, title: 'Newts' }],
-    discarded: [{ title: 'Frogs', warning }],
+    created: [{ pageid: created.id, title: created.title }],
+    discarded: [{ title: refused, warning }],
     warnings: [warning],
   })
   expect(await waiting()).toEqual([])
@@ -112,13 +115,19 @@ test('such a page goes on waiting while somebody else has its edit lock', async 
   expect(await waiting()).toEqual(['Newts'])
 })
 
-test("somebody else's page of the same title is not taken for one's own", async () => {
+test("somebody else's page of the same title leaves one's own waiting for another title", async () => {
   const { $qxaModWikiSync: sync } = app.qx
   await practiceSite.fault({ on: newPage, status: 502 })
   await sync.newPage('Newts', '<p>Mine</p>', diary)
   await practiceSite.clearFaults()
   await practiceSite.change({ subwikis: { 1: { pages: { [pages.frogs]: { title: 'Newts' } } } } })
-  expect((await sync.sync(toItem(diary))).warnings).toHaveLength(1)
+  await expect(sync.sync(toItem(diary))).rejects.toBe('This page already exists.')
+  expect(await sync.getSyncWarnings(sync.warningsIdOf(toItem(diary)))).toEqual([
+    expect.stringContaining('give it another title'),
+  ])
+  expect(await waiting()).toEqual(['Newts'])
+  await sync.newPage('My newts', '<p>Mine</p>', diary, { title: 'Newts' })
+  expect([await waiting(), await pagesOnSite('My newts')]).toMatchObject([[], [{}]])
 })
 
 test('a used title is refused offline too, and a refusal keeps the waiting copy', async () => {

@@ -4,7 +4,16 @@ import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { escapeHTML } from '@/core/text/markup'
-import { failWrite, isRefusal, type WriteFailure } from '@/core/util/failures'
+import {
+  failWrite,
+  isRefusal,
+  isWriteFailure,
+  lookUp,
+  refuseWrite,
+  textOfFailure,
+  type WriteFailure,
+} from '@/core/util/failures'
+import { uniqueArray } from '@/core/util/records'
 import { qxaModWikiComponent } from '../constants'
 import { subwikiBlockId, toIds, type RawIds, type SubwikiIds } from '../ids'
 import { toWaitingPage, type WaitingPage } from './offline'
@@ -60,12 +69,14 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const { $qxaModWiki: wikis, $qxLang: language } = this.qx
     const siteId = this.qx.$qxSite.getId()
     const page = toWaitingPage(title, content, ids)
+    const shownTitle = shown === 'nothing' ? undefined : shown?.title
+    const titles = uniqueArray([title, shownTitle ?? title])
     // After an attempt, the site's list of pages may contain this very page.
     const mayBeListed = !page.wikiid || !!(await this.#store.reread(page, siteId))
     const isTitleUsed = !mayBeListed && (await wikis.isTitleUsed(page, title, siteId))
     const result = await this.sendOrKeep(toItem(ids), {
       store: this.#store,
-      replaces: { ...toIds(ids), title },
+      replaces: titles.map((each) => ({ ...toIds(ids), title: each })),
       shown,
       key: keyOf(page),
       send: () => this.#send(page, 'form', siteId),
@@ -96,7 +107,9 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       // The first page creates a missing subwiki. Sent in parallel, each page would try to.
       lane: ({ subwikiid }) => (subwikiid ? undefined : 'new subwiki'),
       send: async (page) => {
-        const pageid = await this.#send(page, 'record', run.siteId)
+        const pageid = await this.#send(page, 'record', run.siteId).catch((failure) =>
+          this.#keepIfTitleIsTaken(page, failure, run.siteId),
+        )
         outcomes.created.push({ pageid, title: page.title })
         // The list of pages, which `invalidate` reads again, lacks their contents.
         await this.qx.$qxaModWiki
@@ -159,6 +172,17 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const sent = await this.sendOnce(write, siteId)
     if (page.earlierContents?.includes(sent.content)) await edit(sent.pageid)
     return sent.pageid
+  }
+
+  /** The user can give the page another title. Passes the failure on. */
+  async #keepIfTitleIsTaken(page: WaitingPage, failure: unknown, siteId: string): Promise<never> {
+    if (isWriteFailure(failure) && failure.wserror) {
+      const reading = this.qx.$qxaModWiki.getSubwikiPages(page, { siteId, cache: 'never' })
+      const listed = (await lookUp(reading)) ?? []
+      const isTaken = listed.some(({ title }) => title.trim() === page.title.trim())
+      if (isTaken) return refuseWrite(textOfFailure(failure.error), 'qxa.mod_wiki.titletaken')
+    }
+    throw failure
   }
 
   /** Compares the content too, because somebody else may have used the title. */
