@@ -53,9 +53,12 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
       1,
     )
     const choice = state.choices.find(({ id }) => id === 1)
-    if (!piece || !choice) return
+    // An answer that the device has shown before would look like that one.
+    const shown = pieces.flatMap(({ data }) => data.responses)
+    const unseen = choice?.options.filter(({ id }) => !shown.includes(id)) ?? []
+    if (!piece || !choice || !unseen.length) return
     const writer = await signIn(piece.account)
-    const responses = [random.pick(choice.options).id]
+    const responses = [random.pick(unseen).id]
     const work = {
       mark: mark(),
       isUnmarked: true,
