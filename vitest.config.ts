@@ -15,6 +15,7 @@ const { maxWorkers } = parseArgs({
 function nameFlakyTest(test: TestCase) {
   if (!test.diagnostic()?.flaky) return
   console.log(`Only the second attempt passed: ${test.module.relativeModuleId} > ${test.fullName}`)
+  for (const { message } of test.result().errors ?? []) console.log(message)
 }
 
 // The language of Node's Intl, and on Linux of the browsers: tests compare English texts and dates.
