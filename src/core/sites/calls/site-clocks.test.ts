@@ -32,7 +32,7 @@ test('a site whose clock is set back is followed once its answers have said so f
   vi.advanceTimersByTime(30 * second)
   answer(noon - 4 * minute)
   expect(clocks.now(url)).toBe(noon + 30 * second)
-  vi.advanceTimersByTime(31 * second)
+  vi.advanceTimersByTime(61 * second)
   answer(noon - 3 * minute)
   expect(clocks.now(url)).toBe(noon - 3 * minute)
 })

@@ -23,8 +23,8 @@ const minute = 60_000
 export class SiteClocks {
   /** Milliseconds by which `performance.now()` is ahead of each site's clock, by the site's URL. */
   readonly #leads = new Map<string, number>()
-  /** When an answer has last agreed with each lead, by `performance.now()`. */
-  readonly #agreed = new Map<string, number>()
+  /** Since when the answers of a site contradict its lead, by `performance.now()`. */
+  readonly #contradicted = new Map<string, number>()
   readonly #storedLeads = readLeads()
   /** Changes when time has passed, so that whatever shows a time renders again. */
   readonly #moment = ref(0)
@@ -68,9 +68,10 @@ export class SiteClocks {
   /** Whether answers have said so for a minute: a site may have several servers, whose clocks differ. */
   #isSetBack(siteurl: string, smallestLead: number): boolean {
     const now = performance.now()
-    const lead = this.#leads.get(siteurl) ?? Infinity
-    if (smallestLead - lead <= tolerance) this.#agreed.set(siteurl, now)
-    return now - (this.#agreed.get(siteurl) ?? now) > minute
+    const isContradicted = smallestLead - (this.#leads.get(siteurl) ?? Infinity) > tolerance
+    if (!isContradicted) this.#contradicted.delete(siteurl)
+    else if (!this.#contradicted.has(siteurl)) this.#contradicted.set(siteurl, now)
+    return now - (this.#contradicted.get(siteurl) ?? now) > minute
   }
 
   #setLead(siteurl: string, lead: number) {
