@@ -25,16 +25,16 @@ test('a site keeps its time when the device is set right, and a slow answer does
   expect(clocks.now(url)).toBe(noon + 20 * second)
 })
 
-test('a site whose clock is set back is followed once its answers have said so for a minute', () => {
+test('a site whose clock is set back is followed once its answers have said so for long', () => {
   const clocks = new SiteClocks()
   const answer = (time: number) => clocks.measure(url, time, performance.now())
   answer(noon)
   vi.advanceTimersByTime(30 * second)
   answer(noon - 4 * minute)
   expect(clocks.now(url)).toBe(noon + 30 * second)
-  vi.advanceTimersByTime(61 * second)
-  answer(noon - 3 * minute)
-  expect(clocks.now(url)).toBe(noon - 3 * minute)
+  vi.advanceTimersByTime(3.5 * minute)
+  answer(noon)
+  expect(clocks.now(url)).toBe(noon)
 })
 
 test('what the device has slept counts, although its steady clock stood still', async () => {

@@ -65,13 +65,13 @@ export class SiteClocks {
     if (Math.abs(now - before) > tolerance) this.#move()
   }
 
-  /** Whether answers have said so for a minute: a site may have several servers, whose clocks differ. */
+  /** Whether answers have said so for three minutes: a site may have several servers, whose clocks differ. */
   #isSetBack(siteurl: string, smallestLead: number): boolean {
     const now = performance.now()
     const isContradicted = smallestLead - (this.#leads.get(siteurl) ?? Infinity) > tolerance
     if (!isContradicted) this.#contradicted.delete(siteurl)
     else if (!this.#contradicted.has(siteurl)) this.#contradicted.set(siteurl, now)
-    return now - (this.#contradicted.get(siteurl) ?? now) > minute
+    return now - (this.#contradicted.get(siteurl) ?? now) > 3 * minute
   }
 
   #setLead(siteurl: string, lead: number) {
