@@ -88,18 +88,10 @@ export class Choice extends ActivityService<ChoiceRecord> {
   /** A teacher may reopen a choice at any moment. */
   protected async list(courseId: number, how?: Reading): Promise<ChoiceRecord[]> {
     const now = siteTime(this.qx, await this.site(how?.siteId))
-    const { choices } = await this.read(
-      'mod_choice_get_choices_by_courses',
-      { courseids: [courseId] },
-      this.listKeyOf(courseId),
-      how,
-      {
-        membersExpected: ['choices'],
-        shutsOut: (answer: { choices: ChoiceRecord[] }) =>
-          answer.choices.some((choice) => phaseOf(choice, now) !== 'open'),
-      },
-    )
-    return choices
+    return this.readList('mod_choice_get_choices_by_courses', 'choices', courseId, how, {
+      shutsOut: ({ choices }: { choices: ChoiceRecord[] }) =>
+        choices.some((choice) => phaseOf(choice, now) !== 'open'),
+    })
   }
 }
 

@@ -30,14 +30,17 @@ async function readStatus(qx: Services, assign: Assignment) {
   const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = qx
   const userId = qx.$qxSite.getUserId()
   const reading = assigns.getSubmissionStatus(assign.id, userId, asWritten)
-  const inTime = await qx.$qxSite
-    .unlessSilent(reading)
-    .catch(ignore('read the submission as it was written'))
+  const inTime = await unlessFailed(qx, reading)
   if (inTime) return { status: inTime.data, isCached: false }
   const status = await assigns.getSubmissionStatus(assign.id, userId)
   return plugins.canEditSubmissionOffline(assign, submissionOf(assign, status))
     ? { status, isCached: true }
     : { status: await reading, isCached: false }
+}
+
+/** Nothing when the site fails, or does not answer in time. */
+function unlessFailed(qx: Services, reading: Promise<SubmissionStatus>) {
+  return qx.$qxSite.unlessSilent(reading).catch(ignore('read the texts as they were written'))
 }
 
 /** A participant's feedback of one type. Without a connection, the text that was `shown` has to do. */
@@ -49,9 +52,7 @@ export async function readFeedbackForEditing(
 ): Promise<Plugin> {
   if (!getSubmissionPluginText(shown)) return shown
   const reading = qx.$qxaModAssign.getSubmissionStatus(assign.id, userId, asWritten)
-  const inTime = await qx.$qxSite
-    .unlessSilent(reading)
-    .catch(ignore('read the feedback as it was written'))
+  const inTime = await unlessFailed(qx, reading)
   return inTime?.data.feedback?.plugins?.find(({ type }) => type === shown.type) ?? shown
 }
 

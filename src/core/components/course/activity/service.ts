@@ -99,8 +99,10 @@ export abstract class ActivityService<T extends object> implements ModuleService
     data: CallParams,
     cacheKey: string,
     how?: Reading,
+    preSets?: PreSets,
   ): Promise<Answer<Name>[Member]> {
-    return (await this.read(method, data, cacheKey, how, { membersExpected: [member] }))[member]
+    const expected = { membersExpected: [member], ...preSets }
+    return (await this.read(method, data, cacheKey, how, expected))[member]
   }
 
   /** Calls a function such as `mod_page_get_pages_by_courses`, which has its `pages`, for one course. */
@@ -109,9 +111,10 @@ export abstract class ActivityService<T extends object> implements ModuleService
     member: Member,
     courseId: number,
     how?: Reading,
+    preSets?: PreSets,
   ): Promise<Answer<Name>[Member]> {
     const data = { courseids: [courseId] }
-    return this.readMember(method, member, data, this.listKeyOf(courseId), how)
+    return this.readMember(method, member, data, this.listKeyOf(courseId), how, preSets)
   }
 
   /** The cache key of `readList`, such as "qxaModPage:page:2". */
