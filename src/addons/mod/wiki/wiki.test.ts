@@ -12,6 +12,7 @@ import {
   heading,
   link,
   modules,
+  notebook,
   pages,
   pagesOnSite,
   save,
@@ -244,6 +245,24 @@ test('a waiting page whose title somebody else has used gets another one', async
   await seeTitle('My frogs')
   await see('Mine, too')
   expect(await pagesOnSite('My frogs')).toHaveLength(1)
+  expect(await offline.pages.list()).toEqual([])
+})
+
+test('a first page that another device has created too can still be found and renamed', async () => {
+  const { $qxaModWikiOffline: offline, $qxaModWiki: wikis } = app.qx
+  await offline.saveNewPage('My notes', '<p>Mine</p>', notebook)
+  await wikis.newPageOnline('My notes', '<p>From home</p>', notebook)
+  await app.openActivity(modules.notebook)
+  await see(/give it another title/)
+  await button('OK').click()
+  await see('From home')
+  await tab('Map').click()
+  await shownText('Offline').click()
+  await see('Mine')
+  await chooseFromMenu('Edit')
+  await save('Mine, too', 'My method')
+  await seeTitle('My method')
+  expect(await pagesOnSite('My method')).toHaveLength(1)
   expect(await offline.pages.list()).toEqual([])
 })
 

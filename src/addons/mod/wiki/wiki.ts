@@ -4,7 +4,7 @@ import { decodeHTML } from '@/core/text/markup'
 import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
-import { toIds, toSubwiki, type SubwikiIds } from './ids'
+import { idsOf, isSameSubwiki, toIds, toSubwiki, type SubwikiIds } from './ids'
 import type { SubwikiList } from './subwiki-list'
 import type { ListedPage, PageContents, PageSection, Subwiki, WikiFile, WikiRecord } from './wire'
 
@@ -84,10 +84,11 @@ export class Wiki extends ActivityService<WikiRecord> {
   }
 
   /** Goes by the page list that was read last, and never rejects. */
-  async isTitleUsed({ wikiid, subwikiid }: SubwikiIds, title: string, siteId?: string) {
+  async isTitleUsed(ids: SubwikiIds, title: string, siteId?: string) {
     const how: Reading = { siteId, cache: 'any-age' }
     const listPages = async () => {
-      const subwiki = (await this.getSubwikis(wikiid, how)).find(({ id }) => id === subwikiid)
+      const subwikis = await this.getSubwikis(ids.wikiid, how)
+      const subwiki = subwikis.find((each) => isSameSubwiki(idsOf(each), ids))
       return subwiki && this.getSubwikiPages(subwiki, how)
     }
     const pages = await listPages().catch(ignore('list the pages'))

@@ -7,7 +7,7 @@ import { useEditing } from '@/core/components/course/activity/use-editing'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import { pageState, type EditParams } from '../constants'
 import { wikiIdOf } from '../history'
-import { subwikiBlockId, toIds } from '../ids'
+import { subwikiBlockId, toIds, type SubwikiIds } from '../ids'
 import type { WaitingPage } from '../sync/offline'
 import { createPage, findPlace, type SavedPage } from '../sync/save-page'
 import { toItem } from '../sync/sync'
@@ -51,22 +51,30 @@ export function usePageEditor() {
   /** Resolves to whether the user may edit. */
   async function load(): Promise<boolean> {
     if (!wikis.isPluginEnabledForEditing()) return false
-    if (subwikiBlockId(ids)) release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
+    if (subwikiBlockId(ids)) await hold()
     return params.pageid ? loadExisting(params.pageid) : loadNew()
+  }
+
+  async function hold() {
+    release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
+  }
+
+  async function useIdsOf(page: SubwikiIds) {
+    const heldId = subwikiBlockId(ids)
+    ids = toIds(page)
+    if (!release || heldId === subwikiBlockId(ids)) return
+    release()
+    await hold()
   }
 
   async function loadExisting(pageId: number): Promise<boolean> {
     const page = await wikis.getPageContents(pageId)
     if (!page.caneditpage) return false
-    const heldId = subwikiBlockId(ids)
-    ids = toIds(page)
-    if (release && heldId !== subwikiBlockId(ids)) {
-      release()
-      release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
-    }
-    if (await offline.getNewPage(page.title, ids)) {
+    await useIdsOf(page)
+    const namesake = await offline.getNewPage(page.title, ids)
+    if (namesake) {
       // Probably this page, whose answer was lost. What waits must not come after this edit.
-      const sending = qx.$qxaModWikiSync.sync(toItem(ids), { ignoreBlock: true })
+      const sending = qx.$qxaModWikiSync.sync(toItem(namesake), { ignoreBlock: true })
       await sending.catch(ignore('send the waiting pages'))
     }
     if (await util.isRichTextEditorEnabled()) {
@@ -80,6 +88,7 @@ export function usePageEditor() {
   async function loadNew(): Promise<boolean> {
     waiting = params.pagetitle ? await offline.getNewPage(params.pagetitle, ids) : undefined
     if (waiting) {
+      await useIdsOf(waiting)
       draft.reset({ text: waiting.cachedcontent })
       // Somebody else may have used it since.
       canEditTitle.value = await wikis.isTitleUsed(ids, waiting.title)

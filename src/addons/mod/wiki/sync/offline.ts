@@ -3,7 +3,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import { deviceTime } from '@/core/util/times'
-import { toIds, type RawIds, type SubwikiIds } from '../ids'
+import { isSameSubwiki, toIds, type RawIds, type SubwikiIds } from '../ids'
 
 export const qxaModWikiNewPagesStore = 'qxa_mod_wiki_new_pages_store'
 
@@ -60,12 +60,15 @@ export class WikiOffline {
     return this.pages.put(toWaitingPage(title, content, ids), siteId)
   }
 
-  getNewPage(title: string, ids: RawIds, siteId?: string): Promise<WaitingPage | undefined> {
-    return this.pages.find({ ...toIds(ids), title }, siteId)
+  async getNewPage(title: string, ids: RawIds, siteId?: string): Promise<WaitingPage | undefined> {
+    return (await this.getSubwikiNewPages(ids, siteId)).find((page) => page.title === title)
   }
 
-  getSubwikiNewPages(ids: RawIds, siteId?: string): Promise<WaitingPage[]> {
-    return this.pages.list(toIds(ids), siteId)
+  /** Also those from before the site had created the subwiki: they keep their ids, without its own. */
+  async getSubwikiNewPages(ids: RawIds, siteId?: string): Promise<WaitingPage[]> {
+    const subwiki = toIds(ids)
+    const pages = await this.pages.list({ wikiid: subwiki.wikiid }, siteId)
+    return pages.filter((page) => isSameSubwiki(page, subwiki))
   }
 }
 

@@ -95,10 +95,10 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     _mayAsk: boolean,
     report: (outcomes: PageOutcomes) => void,
   ) {
-    const { $qxaModWikiOffline: offline, $qxApp: app, $qxLang: language } = this.qx
+    const { $qxApp: app, $qxLang: language } = this.qx
     const outcomes: PageOutcomes = { created: [], discarded: [] }
     report(outcomes)
-    const pages = await offline.getSubwikiNewPages(item, run.siteId)
+    const pages = await this.#store.list(toIds(item), run.siteId)
     if (pages.length && !app.isOnline()) {
       return language.translateAndReject('qx.core.networkerrormsg')
     }
