@@ -79,10 +79,11 @@ export default defineConfig({
           groups: [
             // One style sheet, so that the theme comes before the components' rules.
             { name: 'styles', tags: ['$initial'], test: /\.css$/ },
-            // The first load is four chunks, which the browser parses in parallel.
+            // The first load is five chunks of a similar size, which the browser parses in parallel.
             { name: 'framework', tags: ['$initial'], test: /node_modules[\\/]@?vue[\\/]/ },
             { name: 'libraries', tags: ['$initial'], test: /node_modules/ },
             { name: 'core', tags: ['$initial'], test: /src[\\/](kernel|core)[\\/](?!components)/ },
+            { name: 'components', tags: ['$initial'], test: /src[\\/]core[\\/]/ },
             // Not the entry: the gallery's top-level await waits for screens that import this chunk.
             {
               name: 'application',

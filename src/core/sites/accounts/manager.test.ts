@@ -10,6 +10,7 @@ import {
   qxCoreEventSiteAdded,
   qxCoreEventSiteDeleted,
 } from '@/core/events'
+import { within } from '@/core/util/promises'
 import { qxCoreCurrentSiteStore } from './manager'
 import { qxCoreSitesStore, type SiteRecord } from './stored-sites'
 
@@ -151,6 +152,18 @@ test('the application hears of a restored account also when the storage is full'
   refuseToStoreCurrentSite()
   await qx.$qxSitesManager.loadSite(id)
   await vi.waitFor(() => expect(heard).toHaveBeenCalledOnce())
+})
+
+test('the application starts without waiting for the site', async () => {
+  await signIn()
+  await practiceSite.fault({ on: '/local/mobile/check.php', delay: 2000 })
+  expect(
+    await within(
+      900,
+      start().then(() => true),
+    ),
+  ).toBe(true)
+  expect(qx.$qxSitesManager.getCurrentSite()?.getURL()).toBe(practiceSite.url)
 })
 
 test('a sign-in that cannot be stored fails and signs nobody in', async () => {

@@ -144,16 +144,9 @@ export class SitesManager {
 
   /** Signs a stored account in. */
   async loadSite(siteId: string): Promise<void> {
-    const site = await this.getSite(siteId)
-    this.#setCurrent(site)
-    this.login(siteId).catch(ignore('store the current site'))
-    if (site.isLoggedOut()) return
-    const pluginCheck = site.checkIfLocalMobileInstalledAndNotUsed().then(
-      () => this.qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid: siteId }),
-      () => void this.updateSiteInfo(siteId).catch(ignore('refresh the site information')),
-    )
+    const site = await this.#open(siteId)
     // A slow site must not delay access to the offline data.
-    await within(pluginCheckTimeout, pluginCheck)
+    await within(pluginCheckTimeout, this.#checkPlugin(site))
   }
 
   getCurrentSite(): Site | undefined {
@@ -267,7 +260,9 @@ export class SitesManager {
   async restoreSession(): Promise<void> {
     if (this.#isRestored) return Promise.reject()
     this.#isRestored = true
-    await this.loadSite(await this.getStoredCurrentSiteId())
+    const site = await this.#open(await this.getStoredCurrentSiteId())
+    // The first screen does not wait for the site.
+    void this.#checkPlugin(site)
   }
 
   async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
@@ -432,6 +427,23 @@ export class SitesManager {
     if ((await this.getSite(siteId)) !== site) return
     await this.#stored.update(siteId, changes)
     this.qx.$qxEvents.triggerElsewhere(qxCoreEventSiteChangedElsewhere, siteId)
+  }
+
+  async #open(siteId: string): Promise<Site> {
+    const site = await this.getSite(siteId)
+    this.#setCurrent(site)
+    this.login(siteId).catch(ignore('store the current site'))
+    return site
+  }
+
+  /** Whether the account needs a new token, since its site has the mobile plug-in by now. Never rejects. */
+  async #checkPlugin(site: Site): Promise<void> {
+    if (site.isLoggedOut()) return
+    const siteid = site.getId()
+    await site.checkIfLocalMobileInstalledAndNotUsed().then(
+      () => this.qx.$qxEvents.trigger(qxCoreEventSessionExpired, { siteid }),
+      () => void this.updateSiteInfo(siteid).catch(ignore('refresh the site information')),
+    )
   }
 
   /** Forgets that the site is the current one, also for the next start. Other windows keep theirs. */
