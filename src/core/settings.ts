@@ -10,6 +10,9 @@ export const qxCoreSettingsReportInBackground = 'qxCoreReportInBackground'
 
 /** The user's settings, kept in the application's database. */
 export class Settings {
+  /** What `getSteady` has answered, by name. */
+  readonly #steady = new Map<string, Promise<unknown>>()
+
   constructor(private readonly qx: Services) {}
 
   /** Rejects with undefined when the setting is absent and there is no fallback. */
@@ -22,6 +25,16 @@ export class Settings {
     }
   }
 
+  /**
+   * Like `get`, but a change in another window counts only from this one's next start: for what decides how
+   * the text of an open form is read.
+   */
+  getSteady<T>(name: string, fallback: T): Promise<T> {
+    const value = (this.#steady.get(name) as Promise<T> | undefined) ?? this.get(name, fallback)
+    this.#steady.set(name, value)
+    return value
+  }
+
   /** Resolves with undefined when the setting is absent; only a failed read rejects. */
   async find<T>(name: string): Promise<T | undefined> {
     return (await this.qx.$qxApp.getDB().find<{ value: T }>(qxCoreConfigStore, name))?.value
@@ -29,10 +42,12 @@ export class Settings {
 
   async set(name: string, value: unknown): Promise<void> {
     await this.qx.$qxApp.getDB().insert(qxCoreConfigStore, { name, value })
+    this.#steady.delete(name)
   }
 
   async delete(name: string): Promise<void> {
     await this.qx.$qxApp.getDB().remove(qxCoreConfigStore, name)
+    this.#steady.delete(name)
   }
 }
 

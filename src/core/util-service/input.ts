@@ -48,5 +48,5 @@ export function reportRichTextEditorFailure(qx: Services): void {
 
 export async function isRichTextEditorEnabled(qx: Services): Promise<boolean> {
   if (withoutEditor.has(qx)) return false
-  return isRichTextEditorSupported() && qx.$qxConfig.get(qxCoreSettingsRichTextEditor, true)
+  return isRichTextEditorSupported() && qx.$qxConfig.getSteady(qxCoreSettingsRichTextEditor, true)
 }

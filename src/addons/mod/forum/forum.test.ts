@@ -157,6 +157,20 @@ test.each([
     .toMatchObject([{ message: '<p>Monday: ice<br>Tuesday: none</p>' }])
 })
 
+test('typed text arrives whole although another window switches the rich editor on meanwhile', async () => {
+  const setting = { name: qxCoreSettingsRichTextEditor, value: true }
+  onTestFinished(() => app.qx.$qxConfig.set(setting.name, true))
+  await app.qx.$qxConfig.set(setting.name, false)
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  await write({ message: 'Ice if t<zero and dark\nTuesday: none' })
+  await app.qx.$qxApp.getDB().insert('config', setting)
+  await button('Post to forum').click()
+  await expect
+    .poll(() => postsOnSite('Tuesday: none'))
+    .toMatchObject([{ message: '<p>Ice if t&lt;zero and dark<br>Tuesday: none</p>' }])
+})
+
 test.each([
   ['sent', 'online', () => expect.element(button('Reply').first()).toHaveFocus()],
   [
