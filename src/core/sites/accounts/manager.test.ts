@@ -36,7 +36,7 @@ test('an account comes back after a restart, and its tokens are stored encrypted
   const record = await qx.$qxApp.getDB().get<SiteRecord>(qxCoreSitesStore, id)
   expect(record.token).toMatchObject({ text: expect.any(ArrayBuffer) })
   const bytes = [record.token, record.privatetoken].map((secret) =>
-    typeof secret === 'string' ? secret : new TextDecoder('latin1').decode(secret.text),
+    typeof secret === 'object' ? new TextDecoder('latin1').decode(secret.text) : secret,
   )
   expect(bytes.join()).not.toContain(token)
   expect(bytes.join()).not.toContain(privatetoken)
@@ -47,21 +47,25 @@ test('an account comes back after a restart, and its tokens are stored encrypted
   expect([site?.getToken(), site?.getPrivateToken()]).toEqual([token, privatetoken])
 })
 
-test('a record of an older version, with plain tokens, is read and protected when next written', async () => {
-  const { id, token, privatetoken } = await signIn()
-  const database = qx.$qxApp.getDB()
-  await database.change<SiteRecord>(qxCoreSitesStore, id, (record) => ({
-    ...record,
-    token,
-    privatetoken,
-  }))
+test.each(['plain tokens', 'no private token'])(
+  'a record of an older version, with %s, is read and protected when next written',
+  async (old) => {
+    const { id, token, privatetoken } = await signIn()
+    const database = qx.$qxApp.getDB()
+    await database.change<SiteRecord>(qxCoreSitesStore, id, (record) => ({
+      ...record,
+      token,
+      privatetoken: old === 'plain tokens' ? privatetoken : undefined,
+    }))
 
-  await start()
-  expect((await qx.$qxSitesManager.getSite(id)).getToken()).toBe(token)
-  await qx.$qxSitesManager.updateSiteInfo(id)
-  const record = await qx.$qxApp.getDB().get<SiteRecord>(qxCoreSitesStore, id)
-  expect(record.token).not.toBe(token)
-})
+    await start()
+    const site = await qx.$qxSitesManager.getSite(id)
+    expect([site.getToken(), site.isLoggedOut()]).toEqual([token, false])
+    await qx.$qxSitesManager.updateSiteInfo(id)
+    const record = await qx.$qxApp.getDB().get<SiteRecord>(qxCoreSitesStore, id)
+    expect(record.token).not.toBe(token)
+  },
+)
 
 test('a site that hangs does not delay the start', async () => {
   const { id } = await signIn()

@@ -13,8 +13,8 @@ export interface SiteRecord<Token = Secret | string> {
   siteurl: string
   token: Token
   infos: SiteInfo
-  /** Empty when the site gave none. */
-  privatetoken: Token
+  /** Empty when the site gave none; absent in records of older versions. */
+  privatetoken?: Token
   config?: SiteConfig
   /** 1 while the user has to sign in again before anything else. */
   loggedout: 0 | 1
@@ -92,7 +92,7 @@ export class StoredSites {
     try {
       const [token, privatetoken] = await Promise.all([
         this.#secrets.read(record.token),
-        this.#secrets.read(record.privatetoken),
+        this.#secrets.read(record.privatetoken ?? ''),
       ])
       return { ...record, token, privatetoken }
     } catch (error) {
@@ -103,7 +103,7 @@ export class StoredSites {
 }
 
 /** Those that an older version has left. */
-function plainTokensOf({ token, privatetoken }: SiteRecord) {
+function plainTokensOf({ token, privatetoken = '' }: SiteRecord) {
   return typeof token === 'string' && typeof privatetoken === 'string'
     ? { token, privatetoken }
     : {}
