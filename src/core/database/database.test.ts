@@ -195,6 +195,22 @@ test('a newer version finds its new stores and indexes beside what was there', a
   expect(await db.count('tracks')).toBe(4)
 })
 
+test('stores that a remote add-on declares later are there, beside those of another window', async () => {
+  const schemas = ['notes', 'marks'].map((name) => ({ name, stores: [tracks] }))
+  const { name } = openDatabase()
+  const windows = schemas.map((schema) => {
+    const { $qxDB } = boot([{ name: 'test', services: { $qxDB: Databases, $qxLog: Log } }])
+    return { schema, db: $qxDB.getDB(name, schema) }
+  })
+  await Promise.all(windows.map(({ db }) => db.count('tracks')))
+  const addOwnStore = async ({ schema, db }: (typeof windows)[number]) => {
+    schema.stores.push({ name: schema.name, keyPath: 'id' })
+    await Promise.all([db.count('tracks'), db.insert(schema.name, { id: 1 })])
+    return db.count(schema.name)
+  }
+  expect(await Promise.all(windows.map(addOwnStore))).toEqual([1, 1])
+})
+
 test('a deleted database is gone, also one that was not open', async () => {
   const { databases, db, name } = await openWithTracks()
   await databases.deleteDB(name)

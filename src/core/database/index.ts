@@ -53,6 +53,8 @@ export class Databases {
  */
 export class DBHandle {
   #connection: Promise<IDBPDatabase> | undefined
+  /** How many stores the schema had when the connection was opened: a remote add-on brings more. */
+  #storeCount = 0
   #isClosed = false
   readonly #strictStores = new Set<string>()
 
@@ -340,15 +342,20 @@ export class DBHandle {
     return (error) => this.log.error(`${failure} ${this.name}. ${error}`)
   }
 
-  /** The connection, reopened after another window's upgrade has closed it. */
+  /** The connection, reopened after an upgrade has closed it: another window's, or that for new stores. */
   #open(): Promise<IDBPDatabase> {
-    if (this.#connection) return this.#connection
+    const { length: storeCount } = this.schema.stores
+    if (this.#connection && this.#storeCount === storeCount) return this.#connection
+    const forget = () => {
+      if (this.#connection === connection) this.#connection = undefined
+    }
     const connection = openDatabase(this.name, this.schema, (isDeleted) => {
-      this.#connection = undefined
+      forget()
       // Opened again, it would be there anew.
       this.#isClosed ||= isDeleted
     })
-    connection.catch(() => (this.#connection = undefined))
+    connection.catch(forget)
+    this.#storeCount = storeCount
     return (this.#connection = connection)
   }
 

@@ -55,12 +55,15 @@ export async function openDatabase(
     const version = database.version + 1
     database.close()
     try {
-      return await openDB(name, version, {
+      const upgraded = await openDB(name, version, {
         ...closeOnVersionChange,
         upgrade: (database, _old, _new, transaction) => {
           for (const store of stores) addMissing(database, transaction, store)
         },
       })
+      if (hasAll(upgraded, stores)) return upgraded
+      // Another window has just taken this version for stores of its own.
+      upgraded.close()
     } catch (error) {
       const isUpgradedElsewhere = error instanceof DOMException && error.name === 'VersionError'
       if (!isUpgradedElsewhere) throw error
