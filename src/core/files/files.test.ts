@@ -2,7 +2,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import { openWindowLock } from './clear-tmp'
-import { ignoreMissing } from './errors'
+import type { FileArea } from './area'
+import { FileError, ignoreMissing } from './errors'
 
 const folder = 'sites/test'
 
@@ -32,6 +33,17 @@ test('a relative path, a full path and a URL name the same file', async () => {
   expect(await namesIn(folder)).toEqual(['Übung 100%25 #1?.txt'])
   expect(await files.readFile(path, files.FORMATDATAURL)).toBe('data:text/plain;base64,bmV3')
   expect(new Uint8Array(await files.readFile(path, files.FORMATARRAYBUFFER))).toHaveLength(3)
+})
+
+test('a file that a download moves away meanwhile leaves the size of the others', async () => {
+  const items = ['kept', 'moved'].map((path) => ({ path, isDirectory: false }))
+  const metadata = async (path: string) => {
+    if (path === 'moved') throw new FileError(FileError.NOT_FOUND_ERR, 'It is gone.')
+    return { size: 7, modificationTime: new Date() }
+  }
+  const area = { pathOf: (path: string) => path, list: async () => items, metadata }
+  qx.$qxFS.useArea(area as Partial<FileArea> as FileArea)
+  expect(await qx.$qxFS.getDirectorySize(folder)).toBe(7)
 })
 
 test('shows a stored picture', async () => {

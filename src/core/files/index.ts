@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import { accountIdOf } from '@/core/sites/fresh-view'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { settleAll } from '@/core/util/promises'
-import type { FileArea, FileContent } from './area'
+import type { FileArea, FileContent, StoredItem } from './area'
 import { getMimetypeDescription, getTranslatedGroupName, type DescribedFile } from './descriptions'
 import {
   makeDirectoryEntry,
@@ -16,7 +16,7 @@ import {
   type FileMetadata,
   type UnzipProgress,
 } from './entries'
-import { FileError, wrongKind } from './errors'
+import { FileError, ignoreMissing, wrongKind } from './errors'
 import * as mime from './mime'
 import { cleanFileName, freeFileName } from './names'
 import * as paths from './paths'
@@ -322,11 +322,12 @@ export class FileSystem {
   }
 }
 
+/** What a download moves or deletes meanwhile does not count. */
 async function directorySize(area: FileArea, folder: string): Promise<number> {
-  const sizes = (await area.list(folder)).map(async ({ path, isDirectory, size }) =>
-    isDirectory ? directorySize(area, path) : (size ?? (await area.metadata(path)).size),
-  )
-  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
+  const measure = async ({ path, isDirectory, size }: StoredItem) =>
+    isDirectory ? directorySize(area, path) : (size ?? (await area.metadata(path)).size)
+  const sizes = (await area.list(folder)).map((item) => measure(item).catch(ignoreMissing))
+  return (await Promise.all(sizes)).reduce<number>((sum, size = 0) => sum + size, 0)
 }
 
 declare module '@/kernel/services' {
