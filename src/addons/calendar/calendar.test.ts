@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
+import { makeMachine } from '@/testing/machine'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
@@ -142,6 +143,24 @@ test('reminders follow events that are moved or cancelled on the site', async ()
   await readAll([event(2, fair), event(3, laterExam), event(4, inHours(-1))])
   const hour = 60 * minute
   await expect.poll(reminders).toEqual({ 'Event 2': fair - hour, 'Event 3': laterExam - hour })
+})
+
+test('a program that stays open plans the reminders of new events', async () => {
+  const { clock } = makeMachine()
+  onTestFinished(() => clock.stopAll())
+  qx = bootForTest({ services: { $qxClock: clock } })
+  qx.$qxLocalNotifications.useCentre(qx.$qxEmulatorLocalNotifications)
+  await qx.$qxApp.ready()
+  await signIn(qx)
+  await expect.poll(reminders).toHaveProperty('Open evening')
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 600 * minute)] })
+  await qx.$qxaCalendar.invalidateEventsList()
+  await expect
+    .poll(async () => {
+      await clock.advance(60 * minute * 1000)
+      return reminders()
+    })
+    .toHaveProperty('Event 1')
 })
 
 test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {

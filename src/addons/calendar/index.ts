@@ -50,6 +50,14 @@ export const calendar: Module = {
       .ready()
       .then(() => qx.$qxaCalendar.scheduleAllSitesEventsNotifications())
       .catch(ignore('schedule calendar reminders'))
+    // A program may stay open for weeks, in which new events come.
+    qx.$qxCronDelegate.register('qxaCalendar:reminders', {
+      execute: () =>
+        qx.$qxaCalendar
+          .scheduleAllSitesEventsNotifications()
+          .catch(ignore('schedule the reminders of every account')),
+      isSync: () => false,
+    })
     // A logout has removed them.
     for (const event of [qxCoreEventSiteAdded, qxCoreEventSessionRenewed] as const) {
       qx.$qxEvents.on(event, (siteId) => {

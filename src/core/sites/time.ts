@@ -22,11 +22,19 @@ export function noteSiteTime(qx: Services, time: number) {
 
 const minute = 60_000
 
+/** By site URL: milliseconds by which the device's clock was ahead when `toDeviceDate` last looked. */
+const roundedLeads = new Map<string, number>()
+
 /**
  * When it will be this time at a site, for what the system does by the device's clock. Rounded to the minute,
- * so that the same time always gives the same result.
+ * so that the same time always gives the same result, also with a clock that is half a minute off.
  */
-export function toDeviceDate(qx: Services, seconds: number, site?: ClockOwner): Date {
+export function toDeviceDate(qx: Services, seconds: number, site: ClockOwner = qx.$qxSite): Date {
+  const url = site.getURL() ?? ''
   const lead = deviceTime() - siteTime(qx, site) * 1000
-  return new Date(seconds * 1000 + Math.round(lead / minute) * minute)
+  const former = roundedLeads.get(url)
+  const isSame = former !== undefined && Math.abs(lead - former) < 0.75 * minute
+  const rounded = isSame ? former : Math.round(lead / minute) * minute
+  roundedLeads.set(url, rounded)
+  return new Date(seconds * 1000 + rounded)
 }
