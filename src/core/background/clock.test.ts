@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Host } from '@/core/host'
 import { Clock } from './clock'
 
 const minute = 60000
-const day = 24 * 60 * minute
+const hour = 60 * minute
+const day = 24 * hour
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -34,4 +36,20 @@ test('the time that a machine slept counts, a clock that was set back does not',
   vi.setSystemTime(Date.now() - day)
   vi.advanceTimersByTime(10 * minute)
   expect(callback).toHaveBeenCalledTimes(2)
+})
+
+test('in the desktop program a clock that was set forward ends no wait, but sleep does', async () => {
+  const callback = vi.fn()
+  let slept = 0
+  const uptime = async () => (performance.now() + slept) / 1000
+  const $qxHost = { isAvailable: true, call: uptime } as Partial<Host> as Host
+  new Clock({ $qxHost }).after(2 * hour, callback)
+  await vi.advanceTimersByTimeAsync(minute)
+  vi.setSystemTime(Date.now() + 5 * hour)
+  await vi.advanceTimersByTimeAsync(59 * minute)
+  expect(callback).not.toHaveBeenCalled()
+  slept = hour
+  vi.setSystemTime(Date.now() + hour)
+  await vi.advanceTimersByTimeAsync(minute)
+  expect(callback).toHaveBeenCalledOnce()
 })

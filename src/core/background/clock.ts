@@ -1,9 +1,20 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
 import { deviceTime } from '@/core/util/times'
+
 /** Timers pause while the machine sleeps, so long delays are split and checked against the time. */
 const maxTimerDelay = 60000
 
+/** Milliseconds by which the device's clock may run ahead of `performance.now()` before that is a jump. */
+const tolerance = 5000
+
 /** The time source and timers of all scheduled work. Tests replace it with a fake. */
 export class Clock {
+  /** See `#readSleep`; as it was at the first wait, or after the latest jump of the device's clock. */
+  #sleep: Promise<number> | undefined
+
+  constructor(private readonly qx?: Pick<Services, '$qxHost'>) {}
+
   /** Milliseconds since the epoch. */
   now(): number {
     return deviceTime()
@@ -14,21 +25,56 @@ export class Clock {
     return performance.timeOrigin + performance.now()
   }
 
-  /** Like `setTimeout`, for a delay of any length. Returns a function that cancels the timer. */
+  /**
+   * Like `setTimeout`, for a delay of any length, in which the time that the machine sleeps counts. Returns a
+   * function that cancels the timer.
+   */
   after(ms: number, callback: () => void): () => void {
     let timer = 0
+    let isCancelled = false
     const wait = (left: number) => {
       const piece = Math.min(left, maxTimerDelay)
       const begin = this.now()
-      timer = window.setTimeout(() => {
-        // A clock that was set back does not make the wait longer.
-        const rest = left - Math.max(piece, this.now() - begin)
+      const steadyBegin = performance.now()
+      const sleep = this.#host && (this.#sleep ??= this.#readSleep())
+      const goOn = (passed: number) => {
+        const rest = left - passed
+        if (isCancelled) return
         if (rest > 0) wait(rest)
         else callback()
+      }
+      timer = window.setTimeout(() => {
+        const awake = Math.max(piece, performance.now() - steadyBegin)
+        // A clock that was set back does not make the wait longer.
+        const passed = Math.max(awake, this.now() - begin)
+        if (!sleep || passed - awake <= tolerance) goOn(passed)
+        else void this.#sleptSince(sleep, passed - awake).then((slept) => goOn(awake + slept))
       }, piece)
     }
     wait(Math.max(0, ms))
-    return () => clearTimeout(timer)
+    return () => {
+      isCancelled = true
+      clearTimeout(timer)
+    }
+  }
+
+  /** How much of a jump of the device's clock the machine has slept; for the rest somebody has set the clock. */
+  async #sleptSince(before: Promise<number>, jump: number): Promise<number> {
+    this.#sleep = this.#readSleep()
+    const slept = (await this.#sleep) - (await before)
+    return Number.isNaN(slept) ? jump : Math.min(jump, Math.max(0, slept))
+  }
+
+  /** Milliseconds for which `performance.now()` has stood still, counted from anywhere; NaN where unknown. */
+  async #readSleep(): Promise<number> {
+    const uptime = await this.#host?.call('uptime').catch(ignore('read the uptime'))
+    return (uptime ?? NaN) * 1000 - performance.now()
+  }
+
+  /** Only the desktop program can tell sleep from a clock that was set. */
+  get #host() {
+    const host = this.qx?.$qxHost
+    return host?.isAvailable ? host : undefined
   }
 }
 
