@@ -74,6 +74,16 @@ test('an answer that was saved and then taken back is saved once more', async ()
   expect([autosaved, response]).toEqual([undefined, {}])
 })
 
+test("on a site without emoji, an answer whose reply was lost is no one else's", async () => {
+  await practiceSite.change({ settings: { refusesEmoji: true } })
+  const { save } = await openWindow()
+  await expect(save({ [text]: 'blue 👍' })).rejects.toMatch(/emojis/)
+  await practiceSite.fault({ on: 'mod_quiz_process_attempt', lose: true, times: 1 })
+  await expect(save()).rejects.toBeDefined()
+  await save()
+  expect((await attemptOnSite()).responses[1].answer?.trim()).toBe('blue')
+})
+
 test('an attempt that one window has finished stays finished', async () => {
   await playIn(1)
   const [first, second] = [await openWindow(), await openWindow()]

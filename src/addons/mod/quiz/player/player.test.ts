@@ -204,6 +204,24 @@ test('a password that is changed during the attempt is asked for, and the page i
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('"Check" counts once, although its reply was lost and it is pressed again', async () => {
+  await practiceSite.change({ quizzes: { 1: { settings: { preferredbehaviour: 'adaptive' } } } })
+  await start(modules.cell)
+  await choose('The nucleus')
+  const check = async () => (await card(1)).getByRole('button', { name: 'Check' }).click()
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await check()
+  await press('OK')
+  await see('Error connecting to the server')
+  await press('OK')
+  await type(2, 'chlorophyll')
+  await check()
+  await press('OK')
+  await see('Your answer is incorrect.')
+  const { usage, responses } = await attemptOnSite()
+  expect([usage.slots[0].failedTries, responses[1]]).toEqual([1, { answer: 'chlorophyll' }])
+})
+
 /** Of the quiz with every type of question, each page once its questions are drawn. */
 async function turnEveryPage() {
   for (const slot of [1, 6, 11, 14, 18]) {
@@ -273,6 +291,27 @@ test('what was answered in time arrives, although the connection was lost when t
     state: 'finished',
     sumgrades: 1,
   })
+})
+
+test('answers are sent first when the time is up, as reading their page may end the attempt', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  const timestart = Math.floor(Date.now() / 1000) - 301
+  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  const { $qxaModQuiz: quizzes } = app.qx
+  const read = quizzes.getAttemptData.bind(quizzes)
+  vi.spyOn(quizzes, 'getAttemptData').mockImplementation(async (...request) => {
+    await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+    return read(...request)
+  })
+  app.goOffline()
+  app.passTime(302)
+  await press('OK')
+  app.goOnline()
+  await waitForState(app.qx, 'site.mod_quiz-review')
+  expect(await attemptOnSite()).toMatchObject({ sumgrades: 1 })
 })
 
 test('answers that come too late are not taken for sent, although nobody may review them', async () => {

@@ -1,6 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { Answers } from '@/core/components/question/answers'
+import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
 import { isRefusal, siteVerdict } from '@/core/util/failures'
 import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
@@ -49,6 +49,8 @@ export class AttemptSession {
   #waiting: AnswerGroups = new Map()
   /** The submissions of the page: each may have increased the sequence checks on the site. */
   #submitted: Answers[] = []
+  /** The page's questions as the site had them when they were last asked for. */
+  #latest: QuizQuestion[] = []
   /** The page's questions whose newer answers from elsewhere the user knows of, by slot. */
   readonly #givenUp = new Map<number, QuizQuestion>()
   /** A finish or time-up got no reply. If it has arrived, the site refuses every later submission. */
@@ -76,6 +78,7 @@ export class AttemptSession {
     this.#page = new PageAnswers(questions, this.#waiting)
     this.attempt = { ...answer.attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
+    this.#latest = []
     this.#givenUp.clear()
     await this.#logView(page).catch(ignore('store the current page'))
     return { ...answer, questions }
@@ -138,7 +141,16 @@ export class AttemptSession {
 
   async #isInSummary(answers: Answers): Promise<boolean> {
     const summary = await this.#readSummary(false).catch(ignore('look for late answers'))
-    return !!summary && showsSubmission(summary, answers)
+    return !!summary && this.#isShownIn(summary, answers)
+  }
+
+  /** Whether the site's questions have these answers, but for characters that the site refuses. */
+  async #isShownIn(questions: QuizQuestion[], answers: Answers): Promise<boolean> {
+    return showsSubmission(questions, await this.#asSent(answers))
+  }
+
+  async #asSent(answers: Answers): Promise<Answers> {
+    return (await this.qx.$qxSitesManager.getSite(this.siteId)).asSent(answers)
   }
 
   /** Sends a behaviour's button, which always needs the site. Resolves with the updated page. */
@@ -153,7 +165,9 @@ export class AttemptSession {
       submission = { ...answers, ...extractAnswersFromQuestions(waiting) }
       await this.#device.noteUnconfirmed(id, submission, false, this.siteId)
     }
-    await this.#giveUp((await this.#submit({ ...submission, ...button })).outdated)
+    const isPressed = await this.#hasPressed(submission, button)
+    const pressing = isPressed ? submission : { ...submission, ...button }
+    await this.#giveUp((await this.#submit(pressing)).outdated)
     const page = await this.openPage(currentpage, false)
     if (!this.offline) return page
     await Promise.all([
@@ -163,6 +177,16 @@ export class AttemptSession {
       this.#readSummary(false).catch(ignore('download the summary')),
     ])
     return page
+  }
+
+  /** Whether an earlier press has arrived, although no reply said so: "Check" may count as one more try. */
+  async #hasPressed(submission: Answers, button: Answers): Promise<boolean> {
+    const [name] = Object.keys(button)
+    const presses = this.#submitted.filter((sent) => name in sent)
+    if (!presses.length) return false
+    const { questions } = await this.#readPage(this.attempt.currentpage, false)
+    const pressed = questions.find(({ slot }) => slot === getQuestionSlotFromName(name))
+    return !!pressed && isOwnStep(pressed, presses) && this.#isShownIn([pressed], submission)
   }
 
   /** If the reply is lost, looks whether the attempt has ended. */
@@ -183,12 +207,21 @@ export class AttemptSession {
     }
   }
 
-  #submit(answers: Answers, ending?: Ending): Promise<Outcome> {
-    return this.#sendValid(answers, (valid) => {
-      this.#submitted.push(valid)
+  async #submit(answers: Answers, ending?: Ending): Promise<Outcome> {
+    const send = async (valid: Answers) => {
+      this.#submitted.push(await this.#asSent(valid))
       const { id } = this.attempt
       return this.#online.processAttempt(id, valid, this.preflight, ending, this.siteId)
-    })
+    }
+    if (ending?.timeup) {
+      // A site may end an attempt whose time is up as soon as its page is read, without these answers.
+      const sending = send(this.#atLatestSteps(answers))
+      const sent = await sending.catch((failure) =>
+        isRefusal(failure) ? undefined : Promise.reject(failure),
+      )
+      if (sent) return { result: sent, outdated: [] }
+    }
+    return this.#sendValid(answers, send)
   }
 
   /**
@@ -280,19 +313,24 @@ export class AttemptSession {
    * been added in a browser since the page was read, and its own copies are deleted after some days.
    */
   async #withCurrentChecks(answers: Answers): Promise<Answers> {
+    const groups = [...classifyAnswersInQuestions(answers).values()]
+    const hasFiles = groups.some((group) => areasOf(group).length)
+    if (groups.length && (this.#submitted.length || hasFiles)) {
+      const page = await this.#readPage(this.attempt.currentpage, false).catch((failure) =>
+        isRefusal(failure) ? undefined : Promise.reject(failure),
+      )
+      this.#latest = page?.questions ?? []
+    }
+    return this.#atLatestSteps(answers)
+  }
+
+  #atLatestSteps(answers: Answers): Answers {
     const groups = classifyAnswersInQuestions(answers)
     for (const [slot, question] of this.#givenUp) {
       const group = groups.get(slot)
       if (group) groups.set(slot, atStepOf(question, group))
     }
-    const hasFiles = [...groups.values()].some((group) => areasOf(group).length)
-    if (!groups.size || (!this.#submitted.length && !hasFiles)) {
-      return extractAnswersFromQuestions(groups)
-    }
-    const page = await this.#readPage(this.attempt.currentpage, false).catch((failure) =>
-      isRefusal(failure) ? undefined : Promise.reject(failure),
-    )
-    for (const question of page?.questions ?? []) {
+    for (const question of this.#latest) {
       const group = groups.get(question.slot)
       if (group && (isAtStepOf(question, group) || isOwnStep(question, this.#submitted))) {
         groups.set(question.slot, atStepOf(question, group))
@@ -351,10 +389,10 @@ export class AttemptSession {
     const state = (await this.#findOnSite())?.state
     // No answer of such an attempt counts.
     if (state === ATTEMPT_ABANDONED) return timeup
-    if (state === ATTEMPT_OVERDUE) return showsSubmission(await this.#readSummary(false), answers)
+    if (state === ATTEMPT_OVERDUE) return this.#isShownIn(await this.#readSummary(false), answers)
     if (state !== ATTEMPT_FINISHED) return false
     const review = await this.#quizzes.findAttemptReview(this.attempt.id, this.siteId)
-    if (review) return showsSubmission(review.questions, answers)
+    if (review) return this.#isShownIn(review.questions, answers)
     return this.#mayHaveEnded || isEmpty(answers)
   }
 
