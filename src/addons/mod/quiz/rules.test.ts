@@ -93,6 +93,7 @@ test('the closer the end, the sooner a change is saved', async () => {
   let answer = 0
   const autoSave = new AutoSave({
     readAnswers: () => ({ answer: ++answer }),
+    hasAnswered: () => false,
     save: async () => savedAt.push((end - Date.now()) / 1000),
     timeLeft: () => (end - Date.now()) / 1000,
     onSaved() {},
@@ -113,6 +114,7 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
   const autoSave = new AutoSave({
     ...{ save, onSaved, onFailed },
     readAnswers: () => ({ answer }),
+    hasAnswered: () => false,
     timeLeft: () => Infinity,
   })
   autoSave.startCheckChangesProcess(60)
@@ -133,4 +135,21 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
   autoSave.stopAutoSaving()
   await vi.advanceTimersByTimeAsync(100_000)
   expect(save).toHaveBeenCalledTimes(2)
+})
+
+test('what was answered before the first check is saved too', async () => {
+  vi.useFakeTimers()
+  const save = vi.fn().mockResolvedValue(undefined)
+  const autoSave = new AutoSave({
+    save,
+    readAnswers: () => ({ answer: 'a' }),
+    hasAnswered: () => true,
+    timeLeft: () => Infinity,
+    onSaved() {},
+    onFailed() {},
+  })
+  autoSave.startCheckChangesProcess(60)
+  await vi.advanceTimersByTimeAsync(200_000)
+  autoSave.stopAutoSaving()
+  expect(save).toHaveBeenCalledOnce()
 })

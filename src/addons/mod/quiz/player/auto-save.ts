@@ -11,6 +11,8 @@ const minDelay = 1000
 /** The player's side of the auto-save. */
 export interface AutoSaveHost {
   readAnswers(): Answers
+  /** Whether the user has answered something since the page was opened. */
+  hasAnswered(): boolean
   save(): Promise<unknown>
   /** Seconds until the attempt ends. */
   timeLeft(): number
@@ -72,7 +74,8 @@ export class AutoSave {
     const answers = this.host.readAnswers()
     if (previous && !hasChanged(previous, answers)) return
     this.#previous = answers
-    if (previous) this.#setAutoSaveTimer()
+    // The baseline may hold what was answered before it was taken.
+    if (previous || this.host.hasAnswered()) this.#setAutoSaveTimer()
   }
 
   /** Towards the end ever sooner: the last submission may come too late, or from another window first. */

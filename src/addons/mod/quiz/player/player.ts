@@ -1,7 +1,11 @@
 import { nextTick, shallowReactive } from 'vue'
 import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
+import {
+  getBasicAnswers,
+  getQuestionSlotFromName,
+  type Answers,
+} from '@/core/components/question/answers'
 import { handIn } from '@/core/components/course/activity/hand-in'
 import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
@@ -70,6 +74,7 @@ export class Player {
       readAnswers: () => this.#readForm(),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
       timeLeft() {
+      hasAnswered: () => this.#hasAnswered(),
         const { session } = state
         return session ? timeLeftIn(session.quiz, session.attempt, siteTime(qx)) : 0
       },
@@ -371,3 +376,8 @@ export class Player {
     return this.state.page?.number ?? summaryPage
   }
 }
+  #hasAnswered(): boolean {
+    const answers = this.state.session?.pickAnswers(this.#readForm()) ?? {}
+    return Object.keys(getBasicAnswers(answers)).length > 0
+  }
+
