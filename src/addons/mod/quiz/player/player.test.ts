@@ -204,6 +204,18 @@ test('a password that is changed during the attempt is asked for, and the page i
   expect((await attemptOnSite()).responses[0]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('access rules that are added during the attempt are met, and the page is saved', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  const settings = { allowofflineattempts: 1 }
+  await practiceSite.change({ quizzes: { 1: { password: 'nucleus', settings } } })
+  await press('Next', 'OK')
+  await password().fill('nucleus')
+  await press('Send')
+  await card(4)
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+})
+
 test('"Check" counts once, although its reply was lost and it is pressed again', async () => {
   await practiceSite.change({ quizzes: { 1: { settings: { preferredbehaviour: 'adaptive' } } } })
   await start(modules.cell)

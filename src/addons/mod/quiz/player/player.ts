@@ -1,5 +1,5 @@
 import { nextTick, shallowReactive } from 'vue'
-import { logFailure } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   getBasicAnswers,
@@ -11,10 +11,12 @@ import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isNavigationSequential, timeLeftIn } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
+import { readingFor } from '../quiz'
 import { Preflight, type PreflightRequest } from '../accessrules/preflight'
 import { toPageQuestion, type PageQuestion } from './questions'
 import { ATTEMPT_IN_PROGRESS, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
@@ -320,7 +322,7 @@ export class Player {
 
   /**
    * Does what the site may refuse because of an access rule, such as a password that was changed during
-   * the attempt. It then asks for what the rule needs now, and tries again.
+   * the attempt. It then asks for what the rules need now, and tries again.
    */
   async #whileAdmitted<T>(work: () => Promise<T>): Promise<T> {
     try {
@@ -334,18 +336,18 @@ export class Player {
   /** Resolves to whether the user has given something that the site accepts, where it was needed. */
   async #renewPreflight(): Promise<boolean> {
     const { session } = this.state
-    let wasAsked = false
+    let isNew = await this.#renewRules()
     while (session && this.#start && !this.#isClosed) {
       const request = { ...this.#start, attempt: session.attempt }
       const failure = await this.#preflight.checkPreflightData(request).then(
         () => undefined,
         (failure) => failure ?? qxCoreDontShowError,
       )
-      if (!failure) return wasAsked
+      if (!failure) return isNew
       const isOpen = isRefusal(failure) && (await session.isInProgress())
       if (!isOpen || !(await this.#preflight.isNeeded(request))) return false
       await this.#showErrorUntilClosed(failure)
-      wasAsked = await this.#preflight.ask(request)
+      isNew = await this.#preflight.ask(request)
     }
     return false
   }
@@ -366,6 +368,19 @@ export class Player {
     try {
       await this.#whileAdmitted(work)
       return true
+  /** A teacher may set other access rules during the attempt. Resolves to whether there are others. */
+  async #renewRules(): Promise<boolean> {
+    const start = this.#start
+    if (!start) return false
+    const how = readingFor(false, start.siteId)
+    const access = await this.qx.$qxaModQuiz
+      .getQuizAccessInformation(start.quiz.id, how)
+      .catch(ignore('read the access rules'))
+    if (!access || isSameJson(access.activerulenames, start.rules)) return false
+    this.#start = { ...start, rules: access.activerulenames }
+    return true
+  }
+
     } catch (error) {
       this.qx.$qxUtil.showErrorModalDefault(error, failure)
       return false
