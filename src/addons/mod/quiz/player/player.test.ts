@@ -234,6 +234,24 @@ test('"Check" counts once, although its reply was lost and it is pressed again',
   expect([usage.slots[0].failedTries, responses[1]]).toEqual([1, { answer: 'chlorophyll' }])
 })
 
+test('an attempt that only a browser can submit has all answers there', async () => {
+  const pages = [[bank.pigment], [awkwardQuestions.drawing]]
+  await practiceSite.change({ quizzes: { 2: { pages, settings: { navmethod: 'free' } } } })
+  await download(app, modules.sequential)
+  await start(modules.sequential, 'Continue the last attempt')
+  await type(1, 'chlorophyll')
+  await next(2)
+  await next()
+  const site = await app.qx.$qxSitesManager.getSite()
+  const answers: unknown[] = []
+  vi.spyOn(site, 'openWithAutoLogin').mockImplementation(async () => {
+    answers.push((await attemptOnSite()).responses[0])
+  })
+  await press('Open in browser')
+  await see('Continue the last attempt')
+  expect(answers).toEqual([{ answer: 'chlorophyll' }])
+})
+
 /** Of the quiz with every type of question, each page once its questions are drawn. */
 async function turnEveryPage() {
   for (const slot of [1, 6, 11, 14, 18]) {

@@ -74,9 +74,9 @@ export class Player {
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
       readAnswers: () => this.#readForm(),
+      hasAnswered: () => this.#hasAnswered(),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
       timeLeft() {
-      hasAnswered: () => this.#hasAnswered(),
         const { session } = state
         return session ? timeLeftIn(session.quiz, session.attempt, siteTime(qx)) : 0
       },
@@ -168,6 +168,22 @@ export class Player {
       this.#onSubmitted()
       this.#showPage(session, page)
     })
+  }
+
+  /**
+   * Opens the site's own page of the quiz, for what only a browser can do. Whoever goes on there has to find
+   * all answers, and comes back to an attempt that has changed.
+   */
+  async openInBrowser(): Promise<void> {
+    const { courseid, quizid: instance, moduleurl } = this.params
+    const sendAll = async (session: AttemptSession) => {
+      await this.#process(session)
+      if (!session.offline) return
+      await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
+    }
+    if (!moduleurl || !(await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll))) return
+    await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
+    await this.screen.close()
   }
 
   /** Resolves to whether the page is saved. */
@@ -333,7 +349,7 @@ export class Player {
     }
   }
 
-  /** Resolves to whether the user has given something that the site accepts, where it was needed. */
+  /** Resolves to whether the site accepts something new, which the rules or the user have given. */
   async #renewPreflight(): Promise<boolean> {
     const { session } = this.state
     let isNew = await this.#renewRules()
@@ -352,8 +368,26 @@ export class Player {
     return false
   }
 
+  /** A teacher may set other access rules during the attempt. Resolves to whether there are others. */
+  async #renewRules(): Promise<boolean> {
+    const start = this.#start
+    if (!start) return false
+    const how = readingFor(false, start.siteId)
+    const access = await this.qx.$qxaModQuiz
+      .getQuizAccessInformation(start.quiz.id, how)
+      .catch(ignore('read the access rules'))
+    if (!access || isSameJson(access.activerulenames, start.rules)) return false
+    this.#start = { ...start, rules: access.activerulenames }
+    return true
+  }
+
   #readForm(): Answers {
     return this.state.page ? this.qx.$qxQuestionHelper.getAnswersFromForm(this.screen.form()) : {}
+  }
+
+  #hasAnswered(): boolean {
+    const answers = this.state.session?.pickAnswers(this.#readForm()) ?? {}
+    return Object.keys(getBasicAnswers(answers)).length > 0
   }
 
   /** What the user has answered on the page, and all of the question whose button is pressed. */
@@ -368,19 +402,6 @@ export class Player {
     try {
       await this.#whileAdmitted(work)
       return true
-  /** A teacher may set other access rules during the attempt. Resolves to whether there are others. */
-  async #renewRules(): Promise<boolean> {
-    const start = this.#start
-    if (!start) return false
-    const how = readingFor(false, start.siteId)
-    const access = await this.qx.$qxaModQuiz
-      .getQuizAccessInformation(start.quiz.id, how)
-      .catch(ignore('read the access rules'))
-    if (!access || isSameJson(access.activerulenames, start.rules)) return false
-    this.#start = { ...start, rules: access.activerulenames }
-    return true
-  }
-
     } catch (error) {
       this.qx.$qxUtil.showErrorModalDefault(error, failure)
       return false
@@ -391,8 +412,3 @@ export class Player {
     return this.state.page?.number ?? summaryPage
   }
 }
-  #hasAnswered(): boolean {
-    const answers = this.state.session?.pickAnswers(this.#readForm()) ?? {}
-    return Object.keys(getBasicAnswers(answers)).length > 0
-  }
-
