@@ -216,6 +216,16 @@ test('access rules that are added during the attempt are met, and the page is sa
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('whoever closes the form of a download is not asked again by the player', async () => {
+  await practiceSite.change({ quizzes: { 2: { password: 'nucleus' } } })
+  await start(modules.sequential)
+  await expect.element(password()).toBeVisible()
+  await press('Close')
+  await expect.element(password()).not.toBeInTheDocument()
+  await expect.element(button('Attempt quiz now')).not.toHaveAttribute('aria-disabled')
+  expect(app.qx.$qxNavigation.current?.name).toBe('site.mod_quiz')
+})
+
 test('"Check" counts once, although its reply was lost and it is pressed again', async () => {
   await practiceSite.change({ quizzes: { 1: { settings: { preferredbehaviour: 'adaptive' } } } })
   await start(modules.cell)

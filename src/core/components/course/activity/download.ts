@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
+  qxCoreDontShowError,
   qxCoreDownloaded,
   qxCoreDownloading,
   qxCoreNotDownloadable,
@@ -107,11 +108,15 @@ export function useModuleDownload(
     })
   }
 
-  /** Downloads, or leaves it to the player to get from the site what cannot be downloaded. */
+  /**
+   * Downloads, or leaves it to the player to get from the site what cannot be downloaded. Resolves to false
+   * when the user has closed a form of the download, such as that for a password.
+   */
   async function startOrPlayOnline(): Promise<boolean> {
     try {
       return await whileBusy(confirmAndDownload())
     } catch (error) {
+      if (error === qxCoreDontShowError) return false
       logFailure('Could not download before playing', error)
       if (!isDisposed) void util.showToast('qx.core.errordownloadingsomefiles', true)
       return true
