@@ -111,7 +111,9 @@ async function readResults(qx: Services, standing: Standing) {
     gradeOverridden,
     gradebookFeedback: item?.feedback,
     overallFeedback: columns.showFeedbackColumn
-      ? await quizzes.getFeedbackForGrade(quiz.id, grade)
+      ? await quizzes
+          .getFeedbackForGrade(quiz.id, grade)
+          .catch(ignore('read the feedback', () => ''))
       : '',
   }
   return { columns, rows, result: Object.values(result).some(Boolean) ? result : undefined }

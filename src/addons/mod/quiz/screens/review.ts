@@ -42,7 +42,9 @@ export async function readAttempt(qx: Services, { courseid, quizid, attemptid }:
         ignore('ask for the review', () => true),
       ),
     showsFeedback && row.rescaledGrade !== undefined
-      ? quizzes.getFeedbackForGrade(quizid, row.rescaledGrade)
+      ? quizzes
+          .getFeedbackForGrade(quizid, row.rescaledGrade)
+          .catch(ignore('read the feedback', () => ''))
       : '',
   ])
   return { quiz, ...row, canReview, feedback }
