@@ -13,8 +13,9 @@ import {
   withResponses,
   type AnsweredItem,
   type Responses,
+  type Step,
 } from './pages'
-import type { CurrentValue, FeedbackItem, ItemPage, PageResult } from './wire'
+import type { CurrentValue, FeedbackItem, ItemPage } from './wire'
 
 /** A page that the user leaves. */
 export interface LeftPage {
@@ -54,7 +55,7 @@ export class FeedbackHelper {
   }
 
   /** Sends the page, or stores it and works out by itself what comes next. */
-  async processPage(left: LeftPage): Promise<PageResult & { offline?: true }> {
+  async processPage(left: LeftPage): Promise<Step> {
     const { $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
     const { goPrevious, formHasErrors, shown, ...answers } = left
     const { feedbackid, page, responses } = answers

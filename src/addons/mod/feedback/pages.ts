@@ -11,6 +11,17 @@ import {
 /** A page's answers by field name, such as "numeric_12" or "multichoice_7[0]". */
 export type Responses = Record<string, string | number>
 
+/** What follows when a page is left. */
+export interface Step extends PageResult {
+  /** The answers wait on the device. */
+  offline?: true
+  /**
+   * The teacher has changed the page since it was shown. Its answers are saved, but it was not left:
+   * the form has to show it again.
+   */
+  isOutdated?: true
+}
+
 export interface AnsweredItem extends FeedbackItem {
   /** The user's current answer; absent when there is none. */
   rawValue?: string | number
@@ -38,6 +49,21 @@ function itemIdOf(fieldName: string): number {
 }
 
 /**
+ * The answers to a page, with the earlier ones to questions that it does not have any more: the teacher has
+ * moved these, and they would go with the record that is replaced.
+ */
+export function withOtherAnswers(responses: Responses, earlier: Responses = {}): Responses {
+  const answered = new Set(Object.keys(responses).map(itemIdOf))
+  const others = Object.entries(earlier).filter(([name]) => !answered.has(itemIdOf(name)))
+  return { ...Object.fromEntries(others), ...responses }
+}
+
+/** The page on which these items end. */
+export function lastPageOf(items: FeedbackItem[]): number {
+  return items.filter(({ typ }) => typ === 'pagebreak').length
+}
+
+/**
  * Splits the answers to a page by the pages that their questions are on now. The teacher may have moved
  * them since, and the site drops an answer that is sent with another page.
  */
@@ -46,15 +72,41 @@ export function byCurrentPage(
   page: number,
   responses: Responses,
 ): [page: number, responses: Responses][] {
+  // The last pages may be gone. An empty form is one that could not be read.
+  const nearest = form.length ? Math.min(page, lastPageOf(form)) : page
   const pageOf = ([name]: [string, unknown]) => {
     const index = form.findIndex(({ id }) => Number(id) === itemIdOf(name))
-    return index < 0 ? page : form.slice(0, index).filter(({ typ }) => typ === 'pagebreak').length
+    return index < 0 ? nearest : lastPageOf(form.slice(0, index))
   }
   const pages = Map.groupBy(Object.entries(responses), pageOf)
-  if (!pages.size) return [[page, responses]]
+  if (!pages.size) return [[nearest, responses]]
   return [...pages]
     .sort(([a], [b]) => a - b)
     .map(([current, fields]) => [current, Object.fromEntries(fields)])
+}
+
+/**
+ * Whether the teacher has changed a page since the user saw it, so that it cannot be left with these
+ * answers: a question was moved or, which matters only forwards, one was added that needs an answer.
+ */
+export function isOutdated(
+  form: FeedbackItem[],
+  page: number,
+  responses: Responses,
+  goPrevious: boolean,
+): boolean {
+  if (byCurrentPage(form, page, responses).some(([current]) => current !== page)) return true
+  if (goPrevious) return false
+  const answered = new Set(Object.keys(responses).map(itemIdOf))
+  return form.some(
+    ({ id, hasvalue, required, dependitem }, index) =>
+      hasvalue &&
+      required &&
+      // Whether the others are shown, only the site can tell.
+      !(dependitem > 0) &&
+      !answered.has(Number(id)) &&
+      lastPageOf(form.slice(0, index)) === page,
+  )
 }
 
 /** A copy of the form in which these answers replace the earlier ones. */

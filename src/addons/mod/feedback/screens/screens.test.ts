@@ -57,6 +57,26 @@ test.each(['online', 'offline'])('a form answered %s shows the same pages', asyn
   ])
 })
 
+test('a form whose questions are moved meanwhile shows the page again, with the answers', async () => {
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await radio('Yes').click()
+  await field(/How many hours/).fill('2.5')
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  const isMoved = ({ id }: { id: number }) => id === 4
+  const moved = [...items.filter((item) => !isMoved(item)), ...items.filter(isMoved)]
+  await practiceSite.change({ feedbacks: { 1: { items: moved } } })
+  await button('Next page').click()
+  await expect.element(shownText(/questions have been changed/)).toBeVisible()
+  await button('OK').click()
+  await expect.element(radio('Yes')).toBeChecked()
+  await expect.element(field(/How many hours/)).not.toBeInTheDocument()
+  await button('Next page').click()
+  await expect.element(field(/best find/)).toBeVisible()
+  await button('Next page').click()
+  await expect.element(field(/How many hours/)).toHaveValue(2.5)
+})
+
 test('a range has the separators of the language', async () => {
   await app.openActivity(134)
   await button('Answer the questions').click()

@@ -149,12 +149,15 @@ export function useForm() {
       ...answers,
       shown: waiting,
     })
-    const stays = staysOn(page, result)
+    const stays = staysOn(page, result) && !result.isOutdated
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
     if (stays) return readWaiting(page)
     feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
     await loadPage(Number(result.jumpto))
+    if (result.isOutdated && !isDestroyed) {
+      util.showModal('qx.core.notice', 'qxa.mod_feedback.questionschanged')
+    }
   }
 
   async function complete(result: PageResult) {

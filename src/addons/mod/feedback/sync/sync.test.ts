@@ -211,6 +211,43 @@ test('answers go to the page on which they were given, although the cached form 
   expect(unfinished[3]?.values).toMatchObject({ 2: '1', 4: '2.5' })
 })
 
+const toEnd = (items: { id: number }[], id: number) => [
+  ...items.filter((item) => item.id !== id),
+  ...items.filter((item) => item.id === id),
+]
+
+test.each([
+  ['a question has moved on', 0, (items: object[]) => toEnd(items as { id: number }[], 4)],
+  ['a new page stands before it', 0, (items: object[]) => [...newPage, ...items]],
+  [
+    'another question needs an answer',
+    2,
+    (items: object[]) => [...items, { ...newPage[0], required: true }],
+  ],
+  ['the page is gone', 2, (items: object[]) => items.filter((item) => Object(item).id < 8)],
+])('a page is saved and shown again when %s since it was opened', async (_, page, change) => {
+  await download()
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  await practiceSite.change({ feedbacks: { 1: { items: change(items) } } })
+  expect(await leave(page)).toMatchObject({ completed: false, isOutdated: true })
+  const { items: now, unfinished } = (await practiceSite.state()).feedbacks[0]
+  const isAsked = ([id]: [string, string]) => now.some((item) => item.id === Number(id))
+  const given = { 0: { 2: '1', 4: '2.5' }, 2: { 9: '4' } }[page] ?? {}
+  const kept = Object.fromEntries(Object.entries(given).filter(isAsked))
+  expect(unfinished[3]?.values).toMatchObject(kept)
+  expect([await waiting(), await submitted()]).toEqual([[], []])
+})
+
+test('a page that waits keeps its answers when other questions are on it by now', async () => {
+  await answerOffline(0)
+  const { items } = (await practiceSite.state()).feedbacks[0]
+  await practiceSite.change({ feedbacks: { 1: { items: [...newPage, ...items] } } })
+  await leave(0, { responses: { textfield_90: '7b' } })
+  const { unfinished } = (await practiceSite.state()).feedbacks[0]
+  expect(unfinished[3]?.values).toMatchObject({ 2: '1', 4: '2.5', 90: '7b' })
+  expect([await waiting(), await submitted()]).toEqual([[], []])
+})
+
 test('after a submission to a form that has become longer, the user is asked to go on', async () => {
   await answerOffline(0, 1, 2)
   const { items } = (await practiceSite.state()).feedbacks[0]

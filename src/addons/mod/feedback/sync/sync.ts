@@ -14,7 +14,15 @@ import {
 import { pageKey, type WaitingPage } from './offline'
 import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
 import { findStalePages } from './stale'
-import { byCurrentPage, staysOn, type Responses } from '../pages'
+import {
+  byCurrentPage,
+  isOutdated,
+  lastPageOf,
+  staysOn,
+  withOtherAnswers,
+  type Responses,
+  type Step,
+} from '../pages'
 import type { PageResult } from '../wire'
 
 export interface FeedbackSyncItem {
@@ -37,12 +45,12 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
 
   /** Sends the waiting pages before this one, then this. If one of them is not sent, this waits as well. */
   async savePage(
-    record: WaitingPage,
+    given: WaitingPage,
     goPrevious: boolean,
     siteId?: string,
     shown?: Shown<WaitingPage>,
-  ): Promise<SaveResult<PageResult>> {
-    const { feedbackid, page, finished = true } = record
+  ): Promise<SaveResult<Step>> {
+    const { feedbackid, page, finished = true } = given
     const item = { instance: feedbackid, before: page }
     const earlier = await this.sync(item, { siteId, ignoreBlock: true }).catch(
       ignore('send the earlier pages'),
@@ -52,7 +60,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       await this.showSyncWarnings([feedbackid], siteId)
       return Promise.reject(qxCoreDontShowError)
     }
-    const send = () => this.#send(record, goPrevious, siteId)
+    const replaced = await this.#store.find({ feedbackid, page }, siteId)
+    const responses = withOtherAnswers(given.responses, replaced?.responses)
+    const record = { ...given, responses }
+    const send = () => this.#sendShownPage(record, goPrevious, siteId)
     return this.sendOrKeep(
       item,
       {
@@ -215,7 +226,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     await this.#noteVersion(record, siteId)
     // The search for stale pages has just read it.
     const form = (await lookUp(this.qx.$qxaModFeedback.getItems(feedbackid, { siteId }))) ?? []
-    const lastPage = form.filter(({ typ }) => typ === 'pagebreak').length
+    const lastPage = lastPageOf(form)
     let result: PageResult = { jumpto: page, completed: false }
     for (const [current, answers] of byCurrentPage(form, page, responses)) {
       const maySubmit = isLast && (submits || current === page)
@@ -224,6 +235,24 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       result = await this.#process(part, !goesOn, siteId)
     }
     return result
+  }
+
+  /**
+   * Sends the page that the user leaves. The site would drop the answers whose questions are on another page
+   * by now: these are saved there, without leaving any page.
+   */
+  async #sendShownPage(record: WaitingPage, goPrevious: boolean, siteId?: string): Promise<Step> {
+    const { feedbackid, page, responses } = record
+    const reading = this.qx.$qxaModFeedback.getItems(feedbackid, { siteId, cache: 'never' })
+    const form = (await lookUp(reading)) ?? []
+    if (!isOutdated(form, page, responses, goPrevious))
+      return this.#send(record, goPrevious, siteId)
+    await this.#noteVersion(record, siteId)
+    for (const [current, answers] of byCurrentPage(form, page, responses)) {
+      const part = { feedbackid, page: current, responses: answers, finished: false }
+      await this.#process(part, true, siteId)
+    }
+    return { jumpto: Math.min(page, lastPageOf(form)), completed: false, isOutdated: true }
   }
 
   async #send(sent: SentPage, goPrevious: boolean, siteId?: string): Promise<PageResult> {
@@ -249,10 +278,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   /** A page that submitted the form, but whose reply was lost, would be refused or submit again. */
   async #submitOnce(
     record: WaitingPage,
-    send: () => Promise<PageResult>,
+    send: () => Promise<Step>,
     origin: Origin,
     siteId?: string,
-  ) {
+  ): Promise<Step> {
     const { feedbackid: id, page, responses: version, finished = true } = record
     if (!finished) return send()
     const key = pageKey(id, page)
@@ -272,7 +301,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         await attempts.add<Attempt>(`submission#${key}`, { version, before })
         return send()
       },
-      findSent: async (sought: Responses): Promise<PageResult[]> => {
+      findSent: async (sought: Responses): Promise<Step[]> => {
         const now = (before = await readProgress(this.qx, id, siteId))
         const made = await attempts.list<Attempt>(`submission#${key}`)
         const submitted = findSubmitted(made, now)
