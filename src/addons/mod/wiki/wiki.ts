@@ -92,7 +92,7 @@ export class Wiki extends ActivityService<WikiRecord> {
       return subwiki && this.getSubwikiPages(subwiki, how)
     }
     const pages = await listPages().catch(ignore('list the pages'))
-    return !!pages?.some((page) => page.title === title)
+    return !!pages?.some((page) => page.title.trim() === title.trim())
   }
 
   /** Takes the user's edit lock on the page, or renews it. */

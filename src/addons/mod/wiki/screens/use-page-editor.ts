@@ -7,7 +7,7 @@ import { useEditing } from '@/core/components/course/activity/use-editing'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import { pageState, type EditParams } from '../constants'
 import { wikiIdOf } from '../history'
-import { subwikiBlockId, toIds, type SubwikiIds } from '../ids'
+import { subwikiBlockId, toIds, type RawIds } from '../ids'
 import type { WaitingPage } from '../sync/offline'
 import { createPage, findPlace, type SavedPage } from '../sync/save-page'
 import { toItem } from '../sync/sync'
@@ -51,30 +51,18 @@ export function usePageEditor() {
   /** Resolves to whether the user may edit. */
   async function load(): Promise<boolean> {
     if (!wikis.isPluginEnabledForEditing()) return false
-    if (subwikiBlockId(ids)) await hold()
+    if (subwikiBlockId(ids)) release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
     return params.pageid ? loadExisting(params.pageid) : loadNew()
-  }
-
-  async function hold() {
-    release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
-  }
-
-  async function useIdsOf(page: SubwikiIds) {
-    const heldId = subwikiBlockId(ids)
-    ids = toIds(page)
-    if (!release || heldId === subwikiBlockId(ids)) return
-    release()
-    await hold()
   }
 
   async function loadExisting(pageId: number): Promise<boolean> {
     const page = await wikis.getPageContents(pageId)
     if (!page.caneditpage) return false
-    await useIdsOf(page)
-    const namesake = await offline.getNewPage(page.title, ids)
-    if (namesake) {
+    await takeIds(page)
+    const sentPage = await offline.getNewPage(page.title, ids)
+    if (sentPage) {
       // Probably this page, whose answer was lost. What waits must not come after this edit.
-      const sending = qx.$qxaModWikiSync.sync(toItem(namesake), { ignoreBlock: true })
+      const sending = qx.$qxaModWikiSync.sync(toItem(sentPage), { ignoreBlock: true })
       await sending.catch(ignore('send the waiting pages'))
     }
     if (await util.isRichTextEditorEnabled()) {
@@ -85,10 +73,21 @@ export function usePageEditor() {
     return true
   }
 
+  /** Those of a page, by which it is also synchronised. They can differ from what the screen before knew. */
+  async function takeIds(page: RawIds) {
+    const heldId = subwikiBlockId(ids)
+    ids = toIds(page)
+    if (!release || heldId === subwikiBlockId(ids)) return
+    release()
+    release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
+  }
+
   async function loadNew(): Promise<boolean> {
-    waiting = params.pagetitle ? await offline.getNewPage(params.pagetitle, ids) : undefined
+    const { pagetitle = '' } = params
+    const found = pagetitle ? await offline.getNewPage(pagetitle, ids) : undefined
+    if (found) await takeIds(found)
+    waiting = found && (await offline.getNewPage(pagetitle, ids))
     if (waiting) {
-      await useIdsOf(waiting)
       draft.reset({ text: waiting.cachedcontent })
       // Somebody else may have used it since.
       canEditTitle.value = await wikis.isTitleUsed(ids, waiting.title)

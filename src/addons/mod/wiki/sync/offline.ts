@@ -48,7 +48,10 @@ export function toWaitingPage(title: string, content: string, ids: RawIds): Wait
   }
 }
 
-/** The new pages that wait. All four ids are part of a page's key. */
+/**
+ * The new pages that wait. All four ids are part of a page's key. The `subwikiid` of a page that was written
+ * before its subwiki existed stays 0.
+ */
 export class WikiOffline {
   readonly pages: WaitingStore<WaitingPage>
 
@@ -64,11 +67,10 @@ export class WikiOffline {
     return (await this.getSubwikiNewPages(ids, siteId)).find((page) => page.title === title)
   }
 
-  /** Also those from before the site had created the subwiki: they keep their ids, without its own. */
   async getSubwikiNewPages(ids: RawIds, siteId?: string): Promise<WaitingPage[]> {
-    const subwiki = toIds(ids)
-    const pages = await this.pages.list({ wikiid: subwiki.wikiid }, siteId)
-    return pages.filter((page) => isSameSubwiki(page, subwiki))
+    const wanted = toIds(ids)
+    const pages = await this.pages.list({ wikiid: wanted.wikiid }, siteId)
+    return pages.filter((page) => isSameSubwiki(page, wanted))
   }
 }
 

@@ -86,6 +86,18 @@ test('a page whose answer was lost is neither doubled nor reported as discarded'
   expect(await waiting()).toEqual([])
 })
 
+test('such a page is known again, although the site has cleaned its markup and its title', async () => {
+  const { $qxaModWikiSync: sync } = app.qx
+  await practiceSite.fault({ on: newPage, lose: true, times: 1 })
+  await sync.newPage('Newts <rare>', '<p onclick="a()">One &amp; two</p>', diary)
+  const [{ id }] = await pagesOnSite('Newts <rare>')
+  const cleaned = { title: 'Newts', content: '<p>One & two</p>\n' }
+  await practiceSite.change({ subwikis: { 1: { pages: { [id]: cleaned } } } })
+  expect(await sync.sync(toItem(diary))).toMatchObject({ updated: true, warnings: [] })
+  expect([await waiting(), await pagesOnSite('Newts')]).toMatchObject([[], [cleaned]])
+  expect(await practiceSite.requests(newPage)).toHaveLength(1)
+})
+
 test.each(['online', 'offline'])(
   'such a page keeps what is changed %s afterwards',
   async (mode) => {

@@ -2,8 +2,9 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
+import { isSameText, isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { escapeHTML } from '@/core/text/markup'
+import { escapeHTML, wordsOf } from '@/core/text/markup'
 import {
   failWrite,
   isRefusal,
@@ -35,7 +36,6 @@ export interface PageOutcomes {
 /** A page that this device has sent. */
 interface SentPage {
   pageid: number
-  content: string
 }
 
 export function toItem(raw: RawIds): SubwikiItem {
@@ -155,32 +155,30 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const edit = async (pageid: number) => {
       await wikis.editPage(pageid, content, undefined, siteId).catch(failWrite)
       await wikis.invalidatePage(pageid, siteId)
-      return { pageid, content }
+      return { pageid }
     }
     const write = {
       key: keyOf(page),
       version: content,
       origin,
-      send: async () => ({
-        pageid: await wikis.newPageOnline(title, content, page, siteId),
-        content,
-      }),
+      send: async () => ({ pageid: await wikis.newPageOnline(title, content, page, siteId) }),
       findSent: (version: string) => this.#findSent(page, version, siteId),
       amend: ({ pageid }: SentPage) => edit(pageid),
       isWaiting: () => this.#store.has({ ...toIds(page), title }, siteId),
     }
-    const sent = await this.sendOnce(write, siteId)
-    if (page.earlierContents?.includes(sent.content)) await edit(sent.pageid)
-    return sent.pageid
+    const { pageid } = await this.sendOnce(write, siteId)
+    // The site may have one of them.
+    if (page.earlierContents?.length) await edit(pageid)
+    return pageid
   }
 
   /** The user can give the page another title. Passes the failure on. */
   async #keepIfTitleIsTaken(page: WaitingPage, failure: unknown, siteId: string): Promise<never> {
     if (isWriteFailure(failure) && failure.wserror) {
-      const reading = this.qx.$qxaModWiki.getSubwikiPages(page, { siteId, cache: 'never' })
-      const listed = (await lookUp(reading)) ?? []
-      const isTaken = listed.some(({ title }) => title.trim() === page.title.trim())
-      if (isTaken) return refuseWrite(textOfFailure(failure.error), 'qxa.mod_wiki.titletaken')
+      const { $qxaModWiki: wikis } = this.qx
+      await lookUp(wikis.getSubwikiPages(page, { siteId, cache: 'never' }))
+      if (await wikis.isTitleUsed(page, page.title, siteId))
+        return refuseWrite(textOfFailure(failure.error), 'qxa.mod_wiki.titletaken')
     }
     throw failure
   }
@@ -192,25 +190,31 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const how = { siteId, cache: 'never' } as const
     const listed = await wikis.getSubwikiPages(page, how)
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const titles = [page.title, await site.asSent(page.title)].map((title) => title.trim())
-    const pageid = listed.find(({ title }) => titles.includes(title.trim()))?.id
+    const titles = [page.title, await site.asSent(page.title)]
+    const pageid = listed.find(({ title }) => titles.some((typed) => isSameTitle(title, typed)))?.id
     if (!pageid || !(await wikis.getPageContents(pageid, how)).caneditpage) return []
     // Since the user may edit the page, a refusal means that somebody else has locked it: try again later.
-    const source = await wikis
+    const { content = '' } = await wikis
       .getPageForEditing(pageid, { siteId })
       .catch((error) =>
         Promise.reject(
           isRefusal(error) ? ({ error, wserror: false } satisfies WriteFailure) : error,
         ),
       )
-    return [version, ...(page.earlierContents ?? [])]
-      .filter((content) => content.trim() === source.content?.trim())
-      .map((content) => ({ pageid, content }))
+    const isOwn = [version, ...(page.earlierContents ?? [])].some((each) =>
+      isSamePage(content, each),
+    )
+    return isOwn ? [{ pageid }] : []
   }
 
   get #store() {
     return this.qx.$qxaModWikiOffline.pages
   }
+}
+
+/** The site cleans markup. So a page without words, such as one with a picture, is known only by its source. */
+function isSamePage(onSite: string, written: string): boolean {
+  return onSite.trim() === written.trim() || (!!wordsOf(written) && isSameText(onSite, written))
 }
 
 declare module '@/core/events' {
