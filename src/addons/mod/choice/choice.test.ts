@@ -171,6 +171,15 @@ test('an answer that waited gives way to a newer one from another device', async
   expect(await chosenOnSite()).toEqual(['Thursday'])
 })
 
+test('an answer that waited is sent although the teacher has deleted the option before it', async () => {
+  await choose(thursday)
+  await answerOffline('Friday')
+  await practiceSite.change({ choices: { 1: { options: { [thursday]: null } } } })
+  app.goOnline()
+  expect(await app.qx.$qxaModChoiceSync.sync(laboratory)).toEqual({ updated: true, warnings: [] })
+  expect(await chosenOnSite()).toEqual(['Friday'])
+})
+
 test('an answer that waited replaces an earlier one of this device, which the screen did not show', async () => {
   const sync = app.qx.$qxaModChoiceSync
   await sync.submitResponse(laboratory, 'Laboratory', [thursday], { basedOn: [] })

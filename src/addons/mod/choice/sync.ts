@@ -138,7 +138,10 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     if (!options) return
     const sent = await (await this.sentVersions(siteId)).list<number[]>(`${choiceid}#${userid}`)
     const chosen = options.filter(({ checked }) => checked).map(({ id }) => id)
-    const isChosen = (ids: number[]) => isSameJson(ids.toSorted(), chosen.toSorted())
+    // An option that the teacher has deleted took the user's answer with it.
+    const isOffered = (wanted: number) => options.some(({ id }) => id === wanted)
+    const isChosen = (ids: number[]) =>
+      isSameJson(ids.filter(isOffered).toSorted(), chosen.toSorted())
     if ([basedOn, responses, ...sent].some(isChosen)) return
     await refuseWrite(this.qx.$qxLang.instant('qxa.mod_choice.warninganswerchanged'))
   }
