@@ -90,18 +90,36 @@ function hasNoOtherValues({ contents }: EntryRecord, values: EditValue[]): boole
   )
 }
 
+const describe = ({ fieldid, content, content1, files = [] }: Partial<ContentRecord>) => [
+  fieldid,
+  content || '',
+  content1 || '',
+  ...files.map(({ filename, filesize, timemodified }) => [filename, filesize, timemodified]),
+]
+
+const hash = (description: unknown) => md5(JSON.stringify(description))
+
 /**
- * Identifies what an entry says, to tell later whether it has been edited. Its `timemodified` would
- * not do: an approval may change that too.
+ * Identifies what an entry says in each field, to tell later whether it has been edited. Its `timemodified`
+ * would not do: an approval may change that too.
  */
 export function digestOf({ contents }: EntryRecord): string {
-  const describe = ({ fieldid, content, content1, files = [] }: ContentRecord) => [
-    fieldid,
-    content || '',
-    content1 || '',
-    ...files.map(({ filename, filesize, timemodified }) => [filename, filesize, timemodified]),
-  ]
-  return md5(JSON.stringify(contents.toSorted((a, b) => a.fieldid - b.fieldid).map(describe)))
+  return JSON.stringify(
+    Object.fromEntries(contents.map((content) => [content.fieldid, hash(describe(content))])),
+  )
+}
+
+/** Whether an entry still says so. Fields that the teacher has added or deleted since are no edit. */
+export function hasDigest({ contents }: EntryRecord, digest: string): boolean {
+  if (!digest.startsWith('{')) {
+    // The format of earlier versions, in which all fields have one hash.
+    return hash(contents.toSorted((a, b) => a.fieldid - b.fieldid).map(describe)) === digest
+  }
+  const hashes: Record<string, string | undefined> = JSON.parse(digest)
+  return contents.every((content) => {
+    const { fieldid } = content
+    return hash(describe(content)) === (hashes[fieldid] ?? hash(describe({ fieldid })))
+  })
 }
 
 /** Whether an entry on the site says what these values say. */

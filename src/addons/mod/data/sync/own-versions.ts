@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { ContentItem, EntryRecord } from '../wire'
-import { digestOf, fromVersion, hasValues } from './find-sent'
+import { digestOf, fromVersion, hasDigest, hasValues } from './find-sent'
 import { sendKeyOf } from './offline'
 import type { SiteEntry } from './send'
 
@@ -33,7 +33,7 @@ async function findOwnVersion(qx: Services, entry: EntryRecord, siteId: string) 
   for (const version of await sent.list<OwnVersion>(sendKeyOf({ dataid, entryid }))) {
     const isSame =
       typeof version === 'string'
-        ? version === digestOf(entry)
+        ? hasDigest(entry, version)
         : await hasValues(qx, entry, fromVersion(version), siteId)
     if (isSame) return version
   }

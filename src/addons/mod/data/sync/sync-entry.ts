@@ -5,7 +5,7 @@ import { lookUp } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import { digestOf, isGone } from './find-sent'
+import { hasDigest, isGone } from './find-sent'
 import type { EntryKey, WaitingAction } from './offline'
 import { isOwnVersion, readBack } from './own-versions'
 import { sendAdd, sendEdit, type SiteEntry } from './send'
@@ -125,7 +125,7 @@ export async function hasChangedOnSite(
   const entry = await lookUp(reading)
   if (!entry) return isGone(qx, target, siteId)
   if (values.some((value) => keepsRemovedFile(value, entry))) return true
-  return !!basedOn && digestOf(entry) !== basedOn && !(await isOwnVersion(qx, entry, siteId))
+  return !!basedOn && !hasDigest(entry, basedOn) && !(await isOwnVersion(qx, entry, siteId))
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */

@@ -17,6 +17,7 @@ import {
   tadpole,
   targetOf,
 } from '../testing'
+import type { Field } from '../wire'
 import { addEntry, approveEntry, deleteEntry, editEntry, restoreEntry } from './writes'
 
 const app = setUpActivityTests()
@@ -399,6 +400,21 @@ test('a refused read of the entry is no conflict, but an entry that is gone is o
   await deleteEntry(app.qx, target(tadpole))
   await offline(() => edit(tadpole, 'Elver'))
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+})
+
+test.each([
+  [
+    'adds',
+    (fields: Field[]) => [...fields, { ...fields[0], id: 99, name: 'Weight', required: false }],
+  ],
+  ['deletes', (fields: Field[]) => fields.filter(({ id }) => id !== fieldIds.notes)],
+])('a field that the teacher %s meanwhile is no reason to give an edit up', async (_, change) => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await offline(() => edit(tadpole, 'Eel'))
+  const { databases } = await practiceSite.state()
+  await practiceSite.change({ databases: { 1: { fields: change(databases[1].fields) } } })
+  expect((await sync()).warnings).toEqual([])
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
 test('an edit that keeps a file which the site no longer has does not wait for ever', async () => {
