@@ -33,6 +33,16 @@ const cases = {
       await app.qx.$qxaModQuizOffline.processAttempt(quiz, attempt, [], {}, true)
     },
   },
+  lesson: {
+    moduleId: 121,
+    sync: () => app.qx.$qxaModLessonSync,
+    async keep() {
+      const place = { lessonid: 1, courseid: 2, retake: 0, pageid: 101, type: 1 }
+      const judged = { newpageid: 102, answerid: 0, correct: false, userAnswer: null }
+      const attempt = { ...place, ...judged, data: { jumpto: '102' } }
+      await app.qx.$qxaModLessonOffline.processPage(attempt)
+    },
+  },
   'SCORM package': {
     moduleId: 122,
     sync: () => app.qx.$qxaModScormSync,

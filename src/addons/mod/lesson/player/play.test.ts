@@ -169,13 +169,33 @@ test('a retake that was left at its end is only finished once its pages are sent
   await expectWholeRetakeOnSite()
 })
 
-test('a retake that was finished on the site meanwhile is discarded with one warning', async () => {
-  await playOffline()
-  await app.qx.$qxaModLesson.finishRetakeOnline(1, false, {})
-  const { warnings, updated } = await sync()
-  expect(warnings).toEqual([expect.stringContaining('already been finished')])
-  expect([updated, await hasWaiting()]).toEqual([false, false])
-})
+test.each([true, false])(
+  'a retake that was finished on the site meanwhile is discarded with one warning (retakes allowed: %s)',
+  async (retake) => {
+    await practiceSite.change({ lessons: { 1: { settings: { retake } } } })
+    await playOffline()
+    await app.qx.$qxaModLesson.finishRetakeOnline(1, false, {})
+    const { warnings, updated } = await sync()
+    expect(warnings).toEqual([expect.stringContaining('already been finished')])
+    expect([updated, await hasWaiting()]).toEqual([false, false])
+  },
+)
+
+test.each([
+  ['has closed', { deadline: 1 }],
+  ['is protected by a password', { password: 'helix' }],
+])(
+  'whoever has played offline a lesson that then %s is told that it waits',
+  async (why, change) => {
+    await playOffline()
+    await practiceSite.change({ lessons: { 1: change } })
+    await expect(sync()).rejects.toBeUndefined()
+    expect(await app.qx.$qxaModLessonSync.getSyncWarnings(1)).toEqual([
+      expect.stringContaining(why),
+    ])
+    expect(await hasWaiting()).toBe(true)
+  },
+)
 
 test('the warning about a refused page outlasts a run that then fails', async () => {
   await playOffline()

@@ -1,4 +1,5 @@
 import { ignore } from '@/kernel/log'
+import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
@@ -8,7 +9,7 @@ import { qxaModLessonAutomSyncedEvent, qxaModLessonComponent } from '../constant
 import type { RetakeEnd } from '../engine/types'
 import type { RetakeId, WaitingAttempt, WaitingRetake } from './offline'
 import { gatherLessonPassword } from '../password'
-import { reviewPageOf } from '../rules'
+import { needsOnlyPassword, reviewPageOf } from '../rules'
 import { Tally } from '../tally'
 
 export interface LessonItem {
@@ -55,7 +56,10 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   ) {
     const { attempts: pages, retakes } = this.#offline
     const attempts = await pages.list({ lessonid }, run.siteId)
-    const target = attempts.length ? await this.#findTarget(attempts[0], run, mayAsk) : undefined
+    const ends = await retakes.list({ lessonid, finished: true }, run.siteId)
+    const target = attempts.length
+      ? await this.#findTarget([...attempts, ...ends], pages.placeOf(attempts[0]), run, mayAsk)
+      : undefined
     if (target) await this.#sendAttempts(attempts, target)
 
     const retake = await retakes.find({ lessonid }, run.siteId)
@@ -68,7 +72,10 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       await run.sent(retakes, retake)
       return {}
     }
-    const end = await this.#sendEnd(retake, target ?? (await this.#findTarget(retake, run, mayAsk)))
+    const end = await this.#sendEnd(
+      retake,
+      target ?? (await this.#findTarget([retake], retakes.placeOf(retake), run, mayAsk)),
+    )
     if (end && !isPlaying) await this.#setRetakeFinishedInSync(retake, end, run.siteId)
     return { end }
   }
@@ -86,25 +93,37 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     this.qx.$qxEvents.trigger(qxaModLessonAutomSyncedEvent, data)
   }
 
+  /** `work` is all that waits for the lesson. */
   async #findTarget(
-    { lessonid, courseid, retake }: RetakeId,
+    work: RetakeId[],
+    waiting: RecordPlace,
     run: SyncRun,
     mayAsk: boolean,
   ): Promise<Target> {
     if (!this.qx.$qxApp.isOnline()) return Promise.reject()
     const { siteId } = run
+    const [{ lessonid, courseid }] = work
     const { $qxaModLesson: lessons } = this.qx
     const { name = '' } =
       (await lookUp(lessons.getLessonById(courseid, lessonid, { siteId }))) ?? {}
     const how = { siteId, cache: 'never' } as const
     const entering = gatherLessonPassword(this.qx, { id: lessonid, name }, how, mayAsk)
     const { accessinfo, password } = await entering.catch(async (failure) => {
-      // A lesson that tells nothing, as when it has been deleted, judges the work itself.
-      const isKnown = await lookUp(lessons.getAccessInformation(lessonid, how))
-      return isKnown ? Promise.reject(failure) : { accessinfo: undefined, password: undefined }
+      const reading = lessons.getAccessInformation(lessonid, how)
+      const access = await this.findActivity(reading, run, courseid, waiting)
+      // What belongs to finished retakes is given up without entering: the lesson may allow no other.
+      if (work.every(({ retake }) => retake !== access.attemptscount))
+        return { accessinfo: access, password: undefined }
+      // With a password at hand, or a user to ask for one, it has failed for another reason.
+      const hasPassword =
+        mayAsk || (await lessons.getStoredPassword(lessonid, siteId)) !== undefined
+      const mayEnter = needsOnlyPassword(access) && hasPassword
+      const reason = mayEnter ? undefined : access.preventaccessreasons?.[0]
+      return reason
+        ? this.holdBack(reason.message, run, courseid, waiting)
+        : Promise.reject(failure)
     })
-    const currentRetake = accessinfo?.attemptscount ?? retake
-    return { run, name, currentRetake, how: { siteId, password } }
+    return { run, name, currentRetake: accessinfo.attemptscount, how: { siteId, password } }
   }
 
   async #sendAttempts(attempts: WaitingAttempt[], target: Target) {
