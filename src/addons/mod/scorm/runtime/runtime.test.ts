@@ -101,6 +101,15 @@ test('a SCO that is launched again in one play resumes, and its times add up', (
   expect(sit('00:02:00')).toEqual(['resume', '00:12:00'])
 })
 
+test('a SCO that is left suspended without a status or a finish resumes in the same play', () => {
+  const { runtime } = start()
+  runtime.LMSSetValue('cmi.suspend_data', 'page 7')
+  runtime.LMSSetValue('cmi.core.exit', 'suspend')
+  runtime.endPage()
+  runtime.LMSInitialize('')
+  expect(runtime.LMSGetValue('cmi.core.entry')).toBe('resume')
+})
+
 test('times carry', () => expect(addTime('00:59:59.50', '00:00:00.55')).toBe('01:00:00.05'))
 
 test('autocommit saves a minute after a change, but not once the page has ended', () => {

@@ -76,7 +76,7 @@ export class ScoValues {
   endSession(totalTime = this.get('cmi.core.total_time')) {
     const resumes = this.get('cmi.core.exit') === 'suspend'
     const isNew = this.get('cmi.core.lesson_status') === 'not attempted'
-    this.set('cmi.core.entry', isNew ? 'ab-initio' : resumes ? 'resume' : '')
+    this.set('cmi.core.entry', resumes ? 'resume' : isNew ? 'ab-initio' : '')
     this.set('cmi.core.total_time', totalTime)
     this.set('cmi.core.session_time', '00:00:00')
     this.set('nav.event', '')
