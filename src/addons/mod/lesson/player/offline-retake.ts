@@ -161,7 +161,7 @@ export class OfflineRetake {
     const countOnSite = (pageId: number) => online.filter(({ pageid }) => pageid === pageId).length
     const waiting = offline.filter(
       ({ type, pageid, sentAfter = Infinity }) =>
-        isQuestionPage(type) && countOnSite(pageid) <= sentAfter,
+        isQuestionPage(type) && !(countOnSite(pageid) > sentAfter),
     )
     return [
       ...online

@@ -280,6 +280,20 @@ test('an answer that the device has stored counts, although its score cannot be 
   expect(await hasWaiting()).toBe(true)
 })
 
+test('an answer that failed is sent again where the site does not tell what it has', async () => {
+  const refuse = { errorcode: 'no', message: 'Not for you.' }
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
+  await practiceSite.fault({ on: 'get_questions_attempts', refuse })
+  const retake = await Retake.open(app.qx, geneLesson)
+  await retake.launch()
+  const { page, ...data } = await retake.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+  await answer().catch(answer)
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+})
+
 test('limits of 0 that are sent as text limit nothing', async () => {
   const settings = { maxattempts: '0', timelimit: '0' } as object
   await practiceSite.change({ lessons: { 1: { settings } } })

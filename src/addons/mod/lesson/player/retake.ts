@@ -229,7 +229,8 @@ export class Retake {
   async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
     if (this.play.review) return undefined
     this.#tally = await this.#readTally()
-    if (this.#tally.of(page.id) <= (this.#sentAfter(page, data) ?? Infinity)) return undefined
+    const hasArrived = this.#tally.of(page.id) > (this.#sentAfter(page, data) ?? Infinity)
+    if (!hasArrived) return undefined
     const { lastpageseen } = await this.#lessons.getAccessInformation(
       this.play.lesson.id,
       this.#how,
