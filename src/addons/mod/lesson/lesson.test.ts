@@ -209,6 +209,38 @@ test('a retake left online continues at the page that is due', async () => {
   expect(await retakesOnSite(1)).toHaveLength(1)
 })
 
+test('"Start lesson" goes on with what another device has begun meanwhile', async () => {
+  await app.openActivity(geneLesson.moduleId)
+  await see('Start lesson')
+  await app.qx.$qxaModLesson.launchRetake(1, undefined, {})
+  await app.qx.$qxaModLesson.processPageOnline(1, 101, { jumpto: '104' }, {})
+  await click('Start lesson')
+  await expect.element(field('In the nucleus')).toBeVisible()
+})
+
+test('what is answered on a page that was chosen after the end belongs to the next retake', async () => {
+  await practiceSite.change({ lessons: { 2: { settings: { timelimit: 0 } } } })
+  await app.qx.$qxaModLesson.storePassword(2, 'lens&light')
+  await app.openActivity(timedLesson.moduleId)
+  await click('Start lesson', 'I am ready')
+  const answer = async () => {
+    await field('True').click()
+    await click('Submit', 'Continue')
+  }
+  await answer()
+  await field('Your answer').fill('40')
+  await click('Submit', 'Continue')
+  await see('Your grade is 5 out of 10.')
+  await click('Lesson menu', 'Before you start', 'I am ready')
+  app.goOffline()
+  await answer()
+  await expect.element(field('Your answer')).toBeVisible()
+  app.goOnline()
+  await app.qx.$qxaModLessonSync.sync({ instance: 2 }, { ignoreBlock: true })
+  const attempts = (await retakesOnSite(2)).map((retake) => retake.attempts.length)
+  expect(attempts).toEqual([2, 1])
+})
+
 test.each([
   ['without a connection', () => app.goOffline(), []],
   [
@@ -242,6 +274,22 @@ test('a retake that a synchronisation finished can be reviewed from the index', 
   await click('Next page', 'Finish')
   await see('Your grade is 5 out of 10.')
   expect(await retakesOnSite(2)).toHaveLength(1)
+})
+
+test('an end without a connection is sent while its report stays on screen', async () => {
+  await startTimedLesson()
+  app.goOffline()
+  await field('True').click()
+  await click('Submit', 'Continue')
+  await field('Your answer').fill('40')
+  await click('Submit', 'Continue')
+  await see('Your grade is 5 out of 10.')
+  expect(button('Review lesson').elements()).toEqual([])
+  app.goOnline()
+  await app.qx.$qxaModLessonSync.sync({ instance: 2 })
+  expect(await retakesOnSite(2)).toMatchObject([{ isFinished: true }])
+  await click('Review lesson')
+  await expect.element(field('True')).toBeChecked()
 })
 
 test('a teacher plays without password or countdown', async () => {

@@ -5,7 +5,13 @@ import { isRefusal } from '@/core/util/failures'
 import { promiseWorks, within } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
-import { currentTimerOf, isLessonOffline, isQuestionPage, needsOnlyPassword } from '../rules'
+import {
+  currentTimerOf,
+  isLessonOffline,
+  isQuestionPage,
+  leftDuringTimed,
+  needsOnlyPassword,
+} from '../rules'
 import { Tally } from '../tally'
 import type { Message, Page, PageData, ProcessResult, Timer } from '../wire'
 import { Connection } from './connection'
@@ -81,8 +87,11 @@ export class Retake {
   }
 
   /** Resolves with the page to begin at. */
-  async launch(pageId?: number): Promise<{ pageId: number; messages?: Message[] }> {
+  async launch(asked?: number): Promise<{ pageId: number; messages?: Message[] }> {
     const { lesson, access, review } = this.play
+    // Another device may have begun the retake since the user was asked where to begin.
+    const isBegun = leftDuringTimed(access) && !lesson.timelimit
+    const pageId = asked || (isBegun ? access.lastpageseen : undefined)
     const start = { pageId: pageId || access.firstpageid }
     // Behind the last page there is only the end.
     if (review || pageId === LESSON_EOL) return start

@@ -8,7 +8,7 @@ import { reduceOptions } from '@/core/text/multilang'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
-import type { Submitted } from '../engine/types'
+import type { RetakeEnd, Submitted } from '../engine/types'
 import { prepareQuestionModel, type QuestionForm } from '../markup/page'
 import type { Message, Page, ProcessResult } from '../wire'
 import type { ShownPage } from '../player/offline-retake'
@@ -20,9 +20,10 @@ export type Player = ReturnType<typeof usePlayer>
 /** The state and the actions of the player screen. */
 export function usePlayer() {
   const qx = useServices()
-  const { $qxUtil: util, $qxaModLessonOffline: offline } = qx
+  const { $qxUtil: util, $qxaModLessonOffline: offline, $qxaModLessonSync: sync } = qx
   const view = useView<PlayerParams>()
   const { params } = view
+  const siteId = qx.$qxSite.getId()
   const step = shallowRef<Step>()
   const state = reactive({
     title: '',
@@ -39,21 +40,16 @@ export function usePlayer() {
   const isBusy = ref(true)
   const editing = useEditing({ hasChanged: () => hasChangedAnswer(step.value) })
   let retake: Retake
+  /** Lets the lesson be synchronised. */
+  let release = () => {}
   /** The last answer that was counted. Its page stays on screen when the next one fails to load. */
   let counted: { shown: ShownPage; answer: string; result: ProcessResult } | undefined
   let running = load().finally(() => (isBusy.value = false))
 
   async function load() {
     try {
-      const item = { instance: params.lessonid }
-      await editing.hold(qx.$qxaModLessonSync, item, { isInPlay: async () => true })
-      retake = await Retake.open(qx, params)
-      if (retake.isOver) return await editing.leave()
-      play.value = retake.play
-      state.title = retake.play.lesson.name
-      const { pageId, messages = [] } = await retake.launch(params.pageid)
-      state.endTime = await retake.readEndTime()
-      await showPage(pageId, messages)
+      await begin(params)
+      if (retake.isOver) return
       state.showRetake = !params.pageid && retake.play.access.attemptscount > 0
       await offline.deleteRetakeFinishedInSync(params.lessonid)
     } catch (error) {
@@ -61,6 +57,24 @@ export function usePlayer() {
         await offline.deleteRetakeFinishedInSync(params.lessonid)
       await editing.leave()
       util.showErrorModalDefault(error, 'qx.course.errorgetmodule')
+    }
+  }
+
+  /** `chosenPage` is where a new retake begins, if it is not the first page. */
+  async function begin(wanted: PlayerParams, chosenPage?: number) {
+    const item = { instance: params.lessonid }
+    release = await editing.hold(sync, item, { isInPlay: async () => true })
+    try {
+      retake = await Retake.open(qx, wanted)
+      if (retake.isOver) return editing.leave()
+      play.value = retake.play
+      state.title = retake.play.lesson.name
+      const { pageId, messages = [] } = await retake.launch(wanted.pageid)
+      state.endTime = await retake.readEndTime()
+      await showPage((pageId !== LESSON_EOL && chosenPage) || pageId, messages)
+    } catch (error) {
+      release()
+      throw error
     }
   }
 
@@ -105,8 +119,15 @@ export function usePlayer() {
     const end = await retake.finish(outOfTime)
     state.endTime = undefined
     if (!end) return editing.leave()
-    step.value = { kind: 'end', end }
+    showEnd(end)
     state.title = retake.play.lesson.name
+    // The screen may stay open for hours.
+    release()
+    if (end.data.offline) qx.$qxCronDelegate.catchUpSoon()
+  }
+
+  function showEnd(end: RetakeEnd) {
+    step.value = { kind: 'end', end }
     state.messages = end.messages ?? []
   }
 
@@ -136,7 +157,11 @@ export function usePlayer() {
   async function loadPage(pageId: number, ignoreCurrent = false) {
     if (!ignoreCurrent && step.value?.kind !== 'end' && pageId === state.currentPage) return
     if (!(await editing.mayDrop())) return
-    run(() => showPage(pageId), 'qxa.mod_lesson.errorloadingpage')
+    const { courseid, lessonid } = params
+    // What is answered after the end belongs to the next retake.
+    const isNext = step.value?.kind === 'end' && !state.review
+    const show = () => (isNext ? begin({ courseid, lessonid }, pageId) : showPage(pageId))
+    run(show, 'qxa.mod_lesson.errorloadingpage')
   }
 
   function reviewLesson(pageId: number) {
@@ -144,6 +169,12 @@ export function usePlayer() {
     retake.startReview()
     void loadPage(pageId, true)
   }
+
+  const stopListening = sync.onSynced(({ item, synced }) => {
+    if (item.instance !== params.lessonid || synced.siteId !== siteId || !synced.end) return
+    if (step.value?.kind === 'end' && step.value.end.data.offline) showEnd(synced.end)
+  })
+  view.onDestroyed(stopListening)
 
   const isUnfinished = () =>
     qx.$qxNavigation.visits.includes(view.visit) && !state.review && step.value?.kind !== 'end'
