@@ -43,7 +43,7 @@ export class ContentLinksDelegate {
     username?: string,
   ): Promise<LinkAction[]> {
     if (!url) return []
-    const siteIds = await this.qx.$qxSitesManager.getSiteIdsFromUrl(url, true, username)
+    const siteIds = await this.getAccountsOf(url, true, username)
     const params = extractUrlParams(url)
     const offers = [...this.#registrations.values()]
       .map((registration) => ({ registration, handler: this.#resolve(registration) }))
@@ -57,6 +57,12 @@ export class ContentLinksDelegate {
       .flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []))
       .sort((a, b) => a.priority - b.priority)
       .flatMap(({ actions }) => actions)
+  }
+
+  /** The accounts that a link belongs to; the current one alone if it is among them and `prefersCurrent`. */
+  getAccountsOf(url: string, prefersCurrent: boolean, username?: string): Promise<string[]> {
+    const siteUrl = this.getSiteUrl(url)
+    return this.qx.$qxSitesManager.getSiteIdsFromUrl(url, prefersCurrent, username, siteUrl)
   }
 
   /** The site URL of a link, according to the first handler that matches it. */

@@ -44,7 +44,7 @@ export async function openLaunchLink(qx: Services, { url, username }: LaunchLink
   const loading = util.showModalLoading()
   try {
     await qx.$qxApp.ready()
-    if ((await sites.getSiteIdsFromUrl(url, false, username)).length) {
+    if ((await links.getAccountsOf(url, false, username)).length) {
       loading.dismiss()
       const isHandled = await qx.$qxContentLinksHelper.handleLink(url, username)
       if (!isHandled) util.showErrorModal('qx.contentlinks.errornoactions', true)

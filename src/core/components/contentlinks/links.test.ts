@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
+import type { SiteInfo } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
 import { readLaunchLink } from './launch-link'
 import type { LinkOperations } from './handler'
@@ -68,6 +69,20 @@ test('a link is offered by every handler that can, the lowest priority number fi
     ['each account', 'b'],
   ])
   expect(qx.$qxContentLinksDelegate.getSiteUrl(url)).toBe('https://school.example')
+})
+
+test('a site in a folder of another one has its own links', async () => {
+  const { $qxContentLinksDelegate: links, $qxSitesManager: sites } = bootForTest()
+  for (const [id, siteurl] of [
+    ['above', 'https://nest.example'],
+    ['inside', 'https://nest.example/old'],
+  ]) {
+    await sites.addSite(id, siteurl, '', { siteurl, username: id } as SiteInfo)
+  }
+  const ownersOf = (path: string) => links.getAccountsOf(`https://nest.example${path}`, false)
+  expect(await ownersOf('/mod/quiz/view.php?id=5')).toEqual(['above'])
+  expect(await ownersOf('/old/mod/quiz/view.php?id=5')).toEqual(['inside'])
+  expect(await ownersOf('/unknown/mod/quiz/view.php?id=5')).toEqual([])
 })
 
 test('a link to another account asks before it leaves the current one', async () => {

@@ -16,7 +16,7 @@ import {
   qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { allPromises, settleAll, within } from '@/core/util/promises'
-import { isAbsoluteURL, isSameSite, isValidURL } from '@/core/util/urls'
+import { isAbsoluteURL, isSameSite, isValidURL, isWithinSite } from '@/core/util/urls'
 import { isValidKelvraVersion } from '../sign-in/releases'
 import { resolveView } from '../fresh-view'
 import type { Site } from '../site'
@@ -352,19 +352,24 @@ export class SitesManager {
     return this.updateSiteInfo(this.createSiteID(siteUrl, username))
   }
 
-  /** The accounts that an address can belong to. */
+  /**
+   * The accounts that an address can belong to. `siteUrl` is its site, where that is known: a site may lie in
+   * a folder of another one.
+   */
   async getSiteIdsFromUrl(
     url: string,
     prioritiseCurrent = false,
     username?: string,
+    siteUrl?: string,
   ): Promise<string[]> {
     const current = this.#current
     const currentId = current?.getId()
-    const isOwn = current?.containsUrl(url) && isUser(current, username)
+    const [address, isOn] = siteUrl ? [siteUrl, isSameSite] : [url, isWithinSite]
+    const isOwn = current && isOn(address, current.getURL()) && isUser(current, username)
     if (prioritiseCurrent && currentId && isOwn) return [currentId]
     if (!isValidURL(url)) return currentId && !isAbsoluteURL(url) ? [currentId] : []
     const records = await this.#stored.all().catch(ignore('list the accounts'))
-    return findOwners(records ?? [], url, username)
+    return findOwners(records ?? [], address, username, isOn)
   }
 
   /** The account that this window has open or, in a new window, that was opened last in any. */

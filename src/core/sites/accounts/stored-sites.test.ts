@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isSameSite } from '@/core/util/urls'
 import { findOwners } from './stored-sites'
 import type { SiteInfo } from '../types'
 
@@ -18,6 +19,7 @@ test('a link belongs to the accounts of its own site alone', () => {
   expect(owners('http://www.school.example/course/view.php?id=2')).toEqual(['maya', 'tom'])
   expect(owners('https://school.example/mod/1', 'tom')).toEqual(['tom'])
   expect(owners('https://school.example/second/course')).toEqual(['maya', 'tom', 'other'])
+  expect(findOwners(accounts, 'http://school.example/second/', '', isSameSite)).toEqual(['other'])
   expect(owners('https://school.example.evil.test/course')).toEqual([])
   expect(owners('https://evil.test/?https://school.example/')).toEqual([])
 })

@@ -114,9 +114,10 @@ export function findOwners(
   records: Pick<SiteRecord, 'id' | 'siteurl' | 'infos'>[],
   url: string,
   username?: string,
+  isOn = isWithinSite,
 ): string[] {
   return records
-    .filter(({ siteurl }) => isWithinSite(url, siteurl))
+    .filter(({ siteurl }) => isOn(url, siteurl))
     .filter(({ infos }) => !username || infos.username === username)
     .map(({ id }) => id)
 }
