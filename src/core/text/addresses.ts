@@ -18,10 +18,9 @@ export function getUrlScheme(url: string | undefined): string | undefined {
   return url?.match(/^([a-z][a-z0-9+.-]*):/)?.[1]
 }
 
+/** What stands before the host, as it is written there. It may be an e-mail address. */
 export function getUsernameFromUrl(url: string): string | undefined {
-  if (!url.includes('@')) return undefined
-  const user = url.replace(/^.*?:\/\//, '').split('@')[0]
-  return /[/|?]/.test(user) ? undefined : user
+  return url.replace(/^.*?:\/\//, '').match(/^([^/|?#]+)@/)?.[1]
 }
 
 export function getLastFileWithoutParams(url: string): string {

@@ -88,6 +88,7 @@ describe('addresses', () => {
     [addresses.getUrlScheme, ['HTTPS://a.org'], undefined],
     [addresses.getUrlScheme, ['mailto:a@b.org'], 'mailto'],
     [addresses.getUsernameFromUrl, ['https://ana@a.org'], 'ana'],
+    [addresses.getUsernameFromUrl, ['https://ana@b.org@a.org/?to=c@d.org'], 'ana@b.org'],
     [addresses.getUsernameFromUrl, ['https://a.org/?to=ana@b.org'], undefined],
     [addresses.getLastFileWithoutParams, ['https://a.org/b/c.png?d=e'], 'c.png'],
     [addresses.removeSpecialCharactersForFiles, ['a: b?/c#\\d'], 'a_ b_c_d'],

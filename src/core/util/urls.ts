@@ -19,6 +19,14 @@ export function isOnThisMachine(siteUrl: string): boolean {
   return /^(127(\.\d+){3}|\[::1\]|(.+\.)?localhost)$/.test(new URL(address).hostname)
 }
 
+/**
+ * The address in a launch URL such as "variruzududa://link=https://school.example/". Browsers take "link=https:"
+ * for a host with an empty port, and drop the colon.
+ */
+export function restoreScheme(linked: string): string {
+  return linked.replace(/^(https?)\/\//i, '$1://')
+}
+
 export function isAbsoluteURL(url: string): boolean {
   return /^[^:]{2,}:\/\//.test(url) || /^(tel:|mailto:|geo:)/.test(url)
 }

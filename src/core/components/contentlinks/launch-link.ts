@@ -4,6 +4,7 @@ import { qxCoreNoSiteId } from '@/core/constants'
 import { getUsernameFromUrl } from '@/core/text/addresses'
 import { userConfirms } from '@/core/util-service/confirm'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
+import { restoreScheme } from '@/core/util/urls'
 
 /** A deep link to a page of a site. */
 export interface LaunchLink {
@@ -21,10 +22,11 @@ const enrolmentPage = /\/enrol\/index\.php|\/course\/enrol\.php/g
  */
 export function readLaunchLink(launchUrl: string, scheme: string): LaunchLink | undefined {
   if (!launchUrl.includes(`${scheme}://link`)) return undefined
-  const link = decodeExceptPasswords(launchUrl).replace(`${scheme}://link=`, '')
+  const link = restoreScheme(decodeExceptPasswords(launchUrl).replace(`${scheme}://link=`, ''))
   const url = link.replace(enrolmentPage, '/course/view.php')
   const username = getUsernameFromUrl(url)
-  return username ? { url: url.replace(`${username}@`, ''), username } : { url }
+  if (!username) return { url }
+  return { url: url.replace(`${username}@`, ''), username: safeDecodeURIComponent(username) }
 }
 
 /**

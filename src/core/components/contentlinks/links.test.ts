@@ -113,10 +113,19 @@ test.each([
     'kelvra://link=https%3A%2F%2Fmaya%40school.example%2Fcourse',
     { url: 'https://school.example/course', username: 'maya' },
   ],
+  [
+    `kelvra://link=${encodeURIComponent('https://maya%40home.example@school.example/course')}`,
+    { url: 'https://school.example/course', username: 'maya@home.example' },
+  ],
   ['kelvra://link=https://school.example/?to=a@b', { url: 'https://school.example/?to=a@b' }],
   [
     'kelvra://link=https://school.example/enrol/index.php?id=5&a=/enrol/index.php',
     { url: 'https://school.example/course/view.php?id=5&a=/course/view.php' },
+  ],
+  // As a browser passes it on.
+  [
+    new URL('kelvra://link=https://maya@school.example/course').href,
+    { url: 'https://school.example/course', username: 'maya' },
   ],
   ['kelvra://link=https://school.example/100%', { url: 'https://school.example/100%' }],
   [

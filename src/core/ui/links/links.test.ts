@@ -63,6 +63,12 @@ test.each<[string, LinkOptions, unknown[]]>([
     { inApp: true },
     ['check', true, 'https://a.org/x?id=1&b=2'],
   ],
+  ['variruzududa://link=https//a.org/x', {}, ['check', false, 'https://a.org/x']],
+  [
+    'variruzududa://link=https%3A%2F%2Fa.org%2F%3Fb%3D%2526',
+    {},
+    ['check', false, 'https://a.org/?b=%26'],
+  ],
   ['/grade/report', { captureLink: true }, ['check', false, `${siteUrl}/grade/report`]],
 ])('%s with %j opens as %j', async (address, options, answer) => {
   await tap(address, options)

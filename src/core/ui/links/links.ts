@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import { isLocalFile } from '@/core/files/addresses'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
 import { scrollToElement } from '@/core/util/elements'
-import { resolveOnSite } from '@/core/util/urls'
+import { resolveOnSite, restoreScheme } from '@/core/util/urls'
 
 export interface LinkOptions {
   /** Tries the content link handlers first, which open a screen of the application. */
@@ -56,7 +56,9 @@ export async function openLink(
     // As a launch URL it could lead to the sign-in form of any site.
     const launchPrefix = `${ownScheme}//link=`
     if (!address.startsWith(launchPrefix)) return
-    const target = address.slice(launchPrefix.length)
+    const linked = address.slice(launchPrefix.length)
+    const isEncoded = /^https?%3a/i.test(linked)
+    const target = restoreScheme(isEncoded ? safeDecodeURIComponent(linked) : linked)
     await openLink(qx, target, { captureLink: true, inApp, autoLogin }, link)
   } else if (!qx.$qxSite.isLoggedIn() || autoLogin === 'no') {
     const absolute = resolveOnSite(address, qx.$qxSite.getURL())
