@@ -50,6 +50,16 @@ test('answers that come too late for an overdue attempt are not taken for sent',
   await see(/^Must be submitted by/)
 })
 
+test('whoever continues an attempt that has ended on another device begins no new one', async () => {
+  await startTimed()
+  await press('Back')
+  await see('Continue the last attempt')
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  await press('Continue the last attempt')
+  await see('Re-attempt quiz')
+  expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
+})
+
 test('an attempt names its own end, which may differ from that of the quiz', async () => {
   await startTimed()
   await press('Back')
