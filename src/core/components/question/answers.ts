@@ -9,9 +9,11 @@ export type Answers = Record<string, AnswerValue>
 /** The site names a field like "q188:3_answer": usage 188, slot 3. */
 const questionPrefix = /q\d+:(\d+)_/
 
-/** -1 for a name without prefix. */
+/** Stands for the slot of a name without prefix. */
+export const noSlot = -1
+
 export function getQuestionSlotFromName(name: string | undefined): number {
-  return Number(name?.match(questionPrefix)?.[1] ?? -1)
+  return Number(name?.match(questionPrefix)?.[1] ?? noSlot)
 }
 
 export function removeQuestionPrefix(name: string | undefined): string {

@@ -95,10 +95,11 @@ export function multiChoiceDirective(question: Question) {
   const start = directiveInit(question)
   if (!start) return undefined
   const { root, text } = start
-  const multi = !root.querySelector('input[type=radio]')
-  const inputs = root.querySelectorAll<HTMLInputElement>(
-    `input[type=${multi ? 'checkbox' : 'radio'}]`,
-  )
+  // Fields in the question text are the teacher's own.
+  const find = (type: string) =>
+    root.querySelectorAll<HTMLInputElement>(`input[type=${type}]:not(.qtext *)`)
+  const multi = !find('radio').length
+  const inputs = find(multi ? 'checkbox' : 'radio')
   const options = [...inputs].map((input) => readChoice(root, input))
   const prompt = getContentsOfElement(root, '.prompt')
   return isComplete(options) ? { text, prompt, multi, options } : undefined

@@ -102,7 +102,9 @@ test('questions of every type save nothing until they are answered, and then all
   const form = new QuestionForm(app.qx, questions, { behaviour: 'deferredcbm' })
   const shown = new Map<number, QuizQuestion>()
   form.alter = (question) => {
-    const html = question.html.replace('<div class="im-controls">', unit(question.slot) + '$&')
+    const html = question.html
+      .replace('<div class="im-controls">', unit(question.slot) + '$&')
+      .replace(/class="qtext"[^>]*>/, '$&<input type="checkbox" name="scratch">')
     const altered = { ...question, html }
     shown.set(question.slot, altered as QuizQuestion)
     return altered
@@ -122,6 +124,7 @@ test('questions of every type save nothing until they are answered, and then all
     expect(page.pick(form.answers)).toEqual({})
     for (const { slot, html } of shown.values()) {
       const fields = getAnswersFromForm(parseInertly(html))
+      delete fields.scratch
       expect(fields).toHaveProperty(`q7:${slot}_unit`, '2')
       expect(page.pick(form.answers, slot)).toMatchObject(fields)
     }

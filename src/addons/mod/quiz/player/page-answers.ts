@@ -1,4 +1,4 @@
-import type { Answers } from '@/core/components/question/answers'
+import { noSlot, type Answers } from '@/core/components/question/answers'
 import { getAnswersFromForm, loadLocalAnswersInHtml } from '@/core/components/question/form'
 import { parseInertly } from '@/core/util/inert'
 import {
@@ -27,9 +27,8 @@ export class PageAnswers {
     for (const question of questions) {
       const shown = { ...question, localAnswers: waiting.get(question.slot)?.answers }
       loadLocalAnswersInHtml(shown)
-      const answers = getAnswersFromForm(parseInertly(shown.html))
-      const [group] = classifyAnswersInQuestions(answers).values()
-      this.#shown.set(question.slot, { ...group?.answers })
+      const groups = classifyAnswersInQuestions(getAnswersFromForm(parseInertly(shown.html)))
+      this.#shown.set(question.slot, { ...groups.get(question.slot)?.answers })
       // The field of an information item never changes: the site has to hear of it once.
       if (question.state === 'todo') delete this.#shown.get(question.slot)?.[seenField]
     }
@@ -42,6 +41,8 @@ export class PageAnswers {
   /** Of a form's answers those that have to be saved, and those of the `needed` question. */
   pick(form: Answers, needed?: number): Answers {
     this.#form = classifyAnswersInQuestions(form)
+    // Fields that a teacher has put into a question's text answer nothing.
+    this.#form.delete(noSlot)
     for (const [slot, group] of this.#form) {
       const shown = this.#shown.get(slot)
       if (!shown || hasChanged(shown, group.answers)) this.#changed.add(slot)
