@@ -250,7 +250,13 @@ export class Quiz extends ActivityService<QuizRecord> {
     how?: Reading,
   ) {
     const preflightdata = toFields(preflight, true)
-    const preSets = { hasPassword: 'quizpassword' in preflight, membersExpected: ['questions'] }
+    const hasPassword = 'quizpassword' in preflight
+    const preSets = {
+      hasPassword,
+      membersExpected: ['questions'],
+      // The access rules, and with them this data, may have changed since the download.
+      getEmergencyCacheUsingCacheKey: !hasPassword,
+    }
     return this.read(method, { ...data, preflightdata }, key, how, preSets)
   }
 }

@@ -216,6 +216,20 @@ test('access rules that are added during the attempt are met, and the page is sa
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('without its password a download is not opened offline', async () => {
+  await practiceSite.change({ quizzes: { 2: { password: 'nucleus' } } })
+  await start(modules.sequential)
+  await password().fill('nucleus')
+  await press('Send')
+  await card(1)
+  await press('Back')
+  await see('Continue the last attempt')
+  await (await app.qx.$qxSitesManager.getSite()).getDb().remove('mod_quiz_access_password', 2)
+  app.goOffline()
+  await press('Continue the last attempt', 'Send')
+  await see(/^There was a problem connecting/)
+})
+
 test('whoever closes the form of a download is not asked again by the player', async () => {
   await practiceSite.change({ quizzes: { 2: { password: 'nucleus' } } })
   await start(modules.sequential)

@@ -6,6 +6,7 @@ import { gatherPreflightData } from '../accessrules/preflight'
 import { qxaModQuizEventAutomSynced } from '../constants'
 import { AttemptSession } from '../player/session'
 import { readStart } from '../player/start'
+import { readingFor } from '../quiz'
 import { attemptOnSite, download, modules, process } from '../testing'
 
 const app = setUpActivityTests()
@@ -210,6 +211,16 @@ test('a download that may not ask starts no timed attempt', async () => {
   await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
   await expect(download(app, modules.sequential, false)).rejects.toContain('timed quiz')
   expect((await practiceSite.state()).quizAttempts).toEqual([])
+})
+
+test('a download can be read offline when a teacher has changed the access rules since', async () => {
+  const { $qxaModQuiz: quizzes, $qxaModQuizOnline: online } = app.qx
+  await practiceSite.change({ quizzes: { 2: { password: 'nucleus' } } })
+  const rules = { confirmdatasaved: 1 }
+  const { id } = await online.startAttempt(2, { ...rules, quizpassword: 'nucleus' })
+  await quizzes.getAttemptData(id, 0, { ...rules, quizpassword: 'nucleus' })
+  app.goOffline()
+  expect(await quizzes.getAttemptData(id, 0, rules, readingFor(true))).toHaveProperty('questions')
 })
 
 test('a download that outlasts the session of its user asks nobody for the password', async () => {
