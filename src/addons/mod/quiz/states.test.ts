@@ -50,6 +50,17 @@ test('answers that come too late for an overdue attempt are not taken for sent',
   await see(/^Must be submitted by/)
 })
 
+test('a page that arrives after the end leads to the summary', async () => {
+  await startTimed()
+  await practiceSite.change({ quizAttempts: { 1: { timestart: timestamp() - 400 } } })
+  await press('Next')
+  await see(/^Your answers arrived after the time/)
+  await press('OK')
+  await see(/^This attempt is overdue/)
+  await press('Submit all and finish')
+  await waitForState(app.qx, 'site.mod_quiz-review')
+})
+
 test('whoever continues an attempt that has ended on another device begins no new one', async () => {
   await startTimed()
   await press('Back')

@@ -368,6 +368,21 @@ test('answers are sent first when the time is up, as reading their page may end 
   expect(await attemptOnSite()).toMatchObject({ sumgrades: 1 })
 })
 
+test('when the site ends the attempt with a page that it takes, its review opens', async () => {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  const { $qxaModQuizOnline: online } = app.qx
+  const send = online.processAttempt.bind(online)
+  vi.spyOn(online, 'processAttempt').mockImplementationOnce((id, answers, preflight) =>
+    send(id, answers, preflight, { finish: true }),
+  )
+  await press('Next')
+  await waitForState(app.qx, 'site.mod_quiz-review')
+  expect(button('OK').query()).toBeNull()
+})
+
 test('answers that come too late are not taken for sent, although nobody may review them', async () => {
   await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
   await start(modules.timed)

@@ -13,7 +13,7 @@ import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
-import { hasOnlySummary, isNavigationSequential, timeLeftIn } from '../attempts'
+import { hasOnlySummary, isAttemptFinished, isNavigationSequential, timeLeftIn } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
 import type { Ending } from '../online'
 import { readingFor } from '../quiz'
@@ -103,17 +103,23 @@ export class Player {
     const { session, dataLoaded } = this.state
     if (!session || !dataLoaded) return false
     if (page === this.#shownPage) return true
-    const isBarred =
-      hasOnlySummary(session.attempt) || (fromToc && isNavigationSequential(session.quiz))
-    if (isBarred && page !== summaryPage) return false
+    if (page !== summaryPage && this.#isBarred(session, page, fromToc)) return false
 
     this.state.dataLoaded = false
-    const hasMoved = await this.#inTurn(
-      async () =>
-        (await this.#works(() => this.#process(session), saveFailure)) &&
-        this.#works(() => this.#show(session, page), readFailure),
-    )
+    const hasMoved = await this.#inTurn(async () => {
+      const isSaved = await this.#works(() => this.#process(session), saveFailure)
+      const { attempt } = session
+      if (isAttemptFinished(attempt.state)) return false
+      const isOverdue = hasOnlySummary(attempt)
+      const show = () => this.#show(session, isOverdue ? summaryPage : page)
+      return (isSaved || isOverdue) && this.#works(show, readFailure)
+    })
     this.state.dataLoaded = true
+    // The site may end the attempt by itself when it takes a page, such as just before its time is up.
+    if (isAttemptFinished(session.attempt.state) && !this.#isClosed) {
+      this.#announceEnd(session)
+      await this.screen.close()
+    }
     return hasMoved
   }
 
@@ -254,6 +260,11 @@ export class Player {
     await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
   }
 
+  #isBarred({ quiz, attempt }: AttemptSession, page: number, fromToc: boolean): boolean {
+    if (hasOnlySummary(attempt)) return !this.state.page
+    return isNavigationSequential(quiz) && fromToc
+  }
+
   async #show(session: AttemptSession, page: number) {
     if (page !== summaryPage) return this.#showPage(session, await session.openPage(page))
     this.state.summary = await session.openSummary()
@@ -280,7 +291,9 @@ export class Player {
 
   /** Submits the page that is shown. The summary has nothing to submit but an ending. */
   async #process(session: AttemptSession, ending?: Ending): Promise<boolean> {
-    if (!this.state.page && !ending) return false
+    const { state } = session.attempt
+    const takesPages = state === ATTEMPT_IN_PROGRESS && !!this.state.page
+    if (isAttemptFinished(state) || !(takesPages || ending)) return false
     const isEarly = await session.processAttempt(await this.#prepareAnswers(), ending)
     this.#onSubmitted()
     return isEarly
@@ -294,11 +307,14 @@ export class Player {
   /** Resolves to false if the site finds that there is time left. */
   async #end(session: AttemptSession, ending: Ending): Promise<boolean> {
     if (this.#isClosed || (await this.#process(session, ending))) return false
+    this.#announceEnd(session)
+    return true
+  }
+
+  #announceEnd({ quiz, attempt, offline }: AttemptSession) {
     this.dispose()
-    const { quiz, attempt, offline } = session
     const data = { quizId: quiz.id, attemptId: attempt.id, synced: !offline }
     this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
-    return true
   }
 
   async #renewEnd() {

@@ -16,6 +16,7 @@ import {
   showsSubmission,
   type AnswerGroups,
 } from '../sync/answers'
+import { areIgnored } from '../sync/late-answers'
 import { isNavigationSequential, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
@@ -118,17 +119,17 @@ export class AttemptSession {
   /**
    * Offline, a time-up only saves. Resolves to whether a time-up came too early by the site's clock. If
    * questions were answered elsewhere meanwhile, it saves the other answers, and then rejects with a text. So
-   * it does when the answers come too late: an overdue attempt ignores them without a word.
+   * it does when the answers come too late.
    */
   async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
     if (isEmpty(answers) && !ending.finish && !ending.timeup) return false
+    const { attempt } = this
     const { result: state, outdated } = this.offline
       ? await this.#saveOnDevice(answers, ending.finish)
       : await this.#submitAndConfirm(answers, ending)
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
     if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
-    const isLate =
-      state === ATTEMPT_OVERDUE && !isEmpty(answers) && !(await this.#isInSummary(answers))
+    const isLate = !!state && (await this.#wasIgnored(attempt, state))
     const told = isLate
       ? this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroranswerslate')
       : this.#giveUp(outdated)
@@ -139,9 +140,11 @@ export class AttemptSession {
     return isEarly
   }
 
-  async #isInSummary(answers: Answers): Promise<boolean> {
-    const summary = await this.#readSummary(false).catch(ignore('look for late answers'))
-    return !!summary && this.#isShownIn(summary, answers)
+  /** Whether the latest submission came too late. `attempt` is as it was before, and has this state now. */
+  #wasIgnored(attempt: Attempt, state: string): Promise<boolean> {
+    const { quiz, preflight, siteId } = this
+    const answers = this.#submitted.at(-1) ?? {}
+    return areIgnored(this.qx, { quiz, attempt, state, answers, preflight, siteId })
   }
 
   /** Whether the site's questions have these answers, but for characters that the site refuses. */
@@ -211,7 +214,10 @@ export class AttemptSession {
     const send = async (valid: Answers) => {
       this.#submitted.push(await this.#asSent(valid))
       const { id } = this.attempt
-      return this.#online.processAttempt(id, valid, this.preflight, ending, this.siteId)
+      const sending = this.#online.processAttempt(id, valid, this.preflight, ending, this.siteId)
+      const state = await sending
+      this.attempt = { ...this.attempt, state }
+      return state
     }
     if (ending?.timeup) {
       // A site may end an attempt whose time is up as soon as its page is read, without these answers.

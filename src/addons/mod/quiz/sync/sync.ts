@@ -20,9 +20,9 @@ import {
   type Attempt,
 } from '../attempts'
 import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } from '../constants'
+import { areIgnored } from './late-answers'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
-import type { PreflightData } from '../online'
 import { ATTEMPT_FINISHED, ATTEMPT_OVERDUE, type QuizQuestion, type QuizRecord } from '../wire'
 
 export interface QuizItem {
@@ -156,22 +156,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
       await this.#warn(run, key)
     }
-    if (isOverdue && kept.size) {
-      // It ignores without a word what comes too late.
-      const looking = this.#findQuestions({ ...attempt, state }, preflight, siteId)
-      const shown = await looking.catch(ignore('look for late answers'))
-      if (!shown || !showsSubmission(shown, sent)) await this.#warn(run, 'erroranswerslate')
-    }
+    const submission = { quiz, attempt, state, answers: sent, preflight, siteId }
+    if (await areIgnored(this.qx, submission)) await this.#warn(run, 'erroranswerslate')
     return { state, preflight }
-  }
-
-  /** The questions of a closed attempt; nothing where the user may not review it. */
-  async #findQuestions({ id, state }: Attempt, preflight: PreflightData, siteId: string) {
-    const { $qxaModQuiz: quizzes } = this.qx
-    if (!isAttemptFinished(state)) {
-      return quizzes.getAttemptSummary(id, preflight, { siteId, cache: 'never' })
-    }
-    return (await quizzes.findAttemptReview(id, siteId))?.questions
   }
 
   /** The groups whose sequence check is still valid. Rejects when a question's type is not supported. */
