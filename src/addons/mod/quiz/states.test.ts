@@ -5,7 +5,18 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
-import { attemptOnSite, card, download, modules, next, press, see, submit, type } from './testing'
+import {
+  attemptOnSite,
+  card,
+  download,
+  modules,
+  next,
+  press,
+  process,
+  see,
+  submit,
+  type,
+} from './testing'
 
 const app = setUpActivityTests()
 
@@ -164,6 +175,20 @@ test('a teacher previews, continues and reviews, and earns no grade', async () =
       .map((each) => each.tagName),
   ).toEqual(['TH'])
   expect(await attemptOnSite()).toMatchObject({ preview: 1, state: 'finished', sumgrades: 1 })
+})
+
+test('a preview goes on after its end, and is handed in once', async () => {
+  await signIn(app.qx, 'teacher')
+  await app.restart()
+  const { $qxClock: clock } = app.qx
+  const after = clock.after.bind(clock)
+  vi.spyOn(clock, 'after').mockImplementation((ms, callback) => after(ms / 100, callback))
+  await startTimed('Preview quiz now')
+  await age(302)
+  await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
+  await next(3)
+  await next()
+  expect(await practiceSite.requests(process)).toHaveLength(2)
 })
 
 test("a grade link opens the user's own quiz, and somebody else's grade in the browser", async () => {

@@ -158,8 +158,8 @@ export class Player {
       send: async (isFirst) => {
         if (await this.#goesOn(session)) return true
         const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
-        // The submission may have told the site's time.
-        if (!(await this.#inTurn(send))) return this.#goesOn(session)
+        // The submission may have told the site's time. A preview goes on after its end.
+        if (!(await this.#inTurn(send))) return !!session.attempt.preview || this.#goesOn(session)
         await this.screen.close()
         return true
       },
