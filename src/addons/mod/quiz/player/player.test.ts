@@ -114,6 +114,7 @@ test('a sequential quiz is answered offline after a restart, and arrives in one 
   expect(button('Previous').query()).toBeNull()
   await choose('Olympe de Gouges')
   await next()
+  await shownText('Question 1').first().click()
   await submit(app)
   await see('15 out of 20 (75%)')
   expect(await practiceSite.requests(process)).toHaveLength(1)

@@ -262,7 +262,7 @@ export class Player {
 
   #isBarred({ quiz, attempt }: AttemptSession, page: number, fromToc: boolean): boolean {
     if (hasOnlySummary(attempt)) return !this.state.page
-    return isNavigationSequential(quiz) && fromToc
+    return isNavigationSequential(quiz) && (fromToc || page < attempt.currentpage)
   }
 
   async #show(session: AttemptSession, page: number) {
