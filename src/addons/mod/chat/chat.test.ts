@@ -136,11 +136,11 @@ describe('with a site', () => {
     const field = page.getByPlaceholder('Enter your message')
     await openRoom()
     await field.fill('I think so')
-    const users = [{ id: 5, fullname: 'Oliver Grant' }]
+    const users = [{ id: 5, fullname: 'Oliver O&#039;Neil' }]
     vi.spyOn(app.qx.$qxaModChat, 'getChatUsers').mockResolvedValue(users)
     await button('Current users').click()
     await button('Talk').click()
-    await expect.element(field).toHaveValue('To Oliver Grant: I think so')
+    await expect.element(field).toHaveValue("To Oliver O'Neil: I think so")
   })
 
   test('a failed login leads back', async () => {
