@@ -1,10 +1,10 @@
 import { ignore } from '@/kernel/log'
 import { SyncRun, type Sender } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
+import { withUnsentText } from '@/core/text/markup'
 import { toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendOnce } from './delivery'
-import { withUnsentText } from './format'
 import { sortMessages, type QueuedMessage } from './records'
 
 /** Milliseconds between two sends. The site orders messages by the second of their arrival. */

@@ -150,11 +150,12 @@ describe('the services', () => {
     expect(await qx.$qxaNotesSync.getSyncWarnings(biology)).toHaveLength(1)
   })
 
-  test('a refusal of the whole call gives all notes up with one warning', async () => {
+  test('a refusal of the whole call gives all notes up, and their words back', async () => {
     await Promise.all([keep(maya, 'One'), keep(oliver, 'Two')])
     await practiceSite.fault({ on: create, refuse: { errorcode: 'nopermissions', message: 'No.' } })
     expect(await qx.$qxaNotesSync.syncNotes(biology)).toEqual([
-      expect.stringMatching(/Introduction to Biology\. No\.$/),
+      expect.stringMatching(/Introduction to Biology\. No\. “One”$/),
+      expect.stringMatching(/“Two”$/),
     ])
     expect(await waiting()).toEqual([])
   })
@@ -235,7 +236,9 @@ describe('the screens', () => {
     await qx.$qxaNotesSync.syncAllNotes()
     expect(await waiting()).toEqual([])
     await openList()
-    await expect.element(page.getByRole('alertdialog').getByText(notEnrolled)).toBeVisible()
+    const dialog = page.getByRole('alertdialog')
+    for (const text of ['One', 'Two'])
+      await expect.element(dialog.getByText(`${notEnrolled} “${text}”`)).toBeVisible()
     await button('OK').click()
     await expect.element(shownText('Taken')).toBeVisible()
     expect(await qx.$qxaNotesSync.getSyncWarnings(biology)).toEqual([])

@@ -82,6 +82,11 @@ export function typedToHtml(typed: string): string {
   return replaceNewLines(escaped, '<br>')
 }
 
+/** Why the site has not taken a text, with its words, which are found nowhere else any more. All of it is HTML. */
+export function withUnsentText(reason: string, text: string): string {
+  return `${reason} “${typedToHtml(toPlainLines(text))}”`
+}
+
 /** Plain text with line breaks as "<br>" or spaces. Values other than strings pass through. */
 export function cleanTags<T>(text: T, singleLine?: boolean): T | string {
   if (typeof text !== 'string') return text ?? ''

@@ -277,13 +277,15 @@ test.each([
   expect(await waiting()).toEqual([])
 })
 
-test('the forum tells of a reply that was given up because its discussion is gone', async () => {
+test('the forum gives the words of a reply back that was given up because its discussion is gone', async () => {
   await offline(() => saves.reply([]))
   await practiceSite.change({ discussions: { [eggs]: null } })
   await sync().syncAll()
   await app.restart()
   await app.openActivity(modules.fieldNotes)
-  await expect.element(shownText(/^Offline data of Forum 'Field notes' has been/)).toBeVisible()
+  await expect
+    .element(shownText(/^Offline data of Forum 'Field notes' has been.*“A newt & its tail :-\)”$/))
+    .toBeVisible()
 })
 
 test('a site without emoji gets a post once, also when its answer is lost before a restart', async () => {
