@@ -163,6 +163,23 @@ test('a program that stays open plans the reminders of new events', async () => 
     .toHaveProperty('Event 1')
 })
 
+test('the reminder of an opened event takes its new time, and no older list gives it the old one', async () => {
+  const inHours = (hours: number) => timestamp() + hours * 60 * minute
+  const [before, moved] = [inHours(9), inHours(5)]
+  await practiceSite.change({ calendarEvents: [event(1, before)] })
+  await openSignedIn(qx, 'site.calendar')
+  await expect.poll(reminders).toEqual({ 'Event 1': before - 60 * minute })
+  await practiceSite.change({ calendarEvents: { 1: { timestart: moved } } })
+  await shownText('Event 1').click()
+  await expect.poll(reminders).toEqual({ 'Event 1': moved - 60 * minute })
+  await qx.$qxaCalendar.scheduleAllSitesEventsNotifications()
+  expect(await reminders()).toEqual({ 'Event 1': moved - 60 * minute })
+
+  await qx.$qxNavigation.go('site.calendar-settings')
+  await page.getByLabelText('Default notification time').selectOptions('10 minutes')
+  await expect.poll(reminders).toEqual({ 'Event 1': moved - 10 * minute })
+})
+
 test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {
   await page.viewport(width, 800)
   const id = width

@@ -109,7 +109,7 @@ export class Calendar {
     const found = await this.#readEvent(site, id, refresh).catch(ignore('read the calendar event'))
     if (!found?.length) return this.getEventFromLocalDb(id, site.getId())
     if (this.#mayBeOld(site)) return (await this.#asKnown(site, found))[0]
-    if (refresh) this.#follow(site, found).catch(ignore('follow the calendar event'))
+    if (refresh) this.#follow(site, found[0]).catch(ignore('follow the calendar event'))
     return found[0]
   }
 
@@ -261,7 +261,7 @@ export class Calendar {
     for (const { id } of missing) {
       const [event] = await this.#readEvent(site, id, true)
       if (event) {
-        await this.#follow(site, [event])
+        await this.#follow(site, event)
       } else {
         await this.qx.$qxLocalNotifications.cancel(id, qxaCalendarComponent, site.getId())
         await site.getDb().remove(qxaCalendarEventsStore, id)
@@ -269,10 +269,14 @@ export class Calendar {
     }
   }
 
-  /** Stores events that may have been moved, and moves their reminders. */
-  async #follow(site: Site, events: CalendarEvent[]) {
-    await this.#storeEvents(site, events)
-    await this.scheduleEventsNotifications(events, site.getId())
+  /** Stores an event that may have been moved, and moves its reminder. */
+  async #follow(site: Site, event: CalendarEvent) {
+    const stored = await site.getDb().find<StoredEvent>(qxaCalendarEventsStore, event.id)
+    // The cached windows have it at the old time, and would move the reminder back.
+    if (stored && stored.timestart !== event.timestart)
+      await site.invalidateWsCacheForKeyStartingWith(cachePrefix)
+    await this.#storeEvents(site, [event])
+    await this.scheduleEventsNotifications([event], site.getId())
   }
 
   async #readEvent(site: Site, id: number, refresh: boolean): Promise<CalendarEvent[]> {

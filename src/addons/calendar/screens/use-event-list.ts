@@ -48,12 +48,16 @@ export function useEventList() {
     if (list.value === shown) list.value = longer
   }
 
-  function scheduleReminders() {
-    calendar.scheduleEventsNotifications(events.value).catch(ignore('schedule reminders'))
-  }
-
-  watch(events, scheduleReminders)
-  useEvent(qxaCalendarDefaultNotifTimeChangedEvent, scheduleReminders)
+  watch(events, (listed) => {
+    calendar.scheduleEventsNotifications(listed).catch(ignore('schedule reminders'))
+  })
+  // Not the listed ones: an event may have been moved since, and others have reminders, too.
+  useEvent(qxaCalendarDefaultNotifTimeChangedEvent, ({ siteid }) => {
+    calendar
+      .getAllEventsFromLocalDb(siteid)
+      .then((stored) => calendar.scheduleEventsNotifications(stored, siteid))
+      .catch(ignore('schedule reminders'))
+  })
 
   const canLoadMore = computed(() => !!list.value?.canLoadMore)
   return { ...screen, courses, events, canLoadMore, loadMore }
