@@ -237,6 +237,28 @@ describe('a conversation', () => {
     expect(messages.filter(({ deletedBy }) => deletedBy).map(({ id }) => id)).toEqual([50])
   })
 
+  test('deletes the chosen message although the site has numbered it anew', async () => {
+    await seedMessages([
+      [oliver, maya],
+      [oliver, maya, true],
+    ])
+    await openConversation(oliver)
+    const { $qxaMessages: messages } = app.qx
+    await expect.poll(() => messages.getUnreadConversationsCount()).toBe(0)
+    // Some sites count the ids of read and unread messages apart.
+    for (const [id, next] of [
+      [2, 51],
+      [1, 2],
+    ])
+      await practiceSite.change({ messages: { [id]: { id: next } } })
+    await button('Edit').click()
+    await button('Delete message').last().click()
+    await button('Delete').click()
+    await expect.poll(texts).toEqual(['Message 1'])
+    const left = (await practiceSite.state()).messages.filter(({ deletedBy }) => !deletedBy)
+    expect(left).toMatchObject([{ text: 'Message 1' }])
+  })
+
   test('reports refusals, and hands a refused text back', async () => {
     await app.qx.$qxaMessagesOffline.saveMessage(tomas, 'Queued')
     await app.qx.$qxaMessagesSync.syncAllDiscussions()

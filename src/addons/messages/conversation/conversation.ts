@@ -135,6 +135,8 @@ export class Conversation {
     if (await promiseFails(util.confirmDelete(language.instant(question)))) return
     const remove = async () => {
       if (row.record) {
+        // Somebody may have read it since, and a read message has another id on some sites.
+        if (!row.record.pending) await this.#fetchMessages()
         await messages.deleteMessage(row.record)
         this.#reader.forget(row.record)
       }
