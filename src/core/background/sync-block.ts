@@ -23,6 +23,8 @@ export class SyncBlock {
   readonly blockedItems = new Map<string, Map<string, Set<string>>>()
   /** Releases the lock of a blocked item, by site and item. */
   readonly #releases = new Map<string, () => void>()
+  /** The blocked items that had work to send meanwhile. */
+  readonly #keptBack = new Set<string>()
   /** The suffix of this window's lock names. A released lock stays listed for a moment. */
   readonly #owner = crypto.randomUUID()
 
@@ -45,6 +47,12 @@ export class SyncBlock {
       this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)
     }
     return isBlockedElsewhere || this.isBlocked(component, id, site)
+  }
+
+  /** Notes that some window could not send the item's work, so that this is done soon after the last block ends. */
+  keepBack(component: string, id: SyncItemId, siteId?: string) {
+    if (!this.isBlocked(component, id, siteId)) return
+    this.#keptBack.add(lockPrefix(this.#siteId(siteId), itemKey(component, id)))
   }
 
   blockOperation(component: string, id: SyncItemId, operation = '', siteId?: string) {
@@ -86,6 +94,9 @@ export class SyncBlock {
       this.#releases.delete(name)
     }
     for (const name of wanted) if (!this.#releases.has(name)) this.#releases.set(name, hold(name))
+    const free = [...this.#keptBack].filter((item) => !wanted.includes(item + this.#owner))
+    for (const item of free) this.#keptBack.delete(item)
+    if (free.length) this.qx.$qxCronDelegate.catchUpSoon()
   }
 
   #items(siteId?: string): Map<string, Set<string>> {

@@ -69,9 +69,7 @@ export function useEditing(form?: EditedForm) {
     const block = [sync.component, id, crypto.randomUUID(), siteId] as const
     const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async (blocked) => {
       const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
-      if (!isMeant || saving || (await isInPlay())) return
-      release()
-      qx.$qxCronDelegate.catchUpSoon()
+      if (isMeant && !saving && !(await isInPlay())) release()
     })
     const release = () => {
       observer.off()
