@@ -184,6 +184,8 @@ test('an untouched entry with all twelve types is left without a question or a w
   await waitForState(app.qx, editState)
   await expect.element(field('Description')).toHaveTextContent('Shallow and sunny')
   await expect.element(field('Position °E')).toHaveValue('0')
+  // A closing window has no time to wait for the answer.
+  expect(app.qx.$qxNavigation.visits.at(-1)?.hasWork).toBe(false)
   await button('Save').click()
   await waitForState(app.qx, 'site.myoverview')
   expect(await practiceSite.requests('mod_data_update_entry')).toEqual([])

@@ -58,7 +58,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     return readInputs(form.value, store.files)
   }
 
-  function hasChanged(): Promise<boolean> {
+  function hasChanged(): boolean | Promise<boolean> {
     return hasEditDataChanged(qx, inputs(), screen.data.value?.fields ?? [], store.contents)
   }
 

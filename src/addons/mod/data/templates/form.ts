@@ -1,5 +1,5 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { settleAll } from '@/core/util/promises'
 import { checkedOf, inputName, textOf } from '../fields/inputs'
 import type { Contents, EditValue, Inputs } from '../fields/types'
 import type { FormStore } from './render'
@@ -54,18 +54,31 @@ export async function getEditDataFromForm(
   return (await Promise.all(reads)).flat()
 }
 
-/** A field whose test fails counts as changed. */
-export async function hasEditDataChanged(
+/**
+ * A field whose test fails counts as changed. Only the test of an add-on's type may take its time; otherwise
+ * the answer is there at once, as a closing window needs it.
+ */
+export function hasEditDataChanged(
   qx: Services,
   inputs: Inputs,
   fields: Field[],
   contents: Contents,
-): Promise<boolean> {
-  const tests = inForm(fields, inputs).map(async (field) =>
-    handlerOf(qx, field)?.hasFieldDataChanged?.(field, inputs, contents[field.id]),
-  )
-  const outcomes = await settleAll(tests)
-  return outcomes.some((outcome) => outcome.status === 'rejected' || outcome.value)
+): boolean | Promise<boolean> {
+  const fail = ignore('compare a field', () => true)
+  const tests = inForm(fields, inputs).map((field) => {
+    try {
+      const handler = handlerOf(qx, field)
+      return handler?.hasFieldDataChanged?.(field, inputs, contents[field.id]) ?? false
+    } catch (error) {
+      return fail(error)
+    }
+  })
+  const slow = tests.filter((test) => typeof test === 'object')
+  // An add-on in plain JavaScript may answer with any value.
+  if (tests.some((test) => test && typeof test !== 'object')) return true
+  if (!slow.length) return false
+  const outcomes = slow.map((test) => Promise.resolve(test).catch(fail))
+  return Promise.all(outcomes).then((changed) => changed.some(Boolean))
 }
 
 /** A field that the template leaves out is neither changed nor emptied. */
