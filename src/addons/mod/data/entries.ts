@@ -16,10 +16,14 @@ export interface Entry extends Omit<EntryRecord, 'contents'> {
   deleted?: boolean
 }
 
-/** The record of an entry that exists only on the device, still without its values. */
+/**
+ * The record of an entry that exists only on the device, still without its values. Its fields are there,
+ * since the editor fills in what a new entry lacks, such as today's date.
+ */
 export function toLocalRecord(
   qx: Services,
   { approval, manageapproved }: DatabaseRecord,
+  fields: Field[],
   { dataid, entryid, groupid = 0 }: WaitingAction,
 ): EntryRecord {
   const time = Math.floor(-entryid / 1000)
@@ -33,7 +37,7 @@ export function toLocalRecord(
     timemodified: time,
     approved: !approval || manageapproved,
     canmanageentry: true,
-    contents: [],
+    contents: fields.map(({ id }) => ({ fieldid: id, recordid: entryid })),
   }
 }
 
@@ -72,7 +76,7 @@ export async function readEntry(
   const record =
     entryid > 0
       ? await readRecord(qx, database.id, entryid, isEditing)
-      : add && toLocalRecord(qx, database, add)
+      : add && toLocalRecord(qx, database, fields, add)
   if (!record) return Promise.reject()
   const entry = await applyOfflineActions(qx, record, actions, fields)
   const waiting = actions.find(({ fields }) => fields)

@@ -48,7 +48,7 @@ async function listOwn({ qx, userid, pieces }: User<Change>): Promise<Entry[]> {
   const actions = await qx.$qxaModDataOffline.actions.list({ dataid })
   const added = actions.filter(({ action }) => action === 'add')
   const { entries } = await qx.$qxaModData.getEntries(dataid)
-  const records = [...added.map((add) => toLocalRecord(qx, database, add)), ...entries]
+  const records = [...added.map((add) => toLocalRecord(qx, database, fields, add)), ...entries]
   const own = records.filter((record) => record.userid === userid && record.canmanageentry)
   const shown = await Promise.all(own.map((each) => applyOfflineActions(qx, each, actions, fields)))
   // When the connection went right after a deletion, the old list still offers the entry.

@@ -46,7 +46,7 @@ export async function readPage(
     readBesideWaiting(qx, readNearestPage(qx, database.id, query), listing, noEntries),
   ])
   const added = actions.filter(({ action }) => action === 'add')
-  const records = [...added.map((add) => toLocalRecord(qx, database, add)), ...entries]
+  const records = [...added.map((add) => toLocalRecord(qx, database, fields, add)), ...entries]
   return {
     entries: await Promise.all(
       records.map((record) => applyOfflineActions(qx, record, actions, fields)),

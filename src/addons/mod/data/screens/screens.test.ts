@@ -191,6 +191,27 @@ test('an untouched entry with all twelve types is left without a question or a w
   expect(await practiceSite.requests('mod_data_update_entry')).toEqual([])
 })
 
+test('a date that was left out of a new entry stays out when the entry is edited', async () => {
+  const { $qxaModDataOffline: offline } = app.qx
+  await follow('edit.php?d=2')
+  await field('Name').fill('The pier')
+  await field('Description').fill('Wet')
+  await page.getByLabelText('Last visit').fill('')
+  app.goOffline()
+  await button('Save').click()
+  await expect.poll(() => offline.actions.has()).toBe(true)
+  const [{ entryid }] = await offline.actions.list()
+  await follow(`edit.php?d=2&rid=${entryid}`)
+  await expect.element(field('Name')).toHaveValue('The pier')
+  await expect.element(page.getByLabelText('Last visit')).toHaveValue('')
+})
+
+test('a date that the site would keep is not left out without a word', async () => {
+  await follow('edit.php?d=2&rid=30')
+  await page.getByLabelText('Last visit').fill('')
+  await expect.element(page.getByLabelText('Last visit')).toBeInvalid()
+})
+
 test('a form in a table of labels and fields fits a narrow window, whatever its options', async () => {
   const { databases } = await practiceSite.state()
   const long = ['A steep wood with fallen trunks above the river'.repeat(2), 'x'.repeat(80)].join(
