@@ -73,6 +73,26 @@ export class Data extends ActivityService<DatabaseRecord> {
     }
   }
 
+  /**
+   * Reads again the lists with which the screens open: that of all groups and, where the user is kept to
+   * some of them, that of the first.
+   */
+  async readFirstEntries(dataId: number, siteId?: string): Promise<void> {
+    const { $qxCourse: course, $qxGroups: groups } = this.qx
+    const findGroup = async () => {
+      const [{ id }, { canmanageentries }] = await Promise.all([
+        course.getModuleBasicInfoByInstance(dataId, 'data', siteId),
+        this.getDatabaseAccessInformation(dataId, undefined, { siteId }),
+      ])
+      return (await groups.getGroupChoice(id, canmanageentries, siteId)).groups[0]?.id
+    }
+    const first = await findGroup().catch(ignore('find the first group'))
+    const groupIds = new Set([0, first ?? 0])
+    await Promise.all(
+      [...groupIds].map((groupid) => this.getEntries(dataId, { groupid }, { siteId })),
+    )
+  }
+
   getEntry(dataId: number, entryid: number, how?: Reading): Promise<EntryRecord> {
     const key = keyOf(dataId, `:entry:${entryid}`)
     const data = { entryid, returncontents: 1 }

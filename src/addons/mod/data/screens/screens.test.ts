@@ -151,6 +151,22 @@ test('offline, a new entry opens by its link, and a deletion reaches the site la
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
+test('where groups are separate, what was sent in the background shows offline too', async () => {
+  await practiceSite.change({ modules: { [modules.species]: { groupmode: 1 } } })
+  await app.openActivity(modules.species)
+  await button('Add entries').click()
+  await field('Species').fill('Eel')
+  app.goOffline()
+  await button('Save').click()
+  await see('Eel')
+  await app.qx.$qxNavigation.back()
+  app.goOnline()
+  await app.qx.$qxaModDataSync.sync({ instance: 1 })
+  app.goOffline()
+  await app.openActivity(modules.species)
+  await expect.poll(() => titles()[0]).toBe('Eel')
+})
+
 test('an edit keeps the text of a field whose tag is commented out', async () => {
   await changeSettings({ addtemplate: '[[Species]]<!-- [[Notes]] -->' })
   await follow(`edit.php?d=1&rid=${tadpole}`)

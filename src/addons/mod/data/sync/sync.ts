@@ -55,7 +55,7 @@ export class DataSync extends ActivitySync<SyncItem> {
 
   protected async invalidate({ instance }: SyncItem, siteId: string) {
     await this.qx.$qxaModData.invalidateDatabaseWSData(instance, siteId)
-    await this.qx.$qxaModData.getEntries(instance, {}, { siteId })
+    await this.qx.$qxaModData.readFirstEntries(instance, siteId)
   }
 
   protected announce({ instance: dataid }: SyncItem, { siteId, warnings }: Synced) {

@@ -79,7 +79,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
   await invalidate(qx, target)
   // Without a connection the old list would still offer the entry.
   if (entryid > 0) {
-    await qx.$qxaModData.getEntries(dataid, {}, { siteId }).catch(ignore('read the entries back'))
+    await qx.$qxaModData.readFirstEntries(dataid, siteId).catch(ignore('read the entries back'))
   }
   announceChange(qx, target, { deleted: true })
 }
