@@ -179,6 +179,19 @@ test('a run that sends one, gives up one and keeps one warns and renews the list
   expect((await readFirstPage()).entries.map(({ concept }) => concept)).toContain('Algae')
 })
 
+test('an entry that was sent in the background shows offline, and moves no other one away', async () => {
+  const { $qxaModGlossary: glossaries } = app.qx
+  const listAll = async () =>
+    (await glossaries.fetchAllEntries(1, standardLists.letter_all)).map(({ concept }) => concept)
+  const before = await listAll()
+  await saveOffline({ concept: 'Algae' })
+  await sync().syncAll()
+  app.goOffline()
+  expect((await listAll()).sort()).toEqual([...before, 'Algae'].sort())
+  const [{ id }] = await entriesOnSite('Algae')
+  expect(await glossaries.getEntry(id)).toMatchObject({ concept: 'Algae' })
+})
+
 test('a definition whose markup the site calls invalid is sent once more without it', async () => {
   const refuse = { errorcode: 'invalidparameter', message: 'Invalid parameter value detected' }
   await practiceSite.fault({ on: add, refuse, times: 2 })

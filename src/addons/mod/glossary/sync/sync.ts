@@ -12,6 +12,7 @@ import {
   qxaModGlossaryComponent,
   qxaModGlossarySyncTime,
 } from '../constants'
+import { standardLists } from '../lists'
 import { isConceptUsed, searchEntry, type EntryVersion } from './duplicates'
 import { filesFolder, getEntryFolder, type WaitingEntry } from './offline'
 
@@ -88,7 +89,9 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       },
     })
     if (!result.sent) return false
-    await this.invalidate(itemOf(entry), siteId).catch(ignore('invalidate the lists'))
+    await qx.$qxaModGlossary
+      .invalidateStandardLists(glossaryid, siteId)
+      .catch(ignore('invalidate the lists'))
     return result.answer
   }
 
@@ -119,8 +122,11 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     })
   }
 
-  protected invalidate({ instance }: GlossaryItem, siteId?: string) {
-    return this.qx.$qxaModGlossary.invalidateStandardLists(instance, siteId)
+  protected async invalidate({ instance }: GlossaryItem, siteId?: string) {
+    const { $qxaModGlossary: glossaries } = this.qx
+    await glossaries.invalidateStandardLists(instance, siteId)
+    // All of it: a new entry moves those after it to other pages.
+    await glossaries.fetchAllEntries(instance, standardLists.letter_all, { siteId })
   }
 
   protected announce({ instance, userid }: GlossaryItem, { siteId, warnings }: Synced) {
@@ -154,7 +160,10 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
         }),
       isWaiting: () => qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId),
     }
-    return this.sendOnce(write, siteId)
+    const id = await this.sendOnce(write, siteId)
+    // Without a connection it could not be opened.
+    await qx.$qxaModGlossary.getEntry(id, { siteId }).catch(ignore('read the entry back'))
+    return id
   }
 
   #keyOf(entry: WaitingEntry): string {
