@@ -29,9 +29,10 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     }
     if (!(await userConfirms(qx, 'qxa.mod_assign.confirmsubmission'))) return
     const submit = () => qx.$qxaModAssignSync.submitForGrading(shown() ?? details, isAccepted)
-    if (!(await editing.save(submit, failure))) return
+    const isSubmitted = await editing.save(submit, failure)
+    // Also after a refusal, which may be due to a submission that this screen does not show yet.
     reload()
-    announceSubmitted(details)
+    if (isSubmitted) announceSubmitted(details)
   }
 
   async function copyPrevious(details: SubmissionDetails) {
@@ -47,7 +48,6 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
         .catch((error) => Promise.reject(isWriteFailure(error) ? error.error : error))
     }
     const isCopied = await editing.save(copy, failure)
-    // Also after a refusal, which may be due to a submission that this screen does not show yet.
     reload()
     if (!isCopied) return
     if (!assign.submissiondrafts) announceSubmitted(details)

@@ -43,7 +43,10 @@ export interface WaitingSubmission extends Key {
   timemodified: number
   /** The `timemodified` of the site's submission that this one is based on. */
   onlinetimemodified: number
-  /** Fingerprints of saves whose answer was lost. If the site has one of them, that is no conflict. */
+  /**
+   * Fingerprints of saves whose answer was lost, and the site's version that the user has seen. If the site has
+   * one of them, that is no conflict.
+   */
   unconfirmed?: string[]
   /** The site has refused a file or a text, so the user may edit this although it is submitted. */
   isRefused?: boolean

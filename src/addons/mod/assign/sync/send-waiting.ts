@@ -14,7 +14,7 @@ import {
   withNewerGradebook,
 } from '../grades'
 import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
-import { withPlugins, type ShownSubmission } from '../plugins/plugins'
+import { versionOf, withPlugins, type ShownSubmission } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
 import type { Assignment } from '../wire'
 import { SentGrades } from './sent-grades'
@@ -183,22 +183,22 @@ export class WaitingSender {
     const { status = qxaModAssignSubmissionStatusNew } = current ?? {}
     if (!current || status === qxaModAssignSubmissionStatusNew) return
     const isModified = (current.timemodified ?? 0) !== waiting.onlinetimemodified
-    if (isModified && !(await this.#isOwnVersion(waiting, current))) {
+    if (isModified && !(await this.#isKnown(waiting, current))) {
       return this.#conflict('qxa.mod_assign.warningsubmissionmodified')
     }
   }
 
   /**
-   * Whether this device has sent what the site has. Some fingerprints are of the text as it was shown, after
-   * the site's display filters.
+   * Whether this device has sent what the site has, or its user has seen it. Some of what is noted is of the
+   * text as it was shown, after the site's display filters.
    */
-  async #isOwnVersion({ userid, unconfirmed }: WaitingSubmission, shown: ShownSubmission) {
+  async #isKnown({ userid, unconfirmed }: WaitingSubmission, shown: ShownSubmission) {
     if (!unconfirmed?.length) return false
     const { submission } = await this.#readSubmission(userid, false)
     const { $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    return [submission ?? shown, shown].some((each) =>
-      unconfirmed.includes(plugins.getFingerprint(each)),
-    )
+    return [submission ?? shown, shown]
+      .flatMap((each) => [plugins.getFingerprint(each), versionOf(each)])
+      .some((version) => unconfirmed.includes(version))
   }
 
   get #sentGrades() {

@@ -15,6 +15,8 @@ import {
   changeAssign,
   listWaiting,
   maps,
+  maya,
+  oliver,
   report,
   saveAsTeammate,
   survey,
@@ -363,6 +365,42 @@ test('in a team, an edit with a connection gives way to what a teammate has save
   const saving = save(work, [...(await filesOf(work)), await pickedFile(app.qx, 'c.txt')])
   await expect(saving).rejects.toContain('was modified in the site')
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
+})
+
+test('in a team, only what the user has seen is submitted', async () => {
+  const work = await open(survey, 2)
+  await saveAsTeammate(survey, 'Pond.csv')
+  await expect(sync().submitForGrading(work, true)).rejects.toContain('was modified in the site')
+  expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ status: 'draft' })
+  expect(await sync().submitForGrading(await open(survey, 2), true)).toBe(true)
+  expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ status: 'submitted' })
+})
+
+test.each(['', 'offline'])(
+  "in a team in which everybody must submit, a teammate's submission is no conflict %s",
+  async (where) => {
+    await changeAssign(survey, { submittedBy: {} })
+    const work = await open(survey, 2)
+    if (where === 'offline') {
+      app.goOffline()
+      await sync().submitForGrading(work, true)
+    }
+    const { id = 0, timemodified = 0 } = await attemptOnSite(survey, 0, 1)
+    const submissions = { [id]: { timemodified: timemodified + 1 } }
+    await changeAssign(survey, { submittedBy: { [id]: [oliver] }, submissions })
+    app.goOnline()
+    const sending = where ? sync().sync(itemOf(work)) : sync().submitForGrading(work, true)
+    expect(await sending).toEqual(where ? expect.objectContaining({ warnings: [] }) : true)
+    expect((await assignOnSite(survey)).submittedBy?.[id]).toEqual([oliver, maya])
+  },
+)
+
+test('work that a running synchronisation sends is submitted after it', async () => {
+  const work = await writeAndWait()
+  const running = sync().sync(item)
+  expect(await sync().submitForGrading(work, true)).toBe(true)
+  await running
+  await expectSubmitted()
 })
 
 test('submitted work with a file that the site refuses can be edited, and is then submitted', async () => {

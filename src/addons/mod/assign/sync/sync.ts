@@ -24,7 +24,7 @@ import {
   type WaitingSubmission,
 } from './offline'
 import { withChoices, type GradingForm } from '../grades'
-import type { InputData, ShownSubmission } from '../plugins/plugins'
+import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
 import { addToWaiting, inOrder, mustPrecede } from './grade-order'
 import { readNewGrade, WaitingSender } from './send-waiting'
 import { SentGrades } from './sent-grades'
@@ -81,8 +81,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const prepare = (keepFiles: KeepFiles | false) =>
       plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles)
     const mayConflict = work.isCached || hasPluginData(await store.find(key))
-    // Another window may have sent since what the form was filled from.
-    let unconfirmed = await this.#listShown(work)
+    let unconfirmed = await this.#listSeen(work)
     let isSaved = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
@@ -143,33 +142,36 @@ export class AssignSync extends ActivitySync<AssignItem> {
     }
   }
 
-  /** Submits for grading. If content is still stored on the device, this step is sent after it. */
+  /**
+   * Submits for grading what the user has seen. If content is still stored on the device, this step is sent
+   * after it.
+   */
   async submitForGrading(work: OwnWork, acceptStatement: boolean): Promise<boolean> {
-    const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    const siteId = this.qx.$qxSite.getId()
+    const { $qxaModAssign: assigns } = this.qx
+    const siteId = this.qx.$qxSite.getId() ?? ''
     const blank = this.#blankRecord(work)
     const key = { assignmentid: work.assign.id, userid: blank.userid }
     const store = this.#offline.submissions
+    const shown = await store.find(key, siteId)
+    const seen = await this.#listSeen({ ...work, shown: shown ?? 'nothing' })
+    const known = uniqueArray([...(shown?.unconfirmed ?? []), ...seen])
     // Otherwise a running synchronisation could send the stored content while the check below still sees it.
-    await this.waitForSync(work.assign.id)
-    let mayHaveArrived = false
+    await this.waitForSync(work.assign.id, siteId)
     let isSubmitted = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
       replaces: key,
-      waits: hasPluginData(await store.find(key)) ? 'always' : 'if-needed',
+      waits: hasPluginData(await store.find(key, siteId)) ? 'always' : 'if-needed',
       send: async () => {
-        mayHaveArrived = true
+        const sender = new WaitingSender(this.qx, work.assign, siteId)
+        await sender.checkSubmission({ ...blank, unconfirmed: known })
         await assigns.submitForGradingOnline(work.assign.id, acceptStatement, siteId)
         isSubmitted = true
         await this.#readNewStatus(key, siteId)
       },
       async keep() {
         const stored = (await store.find(key, siteId)) ?? blank
-        // Without drafts the submission stays editable, and a later edit must not conflict with this step.
-        const isEditable = !work.assign.submissiondrafts
-        const own = mayHaveArrived && isEditable ? [plugins.getFingerprint(work.submission)] : []
-        const unconfirmed = uniqueArray([...(stored.unconfirmed ?? []), ...own])
+        const unconfirmed = uniqueArray([...(stored.unconfirmed ?? []), ...known])
         const step = { submitted: true, submissionstatement: acceptStatement, isSubmitted }
         return { ...stored, ...step, unconfirmed }
       },
@@ -306,11 +308,16 @@ export class AssignSync extends ActivitySync<AssignItem> {
     await read().catch(ignore('read the new grade', () => Promise.reject()))
   }
 
-  /** The fingerprint of the waiting work that a form was filled from. */
-  async #listShown({ submission, shown }: OwnWork): Promise<string[]> {
-    if (!shown || shown === 'nothing' || !shown.plugindata) return []
+  /**
+   * What the user has seen: the work that waited, which may have been sent since, or else the site's version,
+   * which a teammate may have submitted since.
+   */
+  async #listSeen({ submission, shown }: OwnWork): Promise<string[]> {
+    if (!shown) return []
+    const waiting = shown === 'nothing' ? {} : (shown.plugindata ?? {})
+    if (!Object.keys(waiting).length) return [versionOf(submission)]
     const { $qxSite: site, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    return [plugins.getFingerprint(submission, await site.asSent(shown.plugindata))]
+    return [plugins.getFingerprint(submission, await site.asSent(waiting))]
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {
