@@ -223,6 +223,26 @@ test('a refresh under way leaves the grade that is being typed, and the focus', 
   await expect.element(grade).toHaveValue('75')
 })
 
+test('after a newer grade is told of, the form shows the rest of it, and then replaces it', async () => {
+  await signInAsTeacher()
+  await openGradeTab(drawing, priya)
+  const grade = field('Grade out of 100')
+  await grade.fill('95')
+  const { time } = (await assignOnSite(drawing)).grades[priya]
+  const theirs = { grade: 80, comment: 'Theirs', time: time + 1 }
+  await changeAssign(drawing, { grades: { [priya]: theirs } })
+  await click('Done')
+  await see(/grade was modified in the site/)
+  await click('OK')
+  await see('Theirs')
+  await expect.element(grade).toHaveValue('95')
+  expect((await assignOnSite(drawing)).grades[priya]).toMatchObject(theirs)
+  await click('Done')
+  await expect
+    .poll(async () => (await assignOnSite(drawing)).grades[priya])
+    .toMatchObject({ grade: 95, comment: 'Theirs' })
+})
+
 test('a scale and an outcome go to the whole team, and a later comment keeps what others chose', async () => {
   await signInAsTeacher()
   await openGradeTab(survey, wei)

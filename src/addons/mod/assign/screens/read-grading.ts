@@ -48,6 +48,7 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
     team,
     canSave,
     isCached,
+    isOutdated: false,
     shown: waiting ?? ('nothing' as const),
     maxGrade: Number(info.grade),
     scale: info.scale || undefined,

@@ -46,7 +46,7 @@ export function useReview() {
     const assign = await assigns.getAssignment(courseId, moduleid)
     const review = await readReview(qx, { assign, courseId, submitId, blindId })
     const seen = data.value?.grading
-    if (!review.grading || !seen || !(await hasDataToSave())) return review
+    if (!review.grading || !seen || seen.isOutdated || !(await hasDataToSave())) return review
     // The form keeps what was typed, and so does not show a newer grade of somebody else.
     const { onlinetimemodified, onlinegradedat, shown } = seen
     return { ...review, grading: { ...review.grading, onlinetimemodified, onlinegradedat, shown } }
@@ -104,7 +104,9 @@ export function useReview() {
       }
       await sync.submitGradingForm(values, courseId, grading)
     }
-    if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) return
+    if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) {
+      return grading.isOutdated && screen.load()
+    }
     input.markSaved()
     await discardDrafts()
     tab.value = 'submission'

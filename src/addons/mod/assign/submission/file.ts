@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { KeepFiles } from '@/core/components/course/activity/sync/save'
 import {
   filenameOf,
+  isOnlineAttachment,
   isPickedAttachment,
   type Attachment,
   type StoredFiles,
@@ -83,7 +84,7 @@ export class FileHandler implements SubmissionHandler {
   async prepareSubmissionData(
     assign: Assignment,
     _submission: ShownSubmission,
-    _plugin: Plugin,
+    plugin: Plugin,
     input: InputData,
     pluginData: PluginData,
     keepFiles: KeepFiles | false,
@@ -93,6 +94,12 @@ export class FileHandler implements SubmissionHandler {
     const files = this.#edited(input)
     const repeated = this.qx.$qxUtil.hasRepeatedFilenames(files)
     if (repeated) return Promise.reject(repeated)
+    // Somebody may have replaced files since the form listed them.
+    const onSite = getSubmissionPluginAttachments(plugin)
+    for (const file of files.filter(isOnlineAttachment)) {
+      const current = onSite.find(({ filename }) => filename === file.filename)
+      Object.assign(file, current)
+    }
     pluginData[filesField] = keepFiles
       ? await keepFiles(
           getSubmissionPluginFolder(assign.id, this.qx.$qxSite.getUserId() ?? 0),

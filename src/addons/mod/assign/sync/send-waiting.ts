@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
-import { isRefusal, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { isRefusal, lookUp, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
 import { qxaModAssignSubmissionStatusNew } from '../constants'
 import {
@@ -52,6 +52,13 @@ export async function readGradeItems(
 ): Promise<GradeItem[]> {
   const items = grades.getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
   return (await lookUp(items)) ?? []
+}
+
+/** Passes on why a form was not saved. If the site has a newer version, it may be saved all the same. */
+export function tellOfNewer({ $qxLang: language }: Services, failure: unknown): Promise<never> {
+  if (!isRefusal(failure)) return Promise.reject(failure)
+  const reason = textOfFailure(failure)
+  return refuseWrite(language.instant('qxa.mod_assign.errornewerversion', { reason }))
 }
 
 /**

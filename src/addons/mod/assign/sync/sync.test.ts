@@ -359,12 +359,15 @@ test('in a team, an edit on top of waiting work does not overwrite what a teamma
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
 })
 
-test('in a team, an edit with a connection gives way to what a teammate has saved meanwhile', async () => {
+test('in a team, what a teammate has saved meanwhile is replaced only by a second save', async () => {
   const work = await open(survey, 2)
+  const add = async (name: string) =>
+    save(work, [...(await filesOf(work)), await pickedFile(app.qx, name)])
   await saveAsTeammate(survey, 'Pond.csv', 'bo.txt')
-  const saving = save(work, [...(await filesOf(work)), await pickedFile(app.qx, 'c.txt')])
-  await expect(saving).rejects.toContain('was modified in the site')
+  await expect(add('c.txt')).rejects.toContain('was modified in the site')
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
+  expect(await add('c.txt')).toBe(true)
+  expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'c.txt'])
 })
 
 test('in a team, only what the user has seen is submitted', async () => {

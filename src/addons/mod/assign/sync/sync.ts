@@ -26,7 +26,7 @@ import {
 import { withChoices, type GradingForm } from '../grades'
 import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
 import { addToWaiting, inOrder, mustPrecede } from './grade-order'
-import { readNewGrade, WaitingSender } from './send-waiting'
+import { readNewGrade, tellOfNewer, WaitingSender } from './send-waiting'
 import { SentGrades } from './sent-grades'
 import type { Assignment, Plugin } from '../wire'
 
@@ -44,12 +44,16 @@ export interface OwnWork {
   isCached?: boolean
   /** What waited when the form was filled. */
   shown?: Shown<WaitingSubmission>
+  /** The newer submission of which a refused save has told the user. The next save replaces it. */
+  toldOf?: ShownSubmission
 }
 
 /** What a grading form was filled from. */
 export interface OpenedGrade extends GradeBase {
   form: GradingForm
   isCached: boolean
+  /** A refused save has told the user of a newer grade, which the next one replaces. */
+  isOutdated?: boolean
   shown?: Shown<WaitingGrade>
 }
 
@@ -73,15 +77,16 @@ export class AssignSync extends ActivitySync<AssignItem> {
    */
   async saveSubmission(work: OwnWork, input: InputData): Promise<boolean> {
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
-    const { assign, submission } = work
+    const known = { ...work, submission: work.toldOf ?? work.submission }
+    const { assign, submission } = known
     const siteId = this.qx.$qxSite.getId() ?? ''
-    const blank = this.#blankRecord(work)
+    const blank = this.#blankRecord(known)
     const key = { assignmentid: assign.id, userid: blank.userid }
     const store = this.#offline.submissions
     const prepare = (keepFiles: KeepFiles | false) =>
       plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles)
     const mayConflict = work.isCached || hasPluginData(await store.find(key))
-    let unconfirmed = await this.#listSeen(work)
+    let unconfirmed = await this.#listSeen(known)
     let isSaved = false
     const { sent } = await this.sendOrKeep(itemOf(work), {
       store,
@@ -91,8 +96,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
       send: async (_upload, keepNow) => {
         const earlier = await store.find(key, siteId)
         const own = uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed])
-        const edited = { ...blank, unconfirmed: own }
-        await new WaitingSender(this.qx, assign, siteId).checkSubmission(edited)
+        const sender = new WaitingSender(this.qx, assign, siteId)
+        await sender.checkSubmission({ ...blank, unconfirmed: own }).catch((failure) => {
+          if (isRefusal(failure)) work.toldOf = sender.submissions.get(key.userid)
+          return tellOfNewer(this.qx, failure)
+        })
         const data = await prepare(false)
         if (!Object.keys(data).length) return
         const sent = await this.qx.$qxSite.asSent(await prepare(listFiles))
@@ -187,8 +195,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
   async submitGradingForm(
     values: GradingValues,
     courseid: number,
-    { form, isCached, onlinetimemodified, onlinegradedat, team, shown }: OpenedGrade,
+    opened: OpenedGrade,
   ): Promise<boolean> {
+    const { form, isCached, onlinetimemodified, onlinegradedat, team, shown } = opened
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
     const siteId = site.getId() ?? ''
@@ -208,7 +217,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
           if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
-          const { values: merged } = await sender.prepareGrade(record)
+          const { values: merged } = await sender.prepareGrade(record).catch((failure) => {
+            opened.isOutdated = isRefusal(failure)
+            return tellOfNewer(this.qx, failure)
+          })
           const due = withChoices(merged, values, form)
           const sentGrades = new SentGrades(this.qx, siteId)
           await sentGrades.add(record)
