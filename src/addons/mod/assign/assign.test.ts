@@ -367,16 +367,25 @@ test('without the rich text editor, line breaks are kept', async () => {
   await expect.poll(() => attemptOnSite(maps)).toMatchObject({ text: '<p>One<br>Two</p>' })
 })
 
-test('a comment is edited as it was written, not as the site shows it', async () => {
-  await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)
-  onTestFinished(async () => void (await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, true)))
-  const comment = '<p>Good :-)</p>'
-  await changeAssign(drawing, { grades: { [priya]: { comment } } })
-  await signInAsTeacher()
-  await openGradeTab(drawing, priya)
-  await click('Edit')
-  await expect.element(field('Feedback comments')).toHaveValue(comment)
-})
+test.each(['online', 'offline'])(
+  'a comment is edited %s as it was written, not as the site shows it',
+  async (where) => {
+    await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)
+    onTestFinished(
+      async () => void (await app.qx.$qxConfig.set(qxCoreSettingsRichTextEditor, true)),
+    )
+    const comment = '<p>Good :-)</p>'
+    await changeAssign(drawing, { grades: { [priya]: { comment } } })
+    await signInAsTeacher()
+    if (where === 'offline') {
+      await download(drawing)
+      app.goOffline()
+    }
+    await openGradeTab(drawing, priya)
+    await click('Edit')
+    await expect.element(field('Feedback comments')).toHaveValue(comment)
+  },
+)
 
 test('a grader allows another attempt', async () => {
   await signInAsTeacher()

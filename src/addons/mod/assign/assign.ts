@@ -93,13 +93,17 @@ export class Assign extends ActivityService<Assignment> {
   ): Promise<SubmissionStatus> {
     const site = await this.site(how.siteId)
     if (!site.wsAvailable(statusFunction)) return Promise.reject()
+    const isOwn = !userid || userid === site.getUserId()
     const key = userid
       ? cacheKeys.status(assignid, userid, isBlind)
       : cacheKeys.status(assignid, site.getUserId())
     const preSets = {
+      // Comments are also edited offline.
+      ...(how.filter === false && { cacheKey: `${key}:written`, saveToCache: true }),
       getCacheUsingCacheKey: true,
       membersExpected: ['lastattempt', 'gradingsummary', 'warnings'],
-      shutsOut: ({ lastattempt }: SubmissionStatus) => lastattempt?.canedit === false,
+      // Nobody edits other people's submissions.
+      shutsOut: ({ lastattempt }: SubmissionStatus) => isOwn && lastattempt?.canedit === false,
     }
     const status = await this.read(statusFunction, { assignid, userid }, key, how, preSets)
     const lastattempt = status.lastattempt && withNumbers(status.lastattempt, 'extensionduedate')

@@ -70,7 +70,7 @@ function exactPoints(text: unknown, given?: number): number | undefined {
 }
 
 /** When the grade was given, in seconds by the site's clock; 0 without one. */
-function gradedAt(feedback?: Feedback): number {
+export function gradedAt(feedback?: Feedback): number {
   return feedback?.gradeddate || feedback?.grade?.timemodified || 0
 }
 

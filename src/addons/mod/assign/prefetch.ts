@@ -10,7 +10,7 @@ import {
   studentsAtOnce,
 } from './constants'
 import { getParticipants } from './participants'
-import { withPlugins, type ShownSubmission } from './plugins/plugins'
+import { getSubmissionPluginText, withPlugins, type ShownSubmission } from './plugins/plugins'
 import { countsAsGraded, getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
 import type { Assignment, Submission, SubmissionStatus } from './wire'
 
@@ -164,6 +164,7 @@ export class AssignPrefetch extends ActivityPrefetch {
     const { $qxaModAssignSubmissionDelegate: submitted, $qxaModAssignFeedbackDelegate: given } =
       this.qx
     const siteId = at.site.getId()
+    const isGrader = userId !== at.site.getUserId()
     const { lastattempt, feedback } = status
     const people = [
       // A team's submission does not name them.
@@ -172,11 +173,16 @@ export class AssignPrefetch extends ActivityPrefetch {
       ...(lastattempt?.submissiongroupmemberswhoneedtosubmit ?? []),
     ]
     // A blind grader is shown nobody but the other graders.
-    const isBlind = isMarkedBlind(assign) && userId !== at.site.getUserId()
+    const isBlind = isMarkedBlind(assign) && isGrader
     const shown = isBlind ? [feedback?.grade?.grader] : people
     const plugins = [...submission.plugins, ...(feedback?.plugins ?? [])]
     const texts = plugins.flatMap(({ editorfields = [] }) => editorfields.map(({ text }) => text))
+    const hasComment = feedback?.plugins?.some((plugin) => getSubmissionPluginText(plugin))
     await Promise.all([
+      // For the editor of the comment.
+      isGrader &&
+        hasComment &&
+        this.service.getSubmissionStatus(assign.id, userId, { siteId, filter: false }),
       this.queueFilesOfTexts(at, texts),
       this.fetchPeople(
         at,

@@ -1,5 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
+import { gradedAt } from '../grades'
 import { getSubmissionPluginText, withPlugins } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, previousSubmissionOf } from '../rules'
 import type { OwnWork } from '../sync/sync'
@@ -43,7 +45,10 @@ function unlessFailed(qx: Services, reading: Promise<SubmissionStatus>) {
   return qx.$qxSite.unlessSilent(reading).catch(ignore('read the texts as they were written'))
 }
 
-/** A participant's feedback of one type. Without a connection, the text that was `shown` has to do. */
+/**
+ * A participant's feedback of one type. Without a connection it is what was downloaded or, if that is older or
+ * absent, what was `shown`.
+ */
 export async function readFeedbackForEditing(
   qx: Services,
   assign: Assignment,
@@ -51,9 +56,15 @@ export async function readFeedbackForEditing(
   shown: Plugin,
 ): Promise<Plugin> {
   if (!getSubmissionPluginText(shown)) return shown
-  const reading = qx.$qxaModAssign.getSubmissionStatus(assign.id, userId, asWritten)
-  const inTime = await unlessFailed(qx, reading)
-  return inTime?.data.feedback?.plugins?.find(({ type }) => type === shown.type) ?? shown
+  const read = async (how: Reading) => {
+    const reading = qx.$qxaModAssign.getSubmissionStatus(assign.id, userId, how)
+    return (await unlessFailed(qx, reading))?.data.feedback
+  }
+  const current = await read(asWritten)
+  const written = current ?? (await read({ filter: false, cache: 'any-age' }))
+  const isOlder = async () => gradedAt(written) < gradedAt(await read({ cache: 'any-age' }))
+  if (!written || (!current && (await isOlder()))) return shown
+  return written.plugins?.find(({ type }) => type === shown.type) ?? shown
 }
 
 /** The latest previous attempt, to be copied into the current one. */

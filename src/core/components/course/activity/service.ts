@@ -19,7 +19,7 @@ export interface Reading {
   cache?: 'any-age' | 'fallback' | 'never'
   /**
    * `false` for texts that are edited, or compared with what was sent: the site's display filters change
-   * words too. Such an answer is not cached.
+   * words too. Such an answer is not cached, unless the service has another cache key for it.
    */
   filter?: boolean
 }
@@ -86,9 +86,9 @@ export abstract class ActivityService<T extends object> implements ModuleService
     const site = await this.site(siteId)
     return site.read(method, data, {
       cacheKey,
+      ...(!filter && unfiltered),
       ...preSets,
       ...(cache && cachePreSets[cache]),
-      ...(!filter && unfiltered),
     })
   }
 
