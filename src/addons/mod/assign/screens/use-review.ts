@@ -125,5 +125,6 @@ function gradeToSend(
   if (scale) return Number(typed) || -1
   if (!String(typed).trim()) return ''
   const points = parsePoints(typed)
-  return points !== undefined && points <= maxGrade ? points : undefined
+  // Without a maximum the form shows no field, so an earlier grade stays.
+  return points !== undefined && points <= (maxGrade || points) ? points : undefined
 }
