@@ -20,6 +20,7 @@ import {
   priya,
   report,
   survey,
+  talk,
   wei,
 } from './testing'
 import type { AssignSettings } from './wire'
@@ -434,6 +435,13 @@ test('in a detail pane the focus stays with the submission when its form goes', 
   const content = document.querySelector<HTMLElement>('[role=region] .qx-column')
   await expect.element(content).toHaveFocus()
   expect((await assignOnSite(drawing)).grades[oliver]?.grade).toBe(7)
+})
+
+test('feedback shows although the address of the grading page cannot be read', async () => {
+  await signInAsTeacher()
+  await practiceSite.fault({ on: 'core_course_get_contents', status: 500 })
+  await openGradeTab(talk, oliver)
+  await see('Nobody will forget the tardigrade.')
 })
 
 async function disableFunction(name: string) {

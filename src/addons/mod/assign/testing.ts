@@ -3,7 +3,7 @@ import { practiceSite, type Changes } from '@/testing/practice-site'
 import type { SiteState } from '../../../../practice-site/state'
 
 /** Module ids. */
-export const [drawing, report, survey, essay, maps] = [115, 171, 172, 173, 221]
+export const [drawing, report, survey, essay, talk, maps] = [115, 171, 172, 173, 174, 221]
 export const [maya, oliver, priya, wei] = [3, 5, 6, 8]
 
 export async function assignOnSite(cmid: number) {

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { lookUp } from '@/core/util/failures'
 import { canSaveGrades, openGradingForm } from '../grades'
@@ -40,7 +41,11 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
     assigns.isOutcomesEditEnabled(),
     canSave ? qx.$qxaModAssignOffline.getSubmissionGrade(assign.id, userId) : undefined,
     canSave ? new SentGrades(qx).list(graded) : undefined,
-    canSave ? undefined : course.getModule(assign.cmid, courseId, undefined, true),
+    canSave
+      ? undefined
+      : course
+          .getModule(assign.cmid, courseId, undefined, true)
+          .catch(ignore("look up the site's grading page")),
   ])
   const site = { info, items, feedback, attemptnumber: submission.attemptnumber, sent }
   return {
