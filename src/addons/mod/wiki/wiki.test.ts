@@ -121,15 +121,18 @@ test('a section is edited under a lock that is renewed and tells of a newer vers
   expect(content).toMatch(/pond\.jpg.*This week<\/h3><p>Ice at the edge.<\/p><h3>Still/)
 })
 
-test('what somebody else has saved meanwhile is replaced only by a second save', async () => {
+test('what others have saved meanwhile is replaced only by a save after its user was told', async () => {
   await openDiary()
   await chooseFromMenu('Edit')
   await expect.element(field('Content')).toHaveTextContent(/The water is/)
-  const theirs = { version: 2, content: '<p>Theirs</p>' }
-  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
-  await save('Mine')
-  await button('OK').click()
-  expect(await pagesOnSite('Our pond')).toMatchObject([theirs])
+  await field('Content').fill('Mine')
+  for (const version of [2, 3]) {
+    const theirs = { version, content: `<p>Theirs, ${version}</p>` }
+    await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
+    await button('Save').click()
+    await button('OK').click()
+    expect(await pagesOnSite('Our pond')).toMatchObject([theirs])
+  }
   await button('Save').click()
   await waitForState(app.qx, pageState)
   expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine</p>' }])

@@ -1,4 +1,4 @@
-import { onUnmounted, ref } from 'vue'
+import { computed, onUnmounted, ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { qxaModWikiRenewLockTimeout } from '../constants'
@@ -6,8 +6,8 @@ import { qxaModWikiRenewLockTimeout } from '../constants'
 /** Holds the site's edit lock on a page or section for as long as the screen lives. */
 export function useEditLock() {
   const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language, $qxSite: site } = useServices()
-  /** Somebody else has saved the page since it was read. */
-  const wrongVersionLock = ref(false)
+  /** The page's version, if somebody else has saved it since it was read. */
+  const newerVersion = ref<number>()
   let held: { pageId: number; section?: string; version?: number } | undefined
   let sentText: string | undefined
   let cancelRenewal: (() => void) | undefined
@@ -39,7 +39,7 @@ export function useEditLock() {
     const { version } = await wikis.getPageForEditing(pageId, { section, lockonly: true })
     if (!version || version === held.version) return
     if (await isOwnVersion(pageId, section)) held.version = version
-    else wrongVersionLock.value = true
+    else newerVersion.value = version
   }
 
   /** A save may have arrived although its answer did not. */
@@ -55,14 +55,14 @@ export function useEditLock() {
    */
   async function save(text: string): Promise<void> {
     if (!held) return Promise.reject()
-    const wasTold = wrongVersionLock.value
+    const told = newerVersion.value
     await renew().catch(ignore('look for a newer version'))
-    if (wrongVersionLock.value && !wasTold) {
+    if (newerVersion.value !== told) {
       return language.translateAndReject('qxa.mod_wiki.wrongversionlock')
     }
     sentText = text
     await wikis.editPage(held.pageId, text, held.section)
   }
 
-  return { take, save, wrongVersionLock }
+  return { take, save, wrongVersionLock: computed(() => newerVersion.value !== undefined) }
 }
