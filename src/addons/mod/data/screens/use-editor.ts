@@ -14,6 +14,7 @@ import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
 import type { WaitingAction } from '../sync/offline'
 import { Objection } from '../sync/send'
+import { listOwnVersions } from '../sync/own-versions'
 import { addEntry, editEntry } from '../sync/writes'
 
 /** The state of the screen that adds an entry or edits one. */
@@ -42,6 +43,10 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const access = await databases.getDatabaseAccessInformation(database.id)
     const groups = entryId ? await readGroups(qx, database, access, group.value) : undefined
     const fields = await readFields(qx, database.id)
+    // Before the entry, which then has all of them.
+    const own = entryId
+      ? await listOwnVersions(qx, { dataid: database.id, entryid: entryId, siteId })
+      : []
     const edited = entryId
       ? await readEntry(qx, database, fields, entryId, { isEditing: true })
       : undefined
@@ -51,7 +56,9 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
     const shown: Shown<WaitingAction> = edited?.waiting ?? 'nothing'
-    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, shown }
+    // A waiting edit may be sent while the form that shows it is open.
+    const known = shown === 'nothing' ? own : undefined
+    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, known, shown }
   }
 
   function inputs() {
@@ -83,7 +90,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -deviceTime())
-    const target = { dataid: database.id, entryid, courseid, siteId, seen, shown }
+    const { known } = screen.data.value
+    const target = { dataid: database.id, entryid, courseid, siteId, seen, known, shown }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)

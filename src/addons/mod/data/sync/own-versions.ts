@@ -6,11 +6,21 @@ import { sendKeyOf } from './offline'
 import type { SiteEntry } from './send'
 
 /** What was sent or, once that has been read back, the `digestOf` the entry. */
-type OwnVersion = ContentItem[] | string
+export type OwnVersion = ContentItem[] | string
 
-/** Whether this device has written what the entry says now. */
-export async function isOwnVersion(qx: Services, entry: EntryRecord, siteId: string) {
-  return !!(await findOwnVersion(qx, entry, siteId))
+export async function listOwnVersions(qx: Services, { dataid, entryid, siteId }: SiteEntry) {
+  const sent = await qx.$qxaModDataSync.sentVersions(siteId)
+  return sent.list<OwnVersion>(sendKeyOf({ dataid, entryid }))
+}
+
+/** Whether this device has written what the entry says now: at any time, or as one of the `known` versions. */
+export async function isOwnVersion(
+  qx: Services,
+  entry: EntryRecord,
+  siteId: string,
+  known?: OwnVersion[],
+) {
+  return !!(await findOwnVersion(qx, entry, siteId, known))
 }
 
 /**
@@ -27,10 +37,14 @@ export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEn
   await read().catch(ignore('read the entry back'))
 }
 
-async function findOwnVersion(qx: Services, entry: EntryRecord, siteId: string) {
+async function findOwnVersion(
+  qx: Services,
+  entry: EntryRecord,
+  siteId: string,
+  known?: OwnVersion[],
+) {
   const { dataid, id: entryid } = entry
-  const sent = await qx.$qxaModDataSync.sentVersions(siteId)
-  for (const version of await sent.list<OwnVersion>(sendKeyOf({ dataid, entryid }))) {
+  for (const version of known ?? (await listOwnVersions(qx, { dataid, entryid, siteId }))) {
     const isSame =
       typeof version === 'string'
         ? hasDigest(entry, version)

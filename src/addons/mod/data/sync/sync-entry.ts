@@ -7,7 +7,7 @@ import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { hasDigest, isGone } from './find-sent'
 import type { EntryKey, WaitingAction } from './offline'
-import { isOwnVersion, readBack } from './own-versions'
+import { isOwnVersion, readBack, type OwnVersion } from './own-versions'
 import { sendAdd, sendEdit, type SiteEntry } from './send'
 import type { EntryRecord } from '../wire'
 
@@ -113,19 +113,20 @@ async function conflicts({ qx, run }: Replay, actions: WaitingAction[]): Promise
   return hasChangedOnSite(qx, { ...oldest, siteId }, basedOn, values)
 }
 
-/** Whether somebody else has changed an entry since it had the digest `basedOn`. */
+/** Whether somebody else has changed an entry since it had the digest `basedOn`. See `Target` for `known`. */
 export async function hasChangedOnSite(
   qx: Services,
-  target: SiteEntry,
+  target: SiteEntry & { known?: OwnVersion[] },
   basedOn?: string,
   values: EditValue[] = [],
 ): Promise<boolean> {
-  const { dataid, entryid, siteId } = target
+  const { dataid, entryid, siteId, known } = target
   const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
   const entry = await lookUp(reading)
   if (!entry) return isGone(qx, target, siteId)
   if (values.some((value) => keepsRemovedFile(value, entry))) return true
-  return !!basedOn && !hasDigest(entry, basedOn) && !(await isOwnVersion(qx, entry, siteId))
+  if (!basedOn || hasDigest(entry, basedOn)) return false
+  return !(await isOwnVersion(qx, entry, siteId, known))
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */

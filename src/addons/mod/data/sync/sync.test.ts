@@ -19,6 +19,8 @@ import {
 } from '../testing'
 import type { Field } from '../wire'
 import { addEntry, approveEntry, deleteEntry, editEntry, restoreEntry } from './writes'
+import { digestOf } from './find-sent'
+import { listOwnVersions } from './own-versions'
 
 const app = setUpActivityTests()
 const localId = -Date.now()
@@ -337,6 +339,17 @@ test('a deletion gives way also when the edit that the screen shows has just bee
   await sync()
   const deletion = deleteEntry(app.qx, { ...target(tadpole), seen: shown.entry.seen })
   await expect(deletion).rejects.toContain('modified on the site')
+})
+
+test('a form does not undo what another window has saved since it was filled', async () => {
+  await edit(tadpole, 'Eel', notes('Thin'))
+  const entry = target(tadpole)
+  const known = await listOwnVersions(app.qx, entry)
+  const seen = digestOf(await app.qx.$qxaModData.getEntry(1, tadpole))
+  await edit(tadpole, 'Eel', notes('Two hours of notes'))
+  const saving = editEntry(app.qx, { ...entry, seen, known }, await formWith(app.qx, 'Elver'))
+  await expect(saving).rejects.toContain('modified on the site')
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
 test('a picture that somebody else adds is not taken for part of an earlier edit', async () => {

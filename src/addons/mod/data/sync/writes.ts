@@ -8,7 +8,7 @@ import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
-import { readBack } from './own-versions'
+import { readBack, type OwnVersion } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
 import { hasChangedOnSite } from './sync-entry'
 import type { Field } from '../wire'
@@ -19,6 +19,11 @@ export interface Target extends SiteEntry {
   courseid: number
   /** The `digestOf` the entry on the screen. Without it, the latest version that was read counts. */
   seen?: string
+  /**
+   * What this device had sent of the entry when the form was filled. Anything newer is a conflict, also if
+   * another window has sent it. Without this, nothing that the device has sent is one.
+   */
+  known?: OwnVersion[]
   /** What waited of the entry's values when the form was filled. */
   shown?: Shown<WaitingAction>
 }
