@@ -264,6 +264,23 @@ test('a waiting reply is held while it is edited, and sent by "Synchronize now"'
   expect(await postsOnSite('ice today')).toMatchObject([{ files: ['ice.txt'] }])
 })
 
+test('a waiting reply that is being changed stays on the screen when another window sends it', async () => {
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  app.goOffline()
+  await post({ message: 'Ice today' })
+  await button('Edit').click()
+  await write({ message: 'An hour of work' })
+  app.goOnline()
+  const item = { instance: 2, userid: 3, discussionid: temperatures }
+  await app.qx.$qxaModForumSync.sync(item, { ignoreBlock: true })
+  await expect.element(shownText('Ice today')).toBeVisible()
+  await expect.element(field('Message')).toHaveTextContent('An hour of work')
+  await button('Post to forum').click()
+  await expect.element(shownText(/no longer waits/)).toBeVisible()
+  expect(await postsOnSite('An hour of work')).toEqual([])
+})
+
 test('a waiting reply counts in the list, and is discarded with its files', async () => {
   await download()
   app.goOffline()

@@ -449,6 +449,7 @@ test('an entry that was sent meanwhile is not reported as deleted or approved', 
   await sync()
   await expect(deleteEntry(app.qx, target())).rejects.toContain('in the meantime')
   await expect(approveEntry(app.qx, target(), true)).rejects.toContain('in the meantime')
+  await expect(edit(localId, 'Elver')).rejects.toContain('no longer waits')
   expect(await waiting()).toEqual([])
 })
 

@@ -49,6 +49,7 @@ export function addEntry(qx: Services, target: Target, form: FilledForm, groupid
 export async function editEntry(qx: Services, target: Target, form: FilledForm) {
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
+  if (target.entryid < 0) return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
   const seen = await digestSeenEntry(qx, target)
   async function send() {
     await refuseIfChanged(qx, target, seen, form.values)
@@ -144,6 +145,7 @@ async function saveValues(
     store: qx.$qxaModDataOffline.actions,
     replaces,
     shown: target.shown,
+    creates: change.action === 'add',
     follows: followedBy(qx, target),
     key: sendKeyOf(target),
     send,

@@ -18,10 +18,9 @@ interface Discussion {
 interface Target {
   /** The key of the post that shows the form. */
   key: string
+  post: ShownPost
   /** The post that is answered. */
   postid: number
-  /** That post, unless the form edits a waiting reply. */
-  answered?: ShownPost
   /** Whether the form edits a waiting reply. */
   isEditing: boolean
   waiting?: WaitingReply
@@ -39,12 +38,16 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
   const target = shallowRef<Target>()
   let release: (() => void) | undefined
 
-  /** The replies to show. The post that is being answered stays, with the form, even if it has been deleted. */
+  /**
+   * The replies to show. The post with the form stays, even if it has been deleted. So does a waiting reply
+   * that another window has sent while its user was changing it here.
+   */
   const shownReplies = computed(() => {
     const { first, replies = [] } = thread() ?? {}
-    const answered = target.value?.answered
-    const isListed = [first, ...replies].some((post) => post?.id === answered?.id)
-    return !answered || isListed ? replies : [...replies, { ...answered, parent: first?.id || 0 }]
+    const { key, post, isEditing } = target.value ?? {}
+    const isListed = [first, ...replies].some((each) => each && keyOf(each) === key)
+    if (!post || isListed || (isEditing && !draft.hasChanged())) return replies
+    return [...replies, isEditing ? post : { ...post, parent: first?.id || 0 }]
   })
 
   function close() {
@@ -62,7 +65,7 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
       draft.reset({ subject: `${language.instant('qxa.mod_forum.re')} ${subject}` })
     }
     const [key, postid] = [keyOf(post), Number(post.id)]
-    target.value = { key, postid, answered: post, isEditing: false }
+    target.value = { key, post, postid, isEditing: false }
   }
 
   async function editReply(post: ShownPost) {
@@ -76,7 +79,8 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
       if (!reply) return close()
       const files = await sync.restoreFiles(reply)
       draft.reset({ subject: reply.subject, text: reply.message, files })
-      target.value = { key: keyOf(post), postid: post.parent, isEditing: true, waiting: reply }
+      const [key, postid] = [keyOf(post), post.parent]
+      target.value = { key, post, postid, isEditing: true, waiting: reply }
     }
     if (!(await util.perform(open, 'qx.core.errorloadingcontent'))) close()
   }

@@ -95,6 +95,22 @@ test('after a lost answer a changed reply is sent, and the same words may be pos
   expect((await postsOnSite(message)).map(({ files }) => files.length)).toEqual([0, 2, 0])
 })
 
+test('an open form does not post a second time what another window has sent', async () => {
+  const { discussions, replies } = app.qx.$qxaModForumOffline
+  for (const save of Object.values(saves)) await offline(() => save([]))
+  const [[shownDiscussion], [shownReply]] = [await discussions.list(), await replies.list()]
+  await sync().syncAll()
+  const changed = { message: '<p>Two newts</p>' }
+  for (const saving of [
+    sync().addNewDiscussion({ ...discussion, ...changed }, [], shownDiscussion),
+    sync().replyPost({ ...reply, ...changed }, [], shownReply),
+  ]) {
+    await expect(saving).rejects.toMatch('no longer waits')
+  }
+  expect(await postsOnSite(changed.message)).toEqual([])
+  expect(await waiting()).toEqual([])
+})
+
 test('a reply that was sent in the background shows offline', async () => {
   await app.qx.$qxaModForum.getDiscussionPosts(eggs)
   await offline(() => saves.reply([]))

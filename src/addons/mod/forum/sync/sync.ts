@@ -137,6 +137,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       store,
       replaces,
       shown,
+      creates: true,
       key: this.#keyOf(post),
       waits: post.forumid ? 'until-uploaded' : 'never',
       send: (upload) => this.#send(post, files, () => upload(files, post.forumid), 'form', siteId),

@@ -70,6 +70,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       store: qx.$qxaModGlossaryOffline,
       replaces: { glossaryid, userid, timecreated },
       shown,
+      creates: true,
       key: this.#keyOf(entry),
       waits: 'until-uploaded',
       send: (upload) => {

@@ -78,6 +78,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       store: this.#store,
       replaces: titles.map((each) => ({ ...toIds(ids), title: each })),
       shown,
+      creates: true,
       key: keyOf(page),
       send: () => this.#send(page, 'form', siteId),
       keep: () => (isTitleUsed ? language.translateAndReject('qxa.mod_wiki.pageexists') : page),

@@ -29,6 +29,11 @@ export interface Save<R extends object, A> {
    */
   shown?: Shown<R>
   /**
+   * Whether the site gets a new thing that the form cannot change afterwards, such as a post. If the work
+   * that was `shown` no longer waits, another window has sent it, and this save would double it.
+   */
+  creates?: boolean
+  /**
    * Picks the waiting records that have to be sent before this work, because they may concern the same
    * thing on the site. As long as one of them is left, this work waits too.
    */
@@ -107,13 +112,16 @@ async function send<R extends object, A>(
   }
 }
 
-/** The waiting records that a save replaces. Rejects when the form has not shown them. */
+/** The waiting records that a save replaces. Rejects when the form has shown others. */
 async function listReplaced<R extends object>(
   { qx, siteId }: SaveContext,
-  { store, replaces = [], shown }: Save<R, unknown>,
+  { store, replaces = [], shown, creates }: Save<R, unknown>,
 ): Promise<R[]> {
   const matches = [replaces].flat() as Partial<R>[]
   const replaced = (await Promise.all(matches.map((each) => store.list(each, siteId)))).flat()
+  if (creates && shown && shown !== 'nothing' && !replaced.length) {
+    return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
+  }
   const isShown = (record: R) => !shown || (shown !== 'nothing' && hasFields(record, shown))
   if (replaced.every(isShown)) return replaced
   return qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
