@@ -26,6 +26,8 @@ export interface LeftPage {
   goPrevious: boolean
   /** A required answer is missing, or a number is out of range. */
   formHasErrors: boolean
+  /** The site's answers to the form when the page was opened. Without them, none on the site is a conflict. */
+  basedOn?: CurrentValue[]
   /** The answers to the page that waited when the form was filled. */
   shown?: Shown<WaitingPage>
 }

@@ -26,7 +26,7 @@ import { useOpenFeature } from '../open-feature'
 import { staysOn, type Responses } from '../pages'
 import type { WaitingPage } from '../sync/offline'
 import { useItemForms } from './use-item-forms'
-import type { FeedbackAccess, PageResult } from '../wire'
+import type { CurrentValue, FeedbackAccess, PageResult } from '../wire'
 
 export interface FormParams extends ActivityParams {
   /** Without it the form opens where the user left off. */
@@ -63,6 +63,7 @@ export function useForm() {
   let feedbackid = 0
   let initial: Responses = {}
   let waiting: Shown<WaitingPage> = 'nothing'
+  let basedOn: CurrentValue[] | undefined
   let releaseSync: (() => void) | undefined
   /** The tab for the index screen to show; set once answers were sent or stored. */
   let tabAfterwards: Tab | undefined
@@ -124,9 +125,17 @@ export function useForm() {
     waiting = found ? { responses: found.responses } : 'nothing'
   }
 
+  /** Once the user has been told that they have answered elsewhere, these answers may replace the others. */
+  async function readBase() {
+    basedOn = await feedbacks
+      .getCurrentValues(feedbackid, { cache: 'any-age' })
+      .catch(ignore('read the saved answers'))
+  }
+
   async function loadPage(page: number) {
     await readWaiting(page)
     const built = await readFresh((how) => helper.getPageItemsWithValues(feedbackid, page, how))
+    await readBase()
     form.page = page
     form.hasPrevPage = built.hasprevpage
     form.hasNextPage = built.hasnextpage
@@ -147,6 +156,7 @@ export function useForm() {
       page,
       goPrevious,
       ...answers,
+      basedOn,
       shown: waiting,
     })
     const stays = staysOn(page, result) && !result.isOutdated
@@ -172,7 +182,10 @@ export function useForm() {
   async function gotoPage(goPrevious: boolean) {
     if (!form.isLoaded) return
     form.isLoaded = false
-    await leavePage(goPrevious).catch((error) => util.showErrorModalDefault(error, failure))
+    await leavePage(goPrevious).catch(async (error) => {
+      await readBase()
+      util.showErrorModalDefault(error, failure)
+    })
     form.isLoaded = true
     if (isDestroyed) announce()
   }

@@ -29,6 +29,32 @@ export async function findStalePages(
 }
 
 /**
+ * Why a page that is sent from its form may not replace what the site has: as a language key, if the user has
+ * answered it or submitted the form elsewhere since the page was opened.
+ */
+export async function findObjection(
+  qx: Services,
+  record: WaitingPage,
+  siteId?: string,
+): Promise<string | undefined> {
+  const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = qx
+  const { feedbackid: id, page, basedOn } = record
+  if (!basedOn) return undefined
+  const [form, onSite, versions] = await Promise.all([
+    lookUp(feedbacks.getItems(id, { siteId, cache: 'fallback' })),
+    lookUp(feedbacks.getCurrentValues(id, { siteId, cache: 'never' })),
+    sync.sentVersions(siteId),
+  ])
+  if (!form || !onSite) return undefined
+  if (basedOn.length && !onSite.length) {
+    return 'qxa.mod_feedback.this_feedback_is_already_submitted'
+  }
+  const sent = await versions.list<Responses>(pageKey(id, page))
+  const isStale = isAnsweredElsewhere(form, record, onSite, sent)
+  return isStale ? 'qxa.mod_feedback.pageansweredelsewhere' : undefined
+}
+
+/**
  * Whether the site has an answer to one of the page's questions that the user had not seen and that
  * none of the versions `sent` by this device has.
  */

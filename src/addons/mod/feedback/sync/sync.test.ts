@@ -313,6 +313,23 @@ test('a page answered elsewhere is given up with a warning, and nothing is submi
   expect(unfinished[3]?.values).toMatchObject({ 2: '2', 4: '7', 9: '4' })
 })
 
+test('what was answered elsewhere since a page was opened is replaced only after its user was told', async () => {
+  await saveElsewhere({ 4: '1' })
+  const open = async () => ({
+    basedOn: await app.qx.$qxaModFeedback.getCurrentValues(1, { cache: 'never' }),
+    shown: 'nothing',
+  })
+  const opened = await open()
+  await saveElsewhere({ 4: '7' })
+  await expect(leave(0, opened)).rejects.toContain('another device')
+  const { unfinished } = (await practiceSite.state()).feedbacks[0]
+  expect(unfinished[3]?.values).toMatchObject({ 4: '7' })
+  expect(await leave(0, await open())).toMatchObject({ jumpto: 1 })
+
+  await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
+  await expect(leave(1, opened)).rejects.toContain('already completed')
+})
+
 test.each([
   ['arrived', {}],
   ['arrived without an answer', { lose: true }],

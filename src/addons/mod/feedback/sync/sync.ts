@@ -13,7 +13,7 @@ import {
 } from '../constants'
 import { pageKey, type WaitingPage } from './offline'
 import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
-import { findStalePages } from './stale'
+import { findObjection, findStalePages } from './stale'
 import {
   byCurrentPage,
   isOutdated,
@@ -72,7 +72,14 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         shown,
         waits: (await this.hasPagesBefore(feedbackid, page, siteId)) ? 'always' : 'if-needed',
         key: pageKey(feedbackid, page),
-        send: () => this.#submitOnce(record, send, 'form', siteId),
+        send: async () => {
+          // Of waiting answers, the site may have these already.
+          const isNew = shown === 'nothing'
+          const objection = isNew && (await findObjection(this.qx, record, siteId))
+          return objection
+            ? this.#refuse(objection)
+            : this.#submitOnce(record, send, 'form', siteId)
+        },
         keep: () => this.#withBase(record, siteId),
       },
       siteId,
@@ -165,9 +172,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const earlier = await this.#store.find({ feedbackid, page }, siteId)
     const basedOn = earlier
       ? earlier.basedOn
-      : await this.qx.$qxaModFeedback
+      : (record.basedOn ??
+        (await this.qx.$qxaModFeedback
           .getCurrentValues(feedbackid, { siteId, cache: 'any-age' })
-          .catch(ignore('read the saved answers'))
+          .catch(ignore('read the saved answers'))))
     return { ...record, basedOn }
   }
 
