@@ -65,6 +65,19 @@ describe('the services', () => {
     expect(await waiting()).toEqual(['Kept'])
   })
 
+  test('a note that is refused when its writer has left comes back to them as a warning', async () => {
+    const siteId = qx.$qxSite.getId()
+    await practiceSite.fault({ on: create, hold: true })
+    const adding = qx.$qxaNotes.addNote(helen, biology, 'course', 'Well done')
+    await expect.poll(() => practiceSite.requests(create)).toHaveLength(1)
+    await signIn(qx, 'student')
+    await practiceSite.clearFaults()
+    expect(await adding).toBe(false)
+    expect(await qx.$qxaNotesSync.syncNotes(biology, siteId)).toEqual([
+      expect.stringMatching(/not enrolled in this course\. “Well done”$/),
+    ])
+  })
+
   test('a note whose answer was lost is not sent twice, from the form or from the store', async () => {
     const texts = ['From the form', 'Ponds &\nmoss', 'Never arrived']
     await practiceSite.fault({ on: create, lose: true, times: 2 })

@@ -57,7 +57,8 @@ export class Notes {
         return true
       } catch (failure) {
         const { error, wserror } = toWriteFailure(failure)
-        if (wserror) return Promise.reject(error)
+        // Once its user has left, the next synchronisation stores a warning.
+        if (wserror && this.qx.$qxSitesManager.isCurrentSite(siteId)) return Promise.reject(error)
         await offline.store.put(note, siteId)
         return false
       }
