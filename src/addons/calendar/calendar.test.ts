@@ -178,6 +178,8 @@ test('the reminder of an opened event takes its new time, and no older list give
   await qx.$qxNavigation.go('site.calendar-settings')
   await page.getByLabelText('Default notification time').selectOptions('10 minutes')
   await expect.poll(reminders).toEqual({ 'Event 1': moved - 10 * minute })
+  // The setting outlives the account.
+  await qx.$qxaCalendar.setDefaultNotificationTime(60)
 })
 
 test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {
