@@ -153,12 +153,12 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     if (tally.of(pageid) > sentAfter) return run.sent(store, attempt)
     const noted = await store.put({ ...attempt, sentAfter: tally.of(pageid) }, run.siteId)
     try {
-      await this.qx.$qxaModLesson.processPageOnline(lessonid, pageid, data, how)
+      const result = await this.qx.$qxaModLesson.processPageOnline(lessonid, pageid, data, how)
+      if (!result.noanswer) tally.add(pageid)
     } catch (error) {
       if (!isRefusal(error)) throw error
       return run.discard(store, noted, this.deletedWarning(name, textOfFailure(error)))
     }
-    tally.add(pageid)
     return run.sent(store, noted)
   }
 
