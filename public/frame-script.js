@@ -26,17 +26,23 @@
     if (ancestor !== top) post(message, ancestor.parent === ancestor ? top : ancestor.parent)
   }
 
-  // Only a browser can show a further page of the package in a window; the desktop program opens it
-  // as a file.
-  const nativeOpen = folder !== '/' && window.open
+  // Only a SCORM package has windows of its own: a part that runs in one looks for its opener's API.
+  const { findFrame, windows } = window[Symbol.for('qx.package')] ?? {}
+  const nativeOpen = windows && window.open
+  const openWindow = (url, target, features) => {
+    const shown = nativeOpen(url, target, features)
+    // In a sandbox only the opener may close it, and the browser goes by whose function does it.
+    if (shown) windows.set(shown, () => shown.close())
+    return shown
+  }
   const canOpen = (target) => nativeOpen && !/^_(top|parent)$/i.test(target)
 
   const open = (url, wanted, features) => {
     const target = wanted === window.name || /^_self$/i.test(wanted) ? '' : wanted
-    const frame = isServed && (target ? window[Symbol.for('qx.package')].findFrame(target) : window)
+    const frame = isServed && (target ? findFrame(target) : window)
     if (!isOwn(url)) post({ link: url.href })
     else if (frame && !isPdf(url)) frame.location.href = url
-    else if (canOpen(target) && !isPdf(url)) return nativeOpen(url, target, features)
+    else if (canOpen(target) && !isPdf(url)) return openWindow(url, target, features)
     else post({ file: url.pathname.slice(folder.length), rest: url.search + url.hash, target })
     return undefined
   }
@@ -95,8 +101,9 @@
     const url = address && resolve(address)
     const opened = url
       ? open(url, target, features)
-      : nativeOpen && nativeOpen('', target, features)
-    return opened || {}
+      : nativeOpen && openWindow('', target, features)
+    // Null for a window that the browser has blocked: packages then ask for a click.
+    return opened === undefined ? {} : opened
   }
 
   // Browsers ask a service worker for the page in a frame, but not for that in an <object> or <embed>.

@@ -70,7 +70,7 @@
     )
   }
 
-  window[key] = { lend, root, findFrame, findFile: around?.findFile }
+  window[key] = { ...around, lend, root, findFrame }
 
   const redefine = (owner, name, change) => {
     const native = Object.getOwnPropertyDescriptor(owner, name)

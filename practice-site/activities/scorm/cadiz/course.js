@@ -1,8 +1,7 @@
 // What an authoring tool puts into every course, so that it runs in players of either standard.
-function findRuntime(name) {
-  let holder = window
+function findRuntime(name, holder = window) {
   while (!holder[name] && holder.parent !== holder) holder = holder.parent
-  return holder[name]
+  return holder[name] ?? (holder.opener && findRuntime(name, holder.opener))
 }
 
 const modern = findRuntime('API_1484_11')
@@ -30,7 +29,8 @@ function writeMenu() {
   menu.write(`<!doctype html><html lang="en"><title>Contents</title>
     <link rel="stylesheet" href="style.css"><body class="menu">
     <a href="cover.html" target="stage" onclick="event.stopPropagation()">Cádiz, 1812</a>
-    ${buttons.join('')}`)
+    ${buttons.join('')}
+    <button onclick="window.open('notes.html', 'notes', 'width=480,height=360')">Notes</button>`)
   menu.close()
 }
 

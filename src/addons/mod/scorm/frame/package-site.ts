@@ -19,7 +19,8 @@ export async function openPackageSite(qx: Services, folder: string): Promise<Pac
   if (qx.$qxApp.isDesktop()) {
     const filesUrl = await qx.$qxHost.call('contentAddress', folder)
     const wrapperUrl = `${filesUrl}qx-content/scorm.html`
-    return { folder, wrapperUrl, filesUrl, sandbox: ownOriginSandbox, needsWorker: false }
+    const sandbox = `${ownOriginSandbox} allow-popups`
+    return { folder, wrapperUrl, filesUrl, sandbox, needsWorker: false }
   }
   // The application's own server, under a host name for this folder alone.
   const home = new URL(`${import.meta.env.BASE_URL}qx-content/`, document.baseURI)

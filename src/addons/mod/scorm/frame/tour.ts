@@ -38,6 +38,7 @@ export async function findLeaks(app: Visitor): Promise<string[]> {
 /**
  * Plays a course of an older authoring tool: its frames navigate one another, it keeps its tally in the
  * browser's storage, reads its structure synchronously, and saves only in an unload handler, after an alert.
+ * It has a window for notes, which saves them when it closes.
  */
 export async function playOldCourse(app: Visitor): Promise<void> {
   const course = app.page.frameLocator('.qxa-scorm-stage iframe').frameLocator('iframe')
@@ -59,15 +60,24 @@ export async function playOldCourse(app: Visitor): Promise<void> {
   await (await outside).close()
   await stage.getByText('A constitution under siege').waitFor()
 
+  const opening = app.page.context().waitForEvent('page')
+  await menu.getByText('Notes').click()
+  const notes = await opening
+  await notes.getByLabel('Notes').fill('Who is a citizen?')
+
   await app.back()
   await app.see('Grade reported')
   const {
     'cmi.core.lesson_status': status,
     'cmi.core.score.raw': score,
     'cmi.core.total_time': time,
+    'cmi.comments': noted,
   } = app.site.state.scorms[1].attempts[3][1][12]
   if (status !== 'passed' || score !== '90' || !(time > '00:00:00')) {
     throw new Error(`The course has reported ${status}, ${score} and ${time}.`)
+  }
+  if (noted !== 'Who is a citizen?' || !notes.isClosed()) {
+    throw new Error(`The notes are "${noted}". Is their window closed? ${notes.isClosed()}`)
   }
 
   await app.openActivity(title)
@@ -115,5 +125,10 @@ export default {
     if (faults.length) throw new Error(faults.join(' '))
   },
 
-  'a SCORM package of an older authoring tool': playOldCourse,
+  async 'a SCORM package of an older authoring tool'(app) {
+    await app.start()
+    // Under bare localhost a window of the package is another site, without the service worker.
+    await app.page.goto(app.page.url().replace('localhost', 'kelvra.localhost'))
+    await playOldCourse(app)
+  },
 } satisfies Tour

@@ -9,6 +9,9 @@ const application = parent
 // SCOs look for their API in one parent after the other, and may not look into the application's window.
 Object.assign(window, { parent: window })
 
+/** The windows that the package has opened, each with the function that closes it. */
+const windows = new Map<Window, () => void>()
+
 addEventListener('message', function greet({ source, data, ports }: MessageEvent<Greeting>) {
   if (source !== application || !ports[0]) return
   removeEventListener('message', greet)
@@ -18,7 +21,7 @@ addEventListener('message', function greet({ source, data, ports }: MessageEvent
 async function start({ setup, needsWorker, files }: Greeting, port: MessagePort) {
   const post: Post = (message, ports = []) => port.postMessage(message, ports)
   if (setup) offerRuntime(setup, port, post)
-  if (files) offerFiles(files)
+  equipPages(files)
   try {
     if (needsWorker) await startWorker((path, ports) => post({ type: 'file', path }, ports))
     post({ type: 'ready' })
@@ -86,40 +89,47 @@ async function startWorker(requestFile: (path: string, ports: MessagePort[]) => 
   await serviceWorker.ready
 }
 
-/** Lets `web-folder.js` read files without waiting for anybody. */
-function offerFiles(files: Map<string, Blob>) {
+/** Lets `frame-script.js` open windows, and `web-folder.js` read files without waiting for anybody. */
+function equipPages(files?: Map<string, Blob>) {
   const folder = new URL('files/', document.baseURI).href
   const findFile = (url: string) => {
     const path = url.startsWith(folder) && url.slice(folder.length).replace(/[?#][^]*$/, '')
-    const file = path && files.get(safeDecodeURIComponent(path))
+    const file = path && files?.get(safeDecodeURIComponent(path))
     return file && URL.createObjectURL(file)
   }
-  Object.assign(window, { [Symbol.for('qx.package')]: { findFile } })
+  Object.assign(window, { [Symbol.for('qx.package')]: { findFile, windows } })
 }
 
 /** Many SCOs save only while unloading, and the browser's own events come too late or not at all. */
 function dispatchUnload(root: Window) {
-  const windows = innermostFirst(root)
+  const opened = [...windows.keys()].filter(({ closed }) => !closed).flatMap(innermostFirst)
+  // A page may also have "opened" itself or a frame.
+  const all = new Set([...opened, ...innermostFirst(root)])
   // As in the browser's own events, nothing may wait for an answer.
   const dialogs = { alert() {}, confirm: () => false, prompt: () => null, print() {} }
   const hidden = { hidden: { value: true }, visibilityState: { value: 'hidden' } }
-  for (const each of windows) {
+  for (const each of all) {
     Object.assign(each, dialogs)
     Object.defineProperties(each.document, hidden)
   }
   for (const type of ['beforeunload', 'pagehide', 'visibilitychange', 'unload']) {
-    for (const each of windows) {
+    for (const each of all) {
       const target = type === 'visibilitychange' ? each.document : each
       target.dispatchEvent(new Event(type, { bubbles: true }))
     }
   }
   // Removing the frame fires them once more, which would count a tally twice.
   const stop = (event: Event) => event.stopImmediatePropagation()
-  for (const each of windows) {
+  for (const each of all) {
     for (const type of ['pagehide', 'visibilitychange', 'unload']) {
       each.addEventListener(type, stop, true)
     }
   }
+  // What is done there from now on would not be saved. `document.open` removes all listeners, of which
+  // one for beforeunload could keep the window open.
+  for (const { document } of opened) if (document.contentType === 'text/html') document.open()
+  for (const close of windows.values()) close()
+  windows.clear()
 }
 
 /** Leaves out the windows of other origins, whose prototype reads as null. */
