@@ -145,6 +145,8 @@ test('a save whose answer was lost is not taken for that of somebody else', asyn
   await practiceSite.fault({ on: 'mod_wiki_edit_page', lose: true, times: 1 })
   await save('Mine')
   await button('OK').click()
+  const cleaned = { content: '<p class="">Mine</p>' }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: cleaned } } } })
   await save('Mine, too')
   await waitForState(app.qx, pageState)
   expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine, too</p>' }])

@@ -2,6 +2,7 @@ import { computed, onUnmounted, ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { qxaModWikiRenewLockTimeout } from '../constants'
+import { isSamePage } from '../sync/sync'
 
 /** Holds the site's edit lock on a page or section for as long as the screen lives. */
 export function useEditLock() {
@@ -45,8 +46,8 @@ export function useEditLock() {
   /** A save may have arrived although its answer did not. */
   async function isOwnVersion(pageId: number, section?: string): Promise<boolean> {
     if (sentText === undefined) return false
-    const { content } = await wikis.getPageForEditing(pageId, { section })
-    return content?.trim() === (await site.asSent(sentText)).trim()
+    const { content = '' } = await wikis.getPageForEditing(pageId, { section })
+    return isSamePage(content, await site.asSent(sentText))
   }
 
   /**

@@ -214,7 +214,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
 }
 
 /** The site cleans markup. So a page without words, such as one with a picture, is known only by its source. */
-function isSamePage(onSite: string, written: string): boolean {
+export function isSamePage(onSite: string, written: string): boolean {
   return onSite.trim() === written.trim() || (!!wordsOf(written) && isSameText(onSite, written))
 }
 
