@@ -210,6 +210,16 @@ test('a refresh asks before it replaces a typed grade', async () => {
   await expect.element(field('Grade out of 100')).toHaveValue('8')
 })
 
+test('the window closes without a question over a grading form, unless something was typed', async () => {
+  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await signInAsTeacher()
+  await openGradeTab(drawing, oliver)
+  await expect.element(field('Grade out of 100')).toBeVisible()
+  expect(closesAtOnce()).toBe(true)
+  await field('Grade out of 100').fill('8')
+  expect(closesAtOnce()).toBe(false)
+})
+
 test('a refresh under way leaves the grade that is being typed, and the focus', async () => {
   await signInAsTeacher()
   await openGradeTab(drawing, oliver)

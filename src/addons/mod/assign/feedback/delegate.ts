@@ -54,14 +54,24 @@ export class FeedbackDelegate extends PluginRegistry<SubmissionStatus, FeedbackH
     )
   }
 
-  /** Whether what would be sent with the grade differs from what was saved. */
-  async hasFeedbackDataChanged(
+  /**
+   * Whether what would be sent with the grade differs from what was saved. Without a draft it does not, which
+   * is known at once, as a closing window needs it.
+   */
+  hasFeedbackDataChanged(
     assign: Assignment,
     userId: number,
     plugins: Plugin[],
-  ): Promise<boolean> {
-    const prepared = await this.prepareFeedbackPluginData(assign.id, userId, plugins)
-    return this.hasPluginDataChanged(assign, userId, plugins, prepared)
+  ): Awaitable<boolean> {
+    const mayHaveDraft = ({ type }: Plugin) => {
+      const handler = this.get(type)
+      return !!handler?.hasDataChanged && handler.hasDraftData?.(assign.id, userId) !== false
+    }
+    const compare = async () => {
+      const prepared = await this.prepareFeedbackPluginData(assign.id, userId, plugins)
+      return this.hasPluginDataChanged(assign, userId, plugins, prepared)
+    }
+    return plugins.some(mayHaveDraft) && compare()
   }
 
   /** Resolves to whether the form gave a draft. */

@@ -68,7 +68,7 @@ export function useReview() {
     return { ...copy(form), grade: scale ? form.grade : util.formatFloat(form.grade) }
   }
 
-  async function hasDataToSave(): Promise<boolean> {
+  function hasDataToSave(): boolean | Promise<boolean> {
     const { details, grading } = data.value ?? {}
     if (!details || !grading?.canSave) return false
     if (input.isChanged.value) return true

@@ -61,6 +61,14 @@ test('opening sends what waits, finds the record again, and reports one view', a
   expect(logView).toHaveBeenCalledOnce()
 })
 
+test('a closing window does not ask about a form that compares itself slowly, until it is used', async () => {
+  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await openScreen(() => useEditing({ hasChanged: async () => true }))
+  expect(closesAtOnce()).toBe(true)
+  document.body.click()
+  expect(closesAtOnce()).toBe(false)
+})
+
 test('a screen shows the warnings of an earlier run, and reloads after a run of somebody else', async () => {
   await sync().setSyncWarnings(1, ['First warning', 'Second warning'])
   const { read } = await openIndex()

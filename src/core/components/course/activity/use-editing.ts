@@ -21,8 +21,15 @@ export function useEditing(form?: EditedForm) {
   const view = useView()
   const siteId = qx.$qxSite.getId()
   const releases: (() => void)[] = []
-  // A form that takes its time to compare itself counts as changed.
-  if (form) view.onDestroyed(view.visit.hold(confirmLeaving, () => form.hasChanged() !== false))
+  let isTouched = false
+  if (form) {
+    view.onDestroyed(view.visit.hold(confirmLeaving, () => mayHaveChanged(form)))
+    const touch = () => (isTouched = true)
+    for (const type of ['input', 'click', 'drop']) {
+      window.addEventListener(type, touch, { capture: true })
+      view.onDestroyed(() => window.removeEventListener(type, touch, { capture: true }))
+    }
+  }
   let saving: Promise<boolean> | undefined
   let isDestroyed = false
 
@@ -37,6 +44,17 @@ export function useEditing(form?: EditedForm) {
 
   function listFiles(): Attachment[] {
     return [...(form?.files?.() ?? [])]
+  }
+
+  /**
+   * For a closing window. That cannot wait for a form which takes its time to compare itself: such a form
+   * counts as changed once the user has done anything.
+   */
+  function mayHaveChanged(form: EditedForm): boolean {
+    const outcome = form.hasChanged()
+    if (typeof outcome === 'boolean') return outcome
+    outcome.catch(ignore('compare the form'))
+    return isTouched
   }
 
   async function hasChanged(): Promise<boolean> {
