@@ -118,6 +118,12 @@ test('a wrong captcha is reported, the right one submits, and Continue opens the
   await waitForState(app.qx, 'site.qx_course')
 })
 
+test('a hiccup while the form opens does not keep its captcha away', async () => {
+  await practiceSite.fault({ on: 'get_feedback_access_information', status: 502, times: 1 })
+  await follow('complete.php?id=1342')
+  await expect.element(field(/Enter the words/)).toBeVisible()
+})
+
 test('the analysis follows the group, whose selector goes back after a failure', async () => {
   await makeTeacher()
   await follow('analysis.php?id=134')

@@ -6,7 +6,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { ActivityParams } from '@/core/components/course/activity/use-activity'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
-import { qxCoreEventOnlineStatusChanged } from '@/core/events'
+import { qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
 import { isRefusal } from '@/core/util/failures'
 import {
@@ -70,6 +70,7 @@ export function useForm() {
   let isDestroyed = false
 
   useEvent(qxCoreEventOnlineStatusChanged, (online) => (form.offline = !online))
+  useEvent(qxCoreEventSiteBack, () => (form.offline = !qx.$qxApp.isOnline()))
   view.onDestroyed(() => {
     isDestroyed = true
     announce()
