@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
@@ -75,6 +75,21 @@ test('a form whose questions are moved meanwhile shows the page again, with the 
   await expect.element(field(/best find/)).toBeVisible()
   await button('Next page').click()
   await expect.element(field(/How many hours/)).toHaveValue(2.5)
+})
+
+test('an answer that is no number is not left out without a word', async () => {
+  await practiceSite.change({ feedbacks: { 1: { items: { 4: { required: false } } } } })
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await radio('Yes').click()
+  await field(/How many hours/).click()
+  await userEvent.keyboard('2-3')
+  await button('Next page').click()
+  await field(/How many hours/).fill('2.5')
+  await button('Next page').click()
+  await expect.element(field(/best find/)).toBeVisible()
+  const { unfinished } = (await practiceSite.state()).feedbacks[0]
+  expect(unfinished[3]?.values).toMatchObject({ 4: '2.5' })
 })
 
 test('a range has the separators of the language', async () => {
