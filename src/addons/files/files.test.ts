@@ -74,6 +74,13 @@ test('a failed upload is retried with progress, and the file appears in the list
   await text('essay #2.txt').toBeVisible()
 })
 
+test('a file that the site has taken without an answer appears in the list too', async () => {
+  await open()
+  await practiceSite.fault({ on: 'add_user_private_files', lose: true, times: 1 })
+  await upload('essay.txt')
+  await text('essay.txt').toBeVisible()
+})
+
 test('giving up removes the temporary copy and keeps the sheet open', async () => {
   await open()
   await practiceSite.fault({ on: 'upload.php', cut: true })
