@@ -109,6 +109,22 @@ export class ComponentFiles {
     await this.invalidate(siteId, await this.#fileIds(siteId, component, componentId))
   }
 
+  /** Marks those files as stale of which only a new download tells whether they have changed. */
+  async invalidateUnversioned(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<void> {
+    const fileIds = await this.#fileIds(siteId, component, componentId)
+    const entries = await Promise.all(
+      fileIds.map((fileId) => this.records.find({ siteId, fileId })),
+    )
+    const unversioned = entries.flatMap((entry) =>
+      entry && isFileUpdateUnknown(entry) ? entry.fileId : [],
+    )
+    await this.invalidate(siteId, unversioned)
+  }
+
   async invalidateSite(siteId: string): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const entries = await db.getAll<PoolEntry>(qxFilepoolStore)

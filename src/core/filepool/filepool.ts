@@ -390,6 +390,15 @@ export class Filepool {
     return this.#files.invalidateAll(siteId, component, componentId)
   }
 
+  /** The same for the files that have neither a revision nor a time, so that a new version looks the same. */
+  invalidateUnversionedFiles(
+    siteId: string,
+    component: string,
+    componentId?: ComponentId,
+  ): Promise<void> {
+    return this.#files.invalidateUnversioned(siteId, component, componentId)
+  }
+
   invalidateAllFiles(siteId: string): Promise<void> {
     return this.#files.invalidateSite(siteId)
   }

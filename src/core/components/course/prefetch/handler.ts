@@ -20,6 +20,7 @@ import { InFlight } from '@/core/util/in-flight'
 import { promiseWorks } from '@/core/util/promises'
 import { sumFileSizes, type DownloadSize } from '@/core/util/sizes'
 import type { CourseModule, ModuleUpdates, Place } from '../types'
+import { offersUpdateCheck } from './update-check'
 
 type Awaitable<T> = T | Promise<T>
 
@@ -150,12 +151,21 @@ export class ModulePrefetchHandler implements Handler {
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
     return this.addOngoingDownload(at, async () => {
       try {
+        await this.#expireUnversionedFiles(at).catch(ignore('expire the files of an update'))
         await this.setDownloading(at)
         await download()
       } catch (error) {
         return this.setPreviousStatusAndReject(at, error)
       }
     })
+  }
+
+  /** An update fetches them anew, because the pool takes its copies for current. */
+  async #expireUnversionedFiles(at: Place): Promise<void> {
+    const { $qxFilepool: pool } = this.qx
+    const stored = await pool.getPackageCurrentStatus(...this.#packageOf(at))
+    const status = this.determineStatus(stored, offersUpdateCheck(at.site), at.module)
+    if (status === qxCoreOutdated) await pool.invalidateUnversionedFiles(...this.#packageOf(at))
   }
 
   /** Starts a download and records it until it settles, unless one is recorded already. */
