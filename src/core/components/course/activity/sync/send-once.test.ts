@@ -79,6 +79,13 @@ test.each([-1, 1])(
   },
 )
 
+test('a post is sent although the disk has no room for a note of it', async () => {
+  const database = await app.qx.$qxSitesManager.getSiteDb(app.qx.$qxSite.getId() ?? '')
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(database, 'insert').mockRejectedValue(isFull)
+  expect(await post('a', 'Hi')).toBe(1)
+})
+
 test('of two posts of the same words one cannot pass for the other, even at the same time', async () => {
   await expect(post('a', 'Hi', 'is cut')).rejects.toBeDefined()
   await expect(post('b', 'Hi', 'loses its answer')).rejects.toBeDefined()

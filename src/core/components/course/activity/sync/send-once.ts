@@ -91,7 +91,8 @@ export class OnceOnlySender {
     const sent = await site.asSent(version)
     const attempt = { version, origin, ...(!isSameJson(sent, version) && { sent }) }
     const note = { time, mark, attempts: [...others, attempt] }
-    await notes.save(key, note)
+    // On a full disk the work cannot wait either, so it goes without a note.
+    await notes.save(key, note).catch(ignore('note an attempt'))
 
     const send = async () => {
       const answer =

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import type { Site } from '@/core/sites/site'
 import { isSameJson } from '@/core/util/records'
@@ -34,10 +35,10 @@ export class SentVersions {
     return note?.versions ?? []
   }
 
-  /** Call it before the write: that may arrive although its answer does not. */
+  /** Call it before the write: that may arrive although its answer does not. No full disk holds the write up. */
   async add<V>(key: string, version: V): Promise<void> {
     const sent = await this.site.asSent(version)
-    return this.replace(key, sent, sent)
+    await this.replace(key, sent, sent).catch(ignore('note a version before it is sent'))
   }
 
   /** For what the site has made of a version, if that is known. */
