@@ -11,7 +11,7 @@ const pageListOption = 5
 const targets = () => import('./link-targets')
 
 function opensEditor(qx: Services, link: Link) {
-  return qx.$qxaModWiki.isPluginEnabledForEditing() && canFindCourse(qx, link)
+  return qx.$qxaModWiki.isPluginEnabledForEditing(link.site) && canFindCourse(qx, link)
 }
 
 /** "view.php" with an `id` names the module, which the index handler opens. */

@@ -50,6 +50,12 @@ test('links and the map open further screens, and home goes back over all of the
   expect(await countRequests('mod_wiki_view_wiki')).toBe(0)
 })
 
+test('a link to an editor opens it also while no account is open', async () => {
+  await app.qx.$qxLoginHelper.logoutToSites()
+  expect(await follow('create.php?swid=1&title=Newts')).toBe(true)
+  await waitForState(app.qx, editState)
+})
+
 test("another group's pages can be read but not edited", async () => {
   await app.openActivity(modules.reports)
   await expect.element(link('[edit]').first()).toBeVisible()

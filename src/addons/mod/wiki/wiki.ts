@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import type { Site } from '@/core/sites/site'
 import { decodeHTML } from '@/core/text/markup'
 import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
@@ -33,9 +34,9 @@ export class Wiki extends ActivityService<WikiRecord> {
   /** By site and wiki. Building one reads the profile of every user who has a subwiki. */
   readonly #subwikiLists = new Map<string, SubwikiList>()
 
-  isPluginEnabledForEditing(): boolean {
+  isPluginEnabledForEditing(site: Pick<Site, 'wsAvailable'> = this.qx.$qxSite): boolean {
     const functions = ['mod_wiki_get_page_for_editing', 'mod_wiki_new_page', 'mod_wiki_edit_page']
-    return functions.every((name) => this.qx.$qxSite.wsAvailable(name))
+    return functions.every((name) => site.wsAvailable(name))
   }
 
   getWiki(courseId: number, id: number, field: 'id' | 'coursemodule', how?: Reading) {

@@ -216,12 +216,12 @@ export class Courses {
     return this.getOptionMaps([...ids, site.getSiteHomeId()], site.getId())
   }
 
-  isGetCategoriesAvailable(): boolean {
-    return this.qx.$qxSite.wsAvailable('core_course_get_categories')
+  isGetCategoriesAvailable(site: Pick<Site, 'wsAvailable'> = this.qx.$qxSite): boolean {
+    return site.wsAvailable('core_course_get_categories')
   }
 
-  isGetCoursesByFieldAvailable(): boolean {
-    return this.qx.$qxSite.wsAvailable('core_course_get_courses_by_field')
+  isGetCoursesByFieldAvailable(site: Pick<Site, 'wsAvailable'> = this.qx.$qxSite): boolean {
+    return site.wsAvailable('core_course_get_courses_by_field')
   }
 
   isSearchCoursesAvailable(): boolean {

@@ -28,7 +28,9 @@ export class CoursesHandlers {
     const pattern = /\/course\/?(index\.php.*)?$/
     return this.qx.$qxContentLinkHandlerFactory.createChild(pattern, myCoursesFeature, false, {
       getActions: (_siteIds, _url, params) => [
-        { action: (siteId) => this.#redirect(siteId, this.#indexTarget(params)) },
+        {
+          action: async (siteId) => this.#redirect(siteId, await this.#indexTarget(params, siteId)),
+        },
       ],
     })
   }
@@ -56,10 +58,11 @@ export class CoursesHandlers {
     })
   }
 
-  #indexTarget({ categoryid }: LinkParams): Target {
-    const { $qxCourses: courses } = this.qx
-    if (!courses.isGetCoursesByFieldAvailable()) return { state: 'site.qx_courses' }
-    return categoryid && courses.isGetCategoriesAvailable()
+  async #indexTarget({ categoryid }: LinkParams, siteId?: string): Promise<Target> {
+    const { $qxCourses: courses, $qxSitesManager: sites } = this.qx
+    const site = await sites.getSite(siteId)
+    if (!courses.isGetCoursesByFieldAvailable(site)) return { state: 'site.qx_courses' }
+    return categoryid && courses.isGetCategoriesAvailable(site)
       ? { state: 'site.qx_coursescategories', params: { categoryid: parseInt(categoryid, 10) } }
       : { state: 'site.qx_availablecourses' }
   }

@@ -128,6 +128,13 @@ test('links open course lists, a course and a section', async () => {
   await expect.element(shownText('Course handbook')).toBeVisible()
 })
 
+test('a link without an open account goes by what the site of its own account offers', async () => {
+  await openSignedIn(qx, 'site.qx_searchcourses')
+  await qx.$qxLoginHelper.logoutToSites()
+  await follow('/course/index.php?categoryid=3')
+  await waitForState(qx, 'site.qx_coursescategories')
+})
+
 test.each([
   ['/course/view.php?id=2', 'get_users_courses'],
   ['/mod/forum/view.php?id=212', 'get_course_module'],
