@@ -8,6 +8,8 @@ import { makeLink, type LinkOptions } from './links'
 const siteUrl = 'http://school.org/kelvra'
 let isSignedIn: boolean
 let opened: unknown[][]
+/** What the application's own screens show. */
+let taken: string[]
 let qx: Services
 
 /** Records each call under its name. */
@@ -19,6 +21,7 @@ const note =
 beforeEach(() => {
   isSignedIn = true
   opened = []
+  taken = []
   qx = bootForTest({
     services: {
       $qxSite: {
@@ -28,7 +31,9 @@ beforeEach(() => {
         openWithAutoLogin: note('login'),
         openWithAutoLoginIfSameSite: note('check'),
       },
-      $qxContentLinksHelper: { handleLink: async (url: string) => url.includes('/mod/') },
+      $qxContentLinksHelper: {
+        handleLink: async (url: string) => /^https?:.*\/mod\//.test(url) && !!taken.push(url),
+      },
       $qxUtil: {
         openFile: note('file'),
         openInApp: note('app'),
@@ -76,11 +81,16 @@ test.each<[string, LinkOptions, unknown[]]>([
 })
 
 test.each([
-  ['/mod/forum/view.php', true],
-  ['variruzududa://link=https://a.org/mod/forum/view.php', false],
-])('a screen of the application opens instead of %s', async (address, captureLink) => {
+  ['/mod/forum/view.php', true, `${siteUrl}/mod/forum/view.php`],
+  ['//a.org/mod/forum/view.php', true, 'http://a.org/mod/forum/view.php'],
+  [
+    'variruzududa://link=https://a.org/mod/forum/view.php',
+    false,
+    'https://a.org/mod/forum/view.php',
+  ],
+])('a screen of the application opens instead of %s', async (address, captureLink, page) => {
   await tap(address, { captureLink })
-  expect(opened).toEqual([])
+  expect([opened, taken]).toEqual([[], [page]])
 })
 
 test('a text cannot launch the application', async () => {

@@ -45,7 +45,9 @@ export async function openLink(
   link: Element = document.body,
 ): Promise<void> {
   const user = qx.$qxSite.getId()
-  if (captureLink && (await qx.$qxContentLinksHelper.handleLink(address))) return
+  // For a handler "//other.example/mod/1" would be a page of the current site.
+  const absolute = address.startsWith('#') ? address : resolveOnSite(address, qx.$qxSite.getURL())
+  if (captureLink && (await qx.$qxContentLinksHelper.handleLink(absolute))) return
   if (qx.$qxSite.getId() !== user) return
   const ownScheme = `${qx.qxCoreConfigConstants.customurlscheme}:`
   if (isLocalFile(address)) {
@@ -61,11 +63,9 @@ export async function openLink(
     const target = restoreScheme(isEncoded ? safeDecodeURIComponent(linked) : linked)
     await openLink(qx, target, { captureLink: true, inApp, autoLogin }, link)
   } else if (!qx.$qxSite.isLoggedIn() || autoLogin === 'no') {
-    const absolute = resolveOnSite(address, qx.$qxSite.getURL())
     if (inApp) qx.$qxUtil.openInApp(absolute)
     else qx.$qxUtil.openInBrowser(absolute)
   } else {
-    const absolute = resolveOnSite(address, qx.$qxSite.getURL())
     await (autoLogin === 'yes'
       ? qx.$qxSite.openWithAutoLogin(inApp, absolute)
       : qx.$qxSite.openWithAutoLoginIfSameSite(inApp, absolute))
