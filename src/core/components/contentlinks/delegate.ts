@@ -65,14 +65,13 @@ export class ContentLinksDelegate {
     return this.qx.$qxSitesManager.getSiteIdsFromUrl(url, prefersCurrent, username, siteUrl)
   }
 
-  /** The site URL of a link, according to the first handler that matches it. */
+  /** The site URL of a link: what precedes the page, and not another one that its query names. */
   getSiteUrl(url: string | undefined): string | undefined {
     if (!url) return undefined
-    for (const registration of this.#registrations.values()) {
-      const siteUrl = this.#resolve(registration).getHandlerUrl(url)
-      if (siteUrl) return siteUrl
-    }
-    return undefined
+    return [...this.#registrations.values()]
+      .flatMap((registration) => this.#resolve(registration).getHandlerUrl(url) || [])
+      .toSorted((a, b) => a.length - b.length)
+      .at(0)
   }
 
   #resolve(registration: Registration): ContentLinkHandler {

@@ -82,6 +82,7 @@ test('a site in a folder of another one has its own links', async () => {
   const ownersOf = (path: string) => links.getAccountsOf(`https://nest.example${path}`, false)
   expect(await ownersOf('/mod/quiz/view.php?id=5')).toEqual(['above'])
   expect(await ownersOf('/old/mod/quiz/view.php?id=5')).toEqual(['inside'])
+  expect(await ownersOf('/mod/quiz/view.php?id=5&returnurl=/my/')).toEqual(['above'])
   expect(await ownersOf('/unknown/mod/quiz/view.php?id=5')).toEqual([])
 })
 
