@@ -15,6 +15,7 @@ export const contentLinks: Module = {
     qx.$qxNavigation.states.add({
       name: 'qx_contentlinks.choosesite',
       path: '/qx_contentlinks/choosesite',
+      openedBy: 'application',
       screen: () => import('./screens/choose-site.vue'),
     })
   },

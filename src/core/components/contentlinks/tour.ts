@@ -9,12 +9,8 @@ export default {
     await app.menu('Change site')
     await app.find('Add a site')
 
-    // A browser cannot deliver the launch URL that leads here, so open the route itself.
-    const query = new URLSearchParams({ url: `${app.site.url}/user/profile.php?id=5` })
-    await app.page.evaluate(
-      (hash) => (location.hash = hash),
-      `/qx_contentlinks/choosesite?${query}`,
-    )
+    const link = `${app.site.url}/user/profile.php?id=5`
+    await app.page.evaluate(`handleOpenURL('variruzududa://link=${encodeURIComponent(link)}')`)
     await app.see('/user/profile.php')
     await app.stop('choose account')
   },
