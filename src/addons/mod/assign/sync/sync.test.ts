@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
+import { signIn } from '@/testing/signed-in'
 import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
 import type { Attachment } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
@@ -404,6 +405,21 @@ test('work that a running synchronisation sends is submitted after it', async ()
   expect(await sync().submitForGrading(work, true)).toBe(true)
   await running
   await expectSubmitted()
+})
+
+test('work that waits for its turn to be submitted stays with its account', async () => {
+  await write(await open())
+  const work = await open()
+  await practiceSite.fault({ on: submitFunction, status: 502, times: 1 })
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const earlier = sync().inTurn(item.instance, undefined, () => promise)
+  const submitting = sync().submitForGrading(work, true)
+  await signIn(app.qx, 'teacher')
+  resolve()
+  await Promise.all([earlier, submitting])
+  expect(await listWaiting(app.qx)).toEqual([])
+  await sync().syncAll(undefined, { ignoreInterval: true })
+  expect(await attemptOnSite(maps)).toMatchObject({ status: 'submitted' })
 })
 
 test('submitted work with a file that the site refuses can be edited, and is then submitted', async () => {

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
-import type { KeepFiles, Shown } from '@/core/components/course/activity/sync/save'
+import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
@@ -88,7 +88,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const mayConflict = work.isCached || hasPluginData(await store.find(key))
     let unconfirmed = await this.#listSeen(known)
     let isSaved = false
-    const { sent } = await this.sendOrKeep(itemOf(work), {
+    const save: Save<WaitingSubmission, void> = {
       store,
       replaces: key,
       shown: work.shown,
@@ -126,8 +126,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
           isSaved,
         }
       },
-    })
-    return sent
+    }
+    return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
   }
 
   /** Saves an earlier attempt as the current one, unless that has been begun elsewhere. It needs a connection. */
@@ -166,7 +166,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     // Otherwise a running synchronisation could send the stored content while the check below still sees it.
     await this.waitForSync(work.assign.id, siteId)
     let isSubmitted = false
-    const { sent } = await this.sendOrKeep(itemOf(work), {
+    const save: Save<WaitingSubmission, void> = {
       store,
       replaces: key,
       waits: hasPluginData(await store.find(key, siteId)) ? 'always' : 'if-needed',
@@ -183,8 +183,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
         const step = { submitted: true, submissionstatement: acceptStatement, isSubmitted }
         return { ...stored, ...step, unconfirmed }
       },
-    })
-    return sent
+    }
+    return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
   }
 
   /**
@@ -235,6 +235,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
         },
         keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
       },
+      siteId,
     )
     return sent
   }

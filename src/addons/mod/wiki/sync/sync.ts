@@ -74,7 +74,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     // After an attempt, the site's list of pages may contain this very page.
     const mayBeListed = !page.wikiid || !!(await this.#store.reread(page, siteId))
     const isTitleUsed = !mayBeListed && (await wikis.isTitleUsed(page, title, siteId))
-    const result = await this.sendOrKeep(toItem(ids), {
+    const save = {
       store: this.#store,
       replaces: titles.map((each) => ({ ...toIds(ids), title: each })),
       shown,
@@ -82,7 +82,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       key: keyOf(page),
       send: () => this.#send(page, 'form', siteId),
       keep: () => (isTitleUsed ? language.translateAndReject('qxa.mod_wiki.pageexists') : page),
-    })
+    }
+    const result = await this.sendOrKeep(toItem(ids), save, siteId)
     return result.sent && result.answer
   }
 
