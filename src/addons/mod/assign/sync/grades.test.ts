@@ -95,14 +95,27 @@ test('the grade of somebody who may not read the gradebook is sent, also when it
   expect((await onSite()).grade).toBe(75)
 })
 
-test('with a connection, a grade gives way to one that somebody else has given meanwhile', async () => {
-  await give(70)
-  const save = await openForm(75)
-  const time = ((await onSite()).time ?? 0) + 1
-  await changeAssign(drawing, { grades: { [oliver]: { grade: 80, time } } })
-  await expect(save()).rejects.toContain('grade was modified')
-  expect((await onSite()).grade).toBe(80)
-})
+/** The site does not offer a function. */
+async function withdraw(missing: string) {
+  const site = await app.qx.$qxSitesManager.getSite()
+  const isOffered = site.wsAvailable.bind(site)
+  vi.spyOn(site, 'wsAvailable').mockImplementation(
+    (name, ...rest) => name !== missing && isOffered(name, ...rest),
+  )
+}
+
+test.each(['', 'gradereport_user_get_grade_items'])(
+  'with a connection, a grade gives way to one that somebody else has given meanwhile, also without %s',
+  async (missing) => {
+    await withdraw(missing)
+    await give(70)
+    const save = await openForm(75)
+    const time = ((await onSite()).time ?? 0) + 1
+    await changeAssign(drawing, { grades: { [oliver]: { grade: 80, time } } })
+    await expect(save()).rejects.toContain('grade was modified')
+    expect((await onSite()).grade).toBe(80)
+  },
+)
 
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {
   await changeAssign(drawing, { settings: { markingworkflow: 1 } })
@@ -157,11 +170,7 @@ test('an outcome that is changed after a lost answer arrives', async () => {
 })
 
 test("a gateway's record is no receipt on a site without the grading form", async () => {
-  const site = await app.qx.$qxSitesManager.getSite()
-  const isOffered = site.wsAvailable.bind(site)
-  vi.spyOn(site, 'wsAvailable').mockImplementation(
-    (name, ...rest) => name !== formFunction && isOffered(name, ...rest),
-  )
+  await withdraw(formFunction)
   const blocked = { request: { blocked: true } }
   await practiceSite.fault({ on: 'mod_assign_save_grade', status: 200, body: blocked, times: 1 })
   expect(await give(70)).toBe(false)

@@ -214,7 +214,6 @@ export class AssignSync extends ActivitySync<AssignItem> {
         follows: (earlier) => mustPrecede(earlier, record),
         waits: mayWait ? (isCached ? 'always' : 'if-needed') : 'never',
         send: async (_upload, keepNow) => {
-          if (!mayWait) return assigns.submitGradingFormOnline(values, siteId)
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
           const { values: merged } = await sender.prepareGrade(record).catch((failure) => {
@@ -224,6 +223,10 @@ export class AssignSync extends ActivitySync<AssignItem> {
           const due = withChoices(merged, values, form)
           const sentGrades = new SentGrades(this.qx, siteId)
           await sentGrades.add(record)
+          if (!mayWait) {
+            await assigns.submitGradingFormOnline(due, siteId)
+            return sentGrades.settle(record)
+          }
           record.isUnconfirmed = true
           await keepNow()
           await whileStored(store, record, siteId, async () => {
