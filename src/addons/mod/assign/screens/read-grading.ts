@@ -55,6 +55,8 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
     isCached,
     isOutdated: false,
     shown: waiting ?? ('nothing' as const),
+    // A waiting grade may be sent while the form that shows it is open.
+    known: waiting ? undefined : sent,
     maxGrade: Number(info.grade),
     scale: info.scale || undefined,
     plugins: feedback?.plugins ?? getPluginsEnabled(assign, 'assignfeedback'),

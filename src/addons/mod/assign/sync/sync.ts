@@ -5,9 +5,9 @@ import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/s
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, refuseWrite } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
-import { uniqueArray } from '@/core/util/records'
+import { isSameJson, uniqueArray } from '@/core/util/records'
 import {
   qxaModAssignComponent,
   qxaModAssignEventAutomSynced,
@@ -20,6 +20,7 @@ import {
   type GradeBase,
   type GradingValues,
   type Key,
+  type SentGrade,
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
@@ -55,6 +56,8 @@ export interface OpenedGrade extends GradeBase {
   /** A refused save has told the user of a newer grade, which the next one replaces. */
   isOutdated?: boolean
   shown?: Shown<WaitingGrade>
+  /** What this device had sent when the form was filled; none once the user has been told of more. */
+  known?: SentGrade[]
 }
 
 /**
@@ -222,6 +225,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
           })
           const due = withChoices(merged, values, form)
           const sentGrades = new SentGrades(this.qx, siteId)
+          await this.#checkOtherWindows(sentGrades, record, opened)
           await sentGrades.add(record)
           if (!mayWait) {
             await assigns.submitGradingFormOnline(due, siteId)
@@ -339,6 +343,16 @@ export class AssignSync extends ActivitySync<AssignItem> {
   #listRecords(match: { assignmentid?: number }, siteId: string) {
     const { submissions, grades } = this.#offline
     return Promise.all([submissions.list(match, siteId), grades.list(match, siteId)])
+  }
+
+  /** Rejects, once, when another window has graded since the form was filled. */
+  async #checkOtherWindows(sentGrades: SentGrades, grade: WaitingGrade, opened: OpenedGrade) {
+    const { known } = opened
+    opened.known = undefined
+    const isKnown = (sent: SentGrade) => !known || known.some((each) => isSameJson(each, sent))
+    // An earlier grade for the whole team may have waited, and goes first.
+    if ((await sentGrades.listOwn(grade)).every(isKnown)) return
+    await refuseWrite(this.qx.$qxLang.instant('qxa.mod_assign.warningsubmissiongrademodified'))
   }
 
   #blankRecord({ assign, courseId, submission }: OwnWork): WaitingSubmission {
