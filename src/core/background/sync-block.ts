@@ -37,16 +37,20 @@ export class SyncBlock {
 
   /** Whether this or any other window blocks the item. The others hear of it, and may give way. */
   async isBlockedAnywhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
-    const site = this.#siteId(siteId)
-    const prefix = lockPrefix(site, itemKey(component, id))
-    const { held = [] } = await navigator.locks.query()
-    const isForeign = ({ name = '' }) => name.startsWith(prefix) && !name.endsWith(this.#owner)
-    const isBlockedElsewhere = held.some(isForeign)
+    const isBlockedElsewhere = await this.isBlockedElsewhere(component, id, siteId)
     if (isBlockedElsewhere) {
-      const blocked = { siteid: site, component, id }
+      const blocked = { siteid: this.#siteId(siteId), component, id }
       this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)
     }
-    return isBlockedElsewhere || this.isBlocked(component, id, site)
+    return isBlockedElsewhere || this.isBlocked(component, id, siteId)
+  }
+
+  /** Whether another window blocks the item. */
+  async isBlockedElsewhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
+    const prefix = lockPrefix(this.#siteId(siteId), itemKey(component, id))
+    const { held = [] } = await navigator.locks.query()
+    const isForeign = ({ name = '' }) => name.startsWith(prefix) && !name.endsWith(this.#owner)
+    return held.some(isForeign)
   }
 
   /** Notes that some window could not send the item's work, so that this is done soon after the last block ends. */

@@ -4,6 +4,8 @@ import { siteTime } from '@/core/sites/time'
 import { promiseWorks } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { shownText } from '@/testing/screens'
+import { qxaModScormComponent } from './constants'
 import { AttemptStore } from './sync/offline'
 import { TrackSaver } from './player/track-saver'
 import { toValues } from './player/user-data'
@@ -243,6 +245,17 @@ test('tracks that neither the site nor the device took are kept for the next try
   expect(saver.add(2, [])).toBe(false)
   expect(await saver.flush()).toBe(true)
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'kept' } } })
+})
+
+test('a package that another window plays is not played a second time', async () => {
+  const { qx } = app
+  const scorm = await qx.$qxaModScorm.getScormById(2, item.instance)
+  const blocked = JSON.stringify([qx.$qxSite.getId(), `${qxaModScormComponent}#${item.instance}`])
+  const { promise, resolve } = Promise.withResolvers<void>()
+  onTestFinished(() => resolve())
+  void navigator.locks.request(`sync-block ${blocked} another window`, () => promise)
+  await qx.$qxNavigation.go('site.mod_scorm-player', { scorm })
+  await expect.element(shownText(/open in another window/)).toBeVisible()
 })
 
 test('a commit that the cache has missed does not split a later play offline', async () => {

@@ -50,6 +50,15 @@ export function usePlayer(container: () => Element | null) {
   let isDestroyed = false
 
   async function open() {
+    // Two plays of one attempt would overwrite each other's values, on the site and on the device.
+    const isPlayedElsewhere =
+      mode === 'normal' &&
+      (await qx.$qxSyncBlock.isBlockedElsewhere(qxaModScormComponent, scorm.id, siteId))
+    if (isPlayedElsewhere) {
+      qx.$qxSyncBlock.unblockOperation(...block)
+      problem.value = language.instant('qxa.mod_scorm.errorplayedelsewhere')
+      return
+    }
     await qx.$qxaModScormSync.waitForSync(scorm.id, siteId)
     const site = await findPackage()
     const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, { mode, newAttempt }, siteId)
