@@ -11,6 +11,8 @@ export interface ExternalContentOptions {
   /** The component that the file pool links the files to. */
   component?: string
   componentId?: ComponentId
+  /** In seconds, where it is known: a file may be replaced under the same URL. */
+  timemodified?: number
 }
 
 /**
@@ -51,7 +53,7 @@ async function askPool(
   site: Site,
   address: string,
   use: FileUse,
-  { component, componentId }: ExternalContentOptions,
+  { component, componentId, timemodified = 0 }: ExternalContentOptions,
 ): Promise<string | undefined> {
   const siteId = site.getId()
   // CSS can render its own source as text and measure it, and a page's scripts can read its URL, so they
@@ -65,7 +67,7 @@ async function askPool(
   }
   // A picture takes one request this way, and leaves no token in the HTTP cache.
   if (use === 'picture') {
-    const download = pool.downloadUrl(siteId, address, false, component, componentId)
+    const download = pool.downloadUrl(siteId, address, false, component, componentId, timemodified)
     const findCopy = () => pool.getInternalUrlByUrl(siteId, address)
     return download
       .catch(ignore('download a picture', findCopy))

@@ -254,6 +254,23 @@ test('an image follows its URL, with a placeholder until it has loaded', async (
   await vi.waitFor(() => expect(place.innerText).toBe('Nothing yet'))
 })
 
+test('an image that the site has replaced under the same URL is downloaded again', async () => {
+  const qx = await start()
+  const student = await signInStudent(qx)
+  const { fileurl: url, timemodified = 0 } = student.file('cells.jpg')
+  const props = reactive({ url, alt: 'Cells', timemodified })
+  mountForTest(qx, () => h(QxExternalImage, props))
+  const downloads = () => student.downloadsOf('cells.jpg')
+  const state = () => qx.$qxFilepool.getFileStateByUrl(student.siteId, url, props.timemodified)
+  await vi.waitFor(async () =>
+    expect([await downloads(), await state()]).toEqual([1, 'downloaded']),
+  )
+  props.timemodified += 60
+  await vi.waitFor(async () =>
+    expect([await downloads(), await state()]).toEqual([2, 'downloaded']),
+  )
+})
+
 test.each([
   [true, 80],
   [false, 'auto'],
