@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventSiteBack } from '@/core/events'
+import { qxCoreEventOnline, qxCoreEventSiteBack } from '@/core/events'
 import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
@@ -86,18 +86,26 @@ test('refreshing the details also updates the profile beneath them', async () =>
   await expect.element(page.getByText('Leeds, United Kingdom', { exact: true })).toBeVisible()
 })
 
-test('details that the device does not have are not called unavailable offline', async () => {
-  await openSignedIn(qx)
-  await qx.$qxUser.storeUser(4, 'Known from a list')
-  const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-  await practiceSite.fault({ cut: true })
-  await qx.$qxNavigation.go(qxUserAboutState, { userid: 4 })
-  await text('There was a problem connecting to the site.').toBeVisible()
-  isOnline.mockRestore()
-  await practiceSite.clearFaults()
-  qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
-  await text('teacher@oakfield.example').toBeVisible()
-})
+test.each([
+  ['details', qxUserAboutState, 4, 'teacher@oakfield.example'],
+  ['a profile', qxUserProfileState, 9, 'Helen Marsh'],
+])(
+  'offline, %s that the device lacks: said so, and shown later',
+  async (_, state, userid, shown) => {
+    await openSignedIn(qx)
+    await qx.$qxUser.storeUser(4, 'Known from a list')
+    const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    await practiceSite.fault({ cut: true })
+    await qx.$qxNavigation.go(state, { userid })
+    await text('There was a problem connecting to the site.').toBeVisible()
+    await expect.element(page.getByText('not available to you')).not.toBeInTheDocument()
+    isOnline.mockRestore()
+    await practiceSite.clearFaults()
+    qx.$qxEvents.trigger(qxCoreEventOnline)
+    qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
+    await text(shown).toBeVisible()
+  },
+)
 
 test('a user whom the site has deleted is shown as such, and forgotten', async () => {
   await openProfile(5, 2)

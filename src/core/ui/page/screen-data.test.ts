@@ -2,7 +2,7 @@ import { defineComponent, h } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
-import { qxCoreEventSessionRenewed } from '@/core/events'
+import { qxCoreEventOnline, qxCoreEventSessionRenewed } from '@/core/events'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxLoading from './QxLoading.vue'
@@ -60,7 +60,7 @@ test('a programming error in a load is logged, also when a newer load has overta
   await vi.waitFor(() => expect(error).toHaveBeenCalledWith(expect.any(String), fault))
 })
 
-test.each(['on request', 'after a new sign-in'])(
+test.each(['on request', 'after a new sign-in', 'with a new connection'])(
   'a failed first load is repeated %s',
   async (when) => {
     const qx = bootForTest()
@@ -79,6 +79,7 @@ test.each(['on request', 'after a new sign-in'])(
     const slow = Promise.withResolvers<string>()
     read.mockReturnValueOnce(slow.promise)
     if (when === 'on request') await button.click()
+    else if (when === 'with a new connection') qx.$qxEvents.trigger(qxCoreEventOnline)
     else qx.$qxEvents.trigger(qxCoreEventSessionRenewed, 'site')
     await expect.element(page.getByRole('status')).toHaveTextContent('Loading')
     slow.resolve('Badges')

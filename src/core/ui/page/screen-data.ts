@@ -2,6 +2,8 @@ import { computed, onUnmounted, ref } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import { qxCoreEventOnline } from '@/core/events'
+import { useEvent } from '../events'
 import { watchOldAnswers } from './old-answers'
 
 interface Options {
@@ -28,8 +30,8 @@ export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
  *     <QxLoading :hide-until="isLoaded" :retry="retry">
  *
  * Only the newest load counts. A load never rejects: it shows the error, keeps the old data and
- * resolves to false. One that invalidates what it reads, such as after a save, says when an old answer
- * stands in.
+ * resolves to false. A first load that has failed is repeated when the device is online again. One that
+ * invalidates what it reads, such as after a save, says when an old answer stands in.
  */
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
   const qx = useServices()
@@ -92,6 +94,9 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     return loadWith(readData)
   }
 
+  const retry = computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined))
+  useEvent(qxCoreEventOnline, () => void retry.value?.())
+
   void load()
   onUnmounted(() => {
     isUnmounted = true
@@ -113,6 +118,6 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     /** For `QxPage`: invalidates, then loads. Undefined while the spinner shows. */
     refresh: computed(() => (isLoaded.value ? refresh : undefined)),
     /** For `QxLoading`: defined only when no load has succeeded so far. */
-    retry: computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined)),
+    retry,
   }
 }

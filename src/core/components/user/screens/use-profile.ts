@@ -12,7 +12,7 @@ import { useUser } from './use-user'
 export function useProfile() {
   const qx = useServices()
   const { $qxLang: language, $qxSite: site, $qxUser: users, $qxUtil: util } = qx
-  const { userid, courseid, user, title, isLoaded, refresh, refreshUser } = useUser(() => [
+  const { userid, courseid, user, title, isLoaded, refresh, refreshUser, missing } = useUser(() => [
     qx.$qxCourses.invalidateUserNavigationOptions(),
     qx.$qxCourses.invalidateUserAdministrationOptions(),
   ])
@@ -97,6 +97,7 @@ export function useProfile() {
     userLoaded,
     isDeleted,
     refresh,
+    missing,
     canChangeProfilePicture,
     changeProfilePicture,
   }

@@ -2,6 +2,7 @@ import { computed } from 'vue'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { qxCoreDontShowError } from '@/core/constants'
+import { useOnline } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { settleAll } from '@/core/util/promises'
 import { qxUserEventProfileRefreshed } from '../constants'
@@ -34,5 +35,10 @@ export function useUser(invalidateMore: () => Promise<unknown>[] = () => []) {
   const title = computed(
     () => user.value?.fullname ?? (isLoaded.value ? language.instant('qx.core.userdetails') : ''),
   )
-  return { userid, courseid, user, title, isLoaded, refresh, refreshUser }
+  const isOnline = useOnline()
+  /** The language key of what stands in place of missing details: offline, the device may not know them. */
+  const missing = computed(() =>
+    isOnline.value ? 'qx.user.detailsnotavailable' : 'qx.core.networkerrormsg',
+  )
+  return { userid, courseid, user, title, isLoaded, refresh, refreshUser, missing }
 }
