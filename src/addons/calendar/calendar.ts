@@ -97,7 +97,7 @@ export class Calendar {
         membersExpected: ['events'],
       },
     )
-    if (this.#mayBeOld(site)) return this.#asKnown(site, events)
+    if (!site.isAnswering()) return this.#asKnown(site, events)
     this.#storeEvents(site, events).catch(ignore('store calendar events'))
     this.#followMissing(site, events, start, end).catch(ignore('look for cancelled events'))
     return events
@@ -108,7 +108,7 @@ export class Calendar {
     const site = await this.#site()
     const found = await this.#readEvent(site, id, refresh).catch(ignore('read the calendar event'))
     if (!found?.length) return this.getEventFromLocalDb(id, site.getId())
-    if (this.#mayBeOld(site)) return (await this.#asKnown(site, found))[0]
+    if (!site.isAnswering()) return (await this.#asKnown(site, found))[0]
     if (refresh) this.#follow(site, found[0]).catch(ignore('follow the calendar event'))
     return found[0]
   }
@@ -223,10 +223,6 @@ export class Calendar {
     if (!this.qx.$qxLocalNotifications.isAvailable() || (await this.isDisabled(siteId))) return
     const events = await this.getEvents(0, qxaCalendarDaysInterval, false, siteId)
     await this.scheduleEventsNotifications(events, siteId)
-  }
-
-  #mayBeOld(site: Site): boolean {
-    return !this.qx.$qxApp.isOnline(site.getURL()) || !site.isAnswering()
   }
 
   /** The events of an old answer as they were last read: another answer may have moved them since. */

@@ -34,8 +34,7 @@ export class LazyAddresses {
 
     const isOnline = this.qx.$qxApp.isOnline()
     const entry = (await this.records.find(wanted)) ?? (await this.migration.restoreOldFile(wanted))
-    const mayBeOld = !isOnline || !site.isAnswering()
-    const isUsable = !!entry && (mayBeOld || !isOutdated(entry, wanted))
+    const isUsable = !!entry && (!site.isAnswering() || !isOutdated(entry, wanted))
     const pooled = isUsable && (await this.records.findOnDisk(entry))
     if (pooled) return this.records.addressOf(pooled, entry)
 

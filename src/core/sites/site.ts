@@ -182,7 +182,10 @@ export class Site {
     return this.#requests.unlessSilent(work)
   }
 
-  /** Whether the latest call got an answer. A device on a network without internet still counts as online. */
+  /**
+   * Whether the device is online and the latest call got an answer: on a network without internet it still
+   * counts as online.
+   */
   isAnswering(): boolean {
     return this.#requests.isAnswering()
   }

@@ -171,7 +171,7 @@ export class SiteRequests {
   }
 
   isAnswering(): boolean {
-    return !this.#outage.isOn
+    return this.qx.$qxApp.isOnline(this.site.getURL()) && !this.#outage.isOn
   }
 
   /**
