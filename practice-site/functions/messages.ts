@@ -124,9 +124,11 @@ export const messageFunctions: Functions = {
 
   core_message_delete_message: defineMessaging(
     { messageid: int, userid: int, read: optional(flag, true) },
-    (call, { messageid, userid }) => {
+    (call, { messageid, userid, read }) => {
       checkSelf(call, userid)
       const message = findMessage(call, messageid)
+      // Older sites keep read and unread messages apart.
+      need(!!message.timeread === read || undefined, `message ${messageid}`)
       message.deletedBy = [...(message.deletedBy ?? []), userid]
       return { status: true, warnings: [] }
     },

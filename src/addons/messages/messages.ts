@@ -246,14 +246,20 @@ export class Messages {
   }
 
   /** Deletes a message on the site, for this user only, or takes it out of the queue. */
-  deleteMessage(message: ListedMessage): Promise<void> {
-    if (!message.pending) return this.deleteMessageOnline(message.id, message.read)
+  deleteMessage(message: ListedMessage, siteId?: string): Promise<void> {
+    if (!message.pending)
+      return this.deleteMessageOnline(message.id, message.listedRead, undefined, siteId)
     const { touserid, smallmessage, timecreated } = message
-    return this.qx.$qxaMessagesOffline.deleteMessage(touserid, smallmessage, timecreated)
+    return this.qx.$qxaMessagesOffline.deleteMessage(touserid, smallmessage, timecreated, siteId)
   }
 
-  async deleteMessageOnline(id: number, read: 0 | 1, userId?: number): Promise<void> {
-    const site = await this.#site()
+  async deleteMessageOnline(
+    id: number,
+    read: 0 | 1,
+    userId?: number,
+    siteId?: string,
+  ): Promise<void> {
+    const site = await this.#site(siteId)
     const userid = userId || site.getUserId()
     await site.write('core_message_delete_message', { messageid: id, userid, read })
     // The prefix covers every conversation and their list.

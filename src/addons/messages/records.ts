@@ -4,7 +4,10 @@ import type { SiteMessage } from './wire'
 /** A message of the site, with its times in milliseconds. */
 export interface Message extends SiteMessage {
   timeread: number
+  /** Also set on the device, once the user has seen the message. */
   read: 0 | 1
+  /** The list that the id belongs to: some sites number the read messages apart from the unread ones. */
+  listedRead: 0 | 1
   pending?: undefined
 }
 
@@ -51,7 +54,8 @@ export interface Discussion {
 
 export function toMessage(message: SiteMessage, read: 0 | 1): Message {
   const timecreated = (message.timecreated || 0) * 1000
-  return { ...message, read, timecreated, timeread: (message.timeread || 0) * 1000 }
+  const timeread = (message.timeread || 0) * 1000
+  return { ...message, read, listedRead: read, timecreated, timeread }
 }
 
 export function toPending(queued: QueuedMessage): PendingMessage {

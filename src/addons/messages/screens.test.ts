@@ -46,6 +46,17 @@ async function write(text: string) {
   await userEvent.keyboard('{Enter}')
 }
 
+/** Some sites count the ids of read and unread messages apart: the second of two has just been read. */
+async function numberAnew() {
+  await expect.poll(() => app.qx.$qxaMessages.getUnreadConversationsCount()).toBe(0)
+  await practiceSite.change({ messages: { 2: { id: 51 } } })
+  await practiceSite.change({ messages: { 1: { id: 2 } } })
+}
+
+const deleteFunction = 'core_message_delete_message'
+const deletedTexts = async () =>
+  (await practiceSite.state()).messages.filter(({ deletedBy }) => deletedBy).map(({ text }) => text)
+
 /** A poll is skipped while the previous one runs, so this polls until its effect shows. */
 function pollFor<T>(read: () => T) {
   return expect.poll(() => (timers.poll(), read()))
@@ -243,20 +254,43 @@ describe('a conversation', () => {
       [oliver, maya, true],
     ])
     await openConversation(oliver)
-    const { $qxaMessages: messages } = app.qx
-    await expect.poll(() => messages.getUnreadConversationsCount()).toBe(0)
-    // Some sites count the ids of read and unread messages apart.
-    for (const [id, next] of [
-      [2, 51],
-      [1, 2],
-    ])
-      await practiceSite.change({ messages: { [id]: { id: next } } })
+    await numberAnew()
     await button('Edit').click()
     await button('Delete message').last().click()
     await button('Delete').click()
     await expect.poll(texts).toEqual(['Message 1'])
-    const left = (await practiceSite.state()).messages.filter(({ deletedBy }) => !deletedBy)
-    expect(left).toMatchObject([{ text: 'Message 1' }])
+    expect(await deletedTexts()).toEqual(['Message 2'])
+  })
+
+  test('deletes no other message when it cannot ask for the new number', async () => {
+    await seedMessages([
+      [oliver, maya],
+      [oliver, maya, true],
+    ])
+    await openConversation(oliver)
+    await numberAnew()
+    await practiceSite.fault({ on: sendFunction, hold: true })
+    await write('Hello')
+    await button('Edit').click()
+    await button('Delete message').last().click()
+    await button('Delete').click()
+    await expect.poll(() => practiceSite.requests(deleteFunction)).toHaveLength(1)
+    expect(await deletedTexts()).toEqual([])
+    await button('OK').click()
+  })
+
+  test('deletes a message for the user who has asked for it', async () => {
+    await seedMessages([[amara, maya]])
+    await openConversation(amara)
+    await button('Edit').click()
+    await button('Delete message').click()
+    await practiceSite.fault({ on: 'core_message_get_messages', hold: true })
+    await button('Delete').click()
+    await signIn(app.qx, 'teacher')
+    await practiceSite.clearFaults()
+    await expect
+      .poll(async () => (await practiceSite.state()).messages[0].deletedBy)
+      .toEqual([maya])
   })
 
   test('reports refusals, and hands a refused text back', async () => {

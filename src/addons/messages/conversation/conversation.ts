@@ -137,7 +137,7 @@ export class Conversation {
       if (row.record) {
         // Somebody may have read it since, and a read message has another id on some sites.
         if (!row.record.pending) await this.#fetchMessages()
-        await messages.deleteMessage(row.record)
+        await messages.deleteMessage(row.record, this.siteId)
         this.#reader.forget(row.record)
       }
       this.#latest.cancel()
