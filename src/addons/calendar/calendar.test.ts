@@ -166,7 +166,8 @@ test('a program that stays open plans the reminders of new events', async () => 
 test('the reminder of an opened event takes its new time, and no older list gives it the old one', async () => {
   const inHours = (hours: number) => timestamp() + hours * 60 * minute
   const [before, moved] = [inHours(9), inHours(5)]
-  await practiceSite.change({ calendarEvents: [event(1, before)] })
+  const later = inHours(24 * 40)
+  await practiceSite.change({ calendarEvents: [event(1, before), event(2, later)] })
   await openSignedIn(qx, 'site.calendar')
   await expect.poll(reminders).toEqual({ 'Event 1': before - 60 * minute })
   await practiceSite.change({ calendarEvents: { 1: { timestart: moved } } })
@@ -174,10 +175,18 @@ test('the reminder of an opened event takes its new time, and no older list give
   await expect.poll(reminders).toEqual({ 'Event 1': moved - 60 * minute })
   await qx.$qxaCalendar.scheduleAllSitesEventsNotifications()
   expect(await reminders()).toEqual({ 'Event 1': moved - 60 * minute })
+  await qx.$qxNavigation.back()
+  await button('Load more').click()
+  const both = { 'Event 1': moved - 60 * minute, 'Event 2': later - 60 * minute }
+  await expect.poll(async () => Object.keys(await reminders())).toEqual(Object.keys(both))
+  expect(await reminders()).toEqual(both)
+  // As in a pane that has shown the event since before it was moved.
+  await qx.$qxaCalendar.updateNotificationTime(event(1, before), -1)
+  expect(await reminders()).toEqual(both)
 
   await qx.$qxNavigation.go('site.calendar-settings')
   await page.getByLabelText('Default notification time').selectOptions('10 minutes')
-  await expect.poll(reminders).toEqual({ 'Event 1': moved - 10 * minute })
+  await expect.poll(reminders).toHaveProperty('Event 1', moved - 10 * minute)
   // The setting outlives the account.
   await qx.$qxaCalendar.setDefaultNotificationTime(60)
 })

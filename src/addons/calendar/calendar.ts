@@ -170,10 +170,11 @@ export class Calendar {
 
   /** Stores the user's choice for an event of the current site, and schedules its reminder. */
   async updateNotificationTime(event: CalendarEvent, time: number): Promise<void> {
-    const siteId = this.qx.$qxSite.getId()
-    if (!siteId) return Promise.reject()
-    await this.storeEventInLocalDb({ ...event, notificationtime: time }, siteId)
-    await this.scheduleEventNotification(event, time, siteId)
+    const site = await this.#site()
+    const choose = (known: StoredEvent = event) => ({ ...known, notificationtime: time })
+    // The event may have been moved since it was shown.
+    const stored = await site.getDb().modify(qxaCalendarEventsStore, event.id, choose)
+    await this.scheduleEventNotification(stored ?? event, time, site.getId())
   }
 
   /** An event that is under way gets its reminder at once, unless that has been shown already. */

@@ -48,8 +48,10 @@ export function useEventList() {
     if (list.value === shown) list.value = longer
   }
 
-  watch(events, (listed) => {
-    calendar.scheduleEventsNotifications(listed).catch(ignore('schedule reminders'))
+  watch(events, (listed, before) => {
+    // One that the list has had for long may have been moved since.
+    const read = listed.filter((event) => !before.includes(event))
+    calendar.scheduleEventsNotifications(read).catch(ignore('schedule reminders'))
   })
   // Not the listed ones: an event may have been moved since, and others have reminders, too.
   useEvent(qxaCalendarDefaultNotifTimeChangedEvent, ({ siteid }) => {
