@@ -9,9 +9,11 @@ export async function confirmUpload(
 ): Promise<boolean> {
   const { $qxUtil: util } = qx
   const loading = util.showModalLoading()
-  const bytes = await size.catch(ignore('measure the upload', () => -1))
-  loading.dismiss()
+  const measuring = size
+    .catch(ignore('measure the upload', () => -1))
+    .finally(() => loading.dismiss())
   try {
+    const bytes = await qx.$qxSitesManager.forCurrentUser(measuring)
     await qx.$qxFileUploaderHelper.confirmUploadFile(bytes, true, allowOffline)
     return true
   } catch (failure) {

@@ -42,7 +42,8 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     const size = plugins.getSubmissionSizeForCopy(assign, previous.plugins)
     if (!(await confirmUpload(qx, size, false))) return
     const copy = async () => {
-      const written = await readPreviousForCopy(qx, assign)
+      const reading = readPreviousForCopy(qx, assign)
+      const written = await qx.$qxSitesManager.forCurrentUser(reading)
       await qx.$qxaModAssignSync
         .copyPreviousAttempt(details, written)
         .catch((error) => Promise.reject(isWriteFailure(error) ? error.error : error))

@@ -25,9 +25,19 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   hasDataChanged?(...args: [...Of, inputData: InputData]): Awaitable<boolean>
   /** Bytes. */
   getSizeForEdit?(...args: [...Of, inputData: InputData]): Awaitable<number>
-  /** `offline` is false for data that is sent now; for data that waits it is the way to keep files. */
+  /**
+   * `offline` is false for data that is sent now; for data that waits it is the way to keep files. The user
+   * may have left meanwhile, so that the current site is another.
+   */
   prepareSubmissionData?(
-    ...args: [...Of, inputData: InputData, pluginData: PluginData, offline: KeepFiles | false]
+    ...args: [
+      ...Of,
+      inputData: InputData,
+      pluginData: PluginData,
+      offline: KeepFiles | false,
+      userId: number,
+      siteId: string,
+    ]
   ): unknown
   /** The edit screen is gone. */
   clearTmpData?(...args: [...Of, inputData: InputData]): void
@@ -40,7 +50,12 @@ export interface SubmissionHandler extends PluginHandler<ShownSubmission> {
   /** Sums up its part of the waiting data or, without that, the site's, so that the two can be compared. */
   getFingerprint?(plugin: Plugin, waiting?: PluginData): unknown
   getSizeForCopy?(assign: Assignment, plugin: Plugin): Awaitable<number>
-  copySubmissionData?(assign: Assignment, plugin: Plugin, pluginData: PluginData): unknown
+  copySubmissionData?(
+    assign: Assignment,
+    plugin: Plugin,
+    pluginData: PluginData,
+    siteId: string,
+  ): unknown
 }
 
 /** The submission plug-ins, and what is asked of all those of one submission together. */
@@ -99,6 +114,8 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
     submission: ShownSubmission,
     input: InputData,
     offline: KeepFiles | false,
+    userId: number,
+    siteId: string,
   ): Promise<PluginData> {
     return collectData(submission.plugins, (plugin, data) =>
       this.get(plugin.type)?.prepareSubmissionData?.(
@@ -108,6 +125,8 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
         input,
         data,
         offline,
+        userId,
+        siteId,
       ),
     )
   }
@@ -169,9 +188,13 @@ export class SubmissionDelegate extends PluginRegistry<ShownSubmission, Submissi
     )
   }
 
-  copyPluginSubmissionData(assign: Assignment, plugins: Plugin[]): Promise<PluginData> {
+  copyPluginSubmissionData(
+    assign: Assignment,
+    plugins: Plugin[],
+    siteId: string,
+  ): Promise<PluginData> {
     return collectData(plugins, (plugin, data) =>
-      this.get(plugin.type)?.copySubmissionData?.(assign, plugin, data),
+      this.get(plugin.type)?.copySubmissionData?.(assign, plugin, data, siteId),
     )
   }
 }

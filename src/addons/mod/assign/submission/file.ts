@@ -88,10 +88,12 @@ export class FileHandler implements SubmissionHandler {
     input: InputData,
     pluginData: PluginData,
     keepFiles: KeepFiles | false,
+    userId: number,
+    siteId: string,
   ) {
     // A list that has not loaded would be saved as "no files".
     if (!(filesField in input)) return Promise.reject()
-    const files = this.#edited(input)
+    const files = this.#edited(input, siteId)
     const repeated = this.qx.$qxUtil.hasRepeatedFilenames(files)
     if (repeated) return Promise.reject(repeated)
     // Somebody may have replaced files since the form listed them.
@@ -101,11 +103,8 @@ export class FileHandler implements SubmissionHandler {
       Object.assign(file, current)
     }
     pluginData[filesField] = keepFiles
-      ? await keepFiles(
-          getSubmissionPluginFolder(assign.id, this.qx.$qxSite.getUserId() ?? 0),
-          files,
-        )
-      : await this.#files().upload(files, assign.id)
+      ? await keepFiles(getSubmissionPluginFolder(assign.id, userId), files)
+      : await this.#files(siteId).upload(files, assign.id)
   }
 
   clearTmpData(
@@ -146,16 +145,21 @@ export class FileHandler implements SubmissionHandler {
     return getUploadSize(this.qx, getSubmissionPluginAttachments(plugin))
   }
 
-  async copySubmissionData(assign: Assignment, plugin: Plugin, pluginData: PluginData) {
-    pluginData[filesField] = await this.#files().upload(
+  async copySubmissionData(
+    assign: Assignment,
+    plugin: Plugin,
+    pluginData: PluginData,
+    siteId: string,
+  ) {
+    pluginData[filesField] = await this.#files(siteId).upload(
       getSubmissionPluginAttachments(plugin),
       assign.id,
     )
   }
 
   /** The list that the edit screen changes in place. */
-  #edited(input: InputData): Attachment[] {
-    return this.qx.$qxFileSession.getFiles(qxaModAssignComponent, String(input[filesField]))
+  #edited(input: InputData, siteId?: string): Attachment[] {
+    return this.qx.$qxFileSession.getFiles(qxaModAssignComponent, String(input[filesField]), siteId)
   }
 
   #files(siteId?: string) {

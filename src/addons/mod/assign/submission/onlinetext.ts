@@ -103,10 +103,15 @@ export class OnlineTextHandler implements SubmissionHandler {
     return getSubmissionPluginText(plugin, true).length + filesSize
   }
 
-  async copySubmissionData(assign: Assignment, plugin: Plugin, pluginData: PluginData) {
+  async copySubmissionData(
+    assign: Assignment,
+    plugin: Plugin,
+    pluginData: PluginData,
+    siteId: string,
+  ) {
     const files = getSubmissionPluginAttachments(plugin)
     const itemid =
-      files.length && (await this.qx.$qxaModAssignSync.files().upload(files, assign.id))
+      files.length && (await this.qx.$qxaModAssignSync.files(siteId).upload(files, assign.id))
     const text = withPlaceholders(plugin, getSubmissionPluginText(plugin, true))
     pluginData.onlinetext_editor = { text, format: 1, itemid }
   }

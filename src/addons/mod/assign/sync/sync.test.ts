@@ -133,6 +133,20 @@ test('nor on a site that gets the texts without emoji', async () => {
 
 const status = 'mod_assign_get_submission_status'
 
+test('files whose user leaves while they are being sent stay with the submission', async () => {
+  const work = await open()
+  await practiceSite.fault({ on: status, hold: true })
+  const asked = (await practiceSite.requests(status)).length
+  const writing = write(work)
+  await expect.poll(() => practiceSite.requests(status)).toHaveLength(asked + 1)
+  await signIn(app.qx, 'teacher')
+  await practiceSite.clearFaults()
+  await practiceSite.fault({ on: saveFunction, status: 502, times: 1 })
+  expect(await writing).toBe(false)
+  await sync().syncAll(undefined, { ignoreInterval: true })
+  expect(await attemptOnSite(maps)).toMatchObject({ files: ['a.txt', 'b.txt'] })
+})
+
 test("a gateway's answer in place of the submission does not forbid to edit it", async () => {
   const { assign, courseId } = await open()
   await practiceSite.fault({ on: status, status: 200, body: { request_id: 'a1' }, times: 1 })

@@ -87,7 +87,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const key = { assignmentid: assign.id, userid: blank.userid }
     const store = this.#offline.submissions
     const prepare = (keepFiles: KeepFiles | false) =>
-      plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles)
+      plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, key.userid, siteId)
     const mayConflict = work.isCached || hasPluginData(await store.find(key))
     let unconfirmed = await this.#listSeen(known)
     let isSaved = false
@@ -106,7 +106,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
         })
         const data = await prepare(false)
         if (!Object.keys(data).length) return
-        const sent = await this.qx.$qxSite.asSent(await prepare(listFiles))
+        const site = await this.qx.$qxSitesManager.getSite(siteId)
+        const sent = await site.asSent(await prepare(listFiles))
         const fingerprint = plugins.getFingerprint(submission, sent)
         unconfirmed = uniqueArray([...own, fingerprint])
         await keepNow()
@@ -140,7 +141,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const siteId = this.qx.$qxSite.getId() ?? ''
     const blank = this.#blankRecord(work)
     await new WaitingSender(this.qx, assign, siteId).checkSubmission(blank)
-    const data = await plugins.copyPluginSubmissionData(assign, previous)
+    const data = await plugins.copyPluginSubmissionData(assign, previous, siteId)
     if (!Object.keys(data).length) return
     await assigns.saveSubmissionOnline(assign.id, data, siteId)
     try {
