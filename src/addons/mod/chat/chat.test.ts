@@ -115,6 +115,17 @@ describe('with a site', () => {
     await expect.poll(() => pause).toHaveBeenCalled()
   })
 
+  test('a message that is refused after its user has left the room comes back with the reason', async () => {
+    await openRoom()
+    await page.getByPlaceholder('Enter your message').fill('Hello')
+    const refuse = { errorcode: 'x', message: 'Closed' }
+    await practiceSite.fault({ on: 'mod_chat_send_chat_message', delay: 1000, refuse })
+    await button('Send').click()
+    await app.qx.$qxNavigation.back()
+    await expect.element(shownText('Closed “Hello”')).toBeVisible()
+    await button('OK').click()
+  })
+
   test('typing goes on while a message is sent, and without a connection', async () => {
     const field = page.getByPlaceholder('Enter your message')
     await openRoom()

@@ -28,8 +28,13 @@ export class Chat extends ActivityService<ChatRecord> {
   }
 
   /** `beepid` is a user's id, or empty for a plain message. */
-  async sendMessage(chatsid: string, messagetext: string, beepid: number | ''): Promise<number> {
-    const site = await this.site()
+  async sendMessage(
+    chatsid: string,
+    messagetext: string,
+    beepid: number | '',
+    siteId?: string,
+  ): Promise<number> {
+    const site = await this.site(siteId)
     const answer = await site.write('mod_chat_send_chat_message', { chatsid, messagetext, beepid })
     return answer.messageid || Promise.reject()
   }

@@ -1,7 +1,8 @@
 import { ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { typedToHtml } from '@/core/text/markup'
+import { typedToHtml, withUnsentText } from '@/core/text/markup'
+import { textOfFailure } from '@/core/util/failures'
 import { limitTo } from '@/core/util/promises'
 import type { ChatMessage } from './messages'
 import type { ChatUser } from './wire'
@@ -18,6 +19,7 @@ export class Room {
   /** False before entering, and after a poll has failed for good. */
   readonly isConnected = ref(false)
 
+  readonly #siteId: string
   /** So that messages arrive in the order in which they were written. */
   readonly #inTurn = limitTo(1)
   #chatsid = ''
@@ -30,7 +32,9 @@ export class Room {
     private readonly qx: Services,
     private readonly chatId: number,
     private readonly courseId: number,
-  ) {}
+  ) {
+    this.#siteId = qx.$qxSite.getId() ?? ''
+  }
 
   /** Logs in, reads the first messages and starts polling. Resolves to whether that worked. */
   async enter(): Promise<boolean> {
@@ -69,9 +73,9 @@ export class Room {
   /** Resolves to whether the site has taken the message. Nothing covers the screen, so typing can go on. */
   async send(text: string): Promise<boolean> {
     if (!text.trim()) return false
-    return this.#inTurn(() => this.#post(typedToHtml(text), '')).catch((error) => {
-      this.qx.$qxApp.closeKeyboard()
-      this.qx.$qxUtil.showErrorModalDefault(error, sendFailure)
+    const html = typedToHtml(text)
+    return this.#inTurn(() => this.#post(html, '')).catch((error) => {
+      this.#showUnsent(html, error)
       return false
     })
   }
@@ -85,10 +89,20 @@ export class Room {
   }
 
   async #post(text: string, beepId: number | ''): Promise<boolean> {
-    if (!this.qx.$qxApp.isOnline()) return false
-    await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId)
+    if (!this.qx.$qxApp.isOnline())
+      return this.#isPaused && this.qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
+    await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId, this.#siteId)
     void this.#poll()
     return true
+  }
+
+  /** An open room has the text in its field again. */
+  #showUnsent(text: string, error: unknown) {
+    const { $qxApp: app, $qxLang: language, $qxSitesManager: sites, $qxUtil: util } = this.qx
+    if (!sites.isCurrentSite(this.#siteId)) return
+    app.closeKeyboard()
+    const reason = textOfFailure(error) || language.instant(sendFailure)
+    util.showErrorModal(this.#isPaused ? withUnsentText(reason, text) : reason)
   }
 
   /**
