@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
 import { editState, pageState } from './constants'
 import { toItem } from './sync/sync'
 import {
@@ -156,6 +157,17 @@ test('a save whose answer was lost is not taken for that of somebody else', asyn
   await save('Mine, too')
   await waitForState(app.qx, pageState)
   expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine, too</p>' }])
+})
+
+test('an edit is saved in the name of its user, who has left meanwhile', async () => {
+  await openDiary()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await practiceSite.fault({ on: 'mod_wiki_get_page_for_editing', hold: true })
+  await save('Mine')
+  await signIn(app.qx, 'teacher')
+  await practiceSite.clearFaults()
+  await expect.poll(() => pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine</p>' }])
 })
 
 test.each([

@@ -7,6 +7,7 @@ import { isSamePage } from '../sync/sync'
 /** Holds the site's edit lock on a page or section for as long as the screen lives. */
 export function useEditLock() {
   const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language, $qxSite: site } = useServices()
+  const siteId = site.getId()
   /** The page's version, if somebody else has saved it since it was read. */
   const newerVersion = ref<number>()
   let held: { pageId: number; section?: string; version?: number } | undefined
@@ -21,7 +22,7 @@ export function useEditLock() {
 
   /** Takes the lock and resolves with the source to edit. */
   async function take(pageId: number, section?: string): Promise<string> {
-    const { content = '', version } = await wikis.getPageForEditing(pageId, { section })
+    const { content = '', version } = await wikis.getPageForEditing(pageId, { section, siteId })
     held = { pageId, section, version }
     if (!isUnmounted) scheduleRenewal()
     return content
@@ -37,7 +38,8 @@ export function useEditLock() {
   async function renew() {
     if (!held) return
     const { pageId, section } = held
-    const { version } = await wikis.getPageForEditing(pageId, { section, lockonly: true })
+    const how = { section, lockonly: true, siteId }
+    const { version } = await wikis.getPageForEditing(pageId, how)
     if (!version || version === held.version) return
     if (await isOwnVersion(pageId, section)) held.version = version
     else newerVersion.value = version
@@ -62,7 +64,7 @@ export function useEditLock() {
       return language.translateAndReject('qxa.mod_wiki.wrongversionlock')
     }
     sentText = text
-    await wikis.editPage(held.pageId, text, held.section)
+    await wikis.editPage(held.pageId, text, held.section, siteId)
   }
 
   return { take, save, wrongVersionLock: computed(() => newerVersion.value !== undefined) }
