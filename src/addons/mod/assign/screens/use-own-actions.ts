@@ -1,3 +1,4 @@
+import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { userConfirms } from '@/core/util-service/confirm'
@@ -18,9 +19,10 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
   const qx = useServices()
   const { $qxaModAssignSubmissionDelegate: plugins, $qxUtil: util } = qx
   const editing = useEditing()
+  const view = useView()
 
   function goToEdit({ assign, courseId }: SubmissionDetails) {
-    return qx.$qxNavigation.go(editState, { moduleid: assign.cmid, courseid: courseId })
+    return view.open(editState, { moduleid: assign.cmid, courseid: courseId })
   }
 
   async function submitForGrading(details: SubmissionDetails, isAccepted: boolean) {
