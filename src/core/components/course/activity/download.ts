@@ -61,8 +61,11 @@ export function useModuleDownload(
   /** For a screen that has loaded its activity again, which may have been updated on the site. */
   async function refresh() {
     registry.invalidateModuleStatusCache(module)
-    const found = registry.getModuleStatus(module, courseId)
-    status.value = (await found.catch(ignore('read the status of a download'))) ?? status.value
+    const before = status.value
+    const reading = registry.getModuleStatus(module, courseId)
+    const found = await reading.catch(ignore('read the status of a download'))
+    // Otherwise an event has brought a newer one.
+    if (found && status.value === before) status.value = found
   }
 
   async function readStatus() {
