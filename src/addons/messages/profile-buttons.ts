@@ -97,7 +97,7 @@ function toggleButton(
 
       /** Somebody who was blocked elsewhere meanwhile must not be unblocked by "Block contact". */
       async function applyOffered() {
-        const change = await findChange(user.id)
+        const change = await qx.$qxSitesManager.forCurrentUser(findChange(user.id))
         if (change.name === offered) await confirmAndApply(qx, change)
       }
 

@@ -56,11 +56,8 @@ export function useProfile() {
     const pickerTitle = language.instant('qx.user.newpicture')
     const types = qx.$qxFS.getGroupMimeInfo('image', 'mimetypes')
     try {
-      const { itemid } = await qx.$qxFileUploaderHelper.selectAndUploadFile(
-        -1,
-        pickerTitle,
-        undefined,
-        types,
+      const { itemid } = await qx.$qxSitesManager.forCurrentUser(
+        qx.$qxFileUploaderHelper.selectAndUploadFile(-1, pickerTitle, undefined, types),
       )
       await util.perform(() => usePicture(itemid), 'qx.user.errorchangepicture', 'qx.core.sending')
     } catch (reason) {
