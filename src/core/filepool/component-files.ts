@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import type { Condition } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
 import { getFileAndDirectoryFromPath } from '@/core/files/paths'
-import { promiseWorks, settleAll } from '@/core/util/promises'
+import { completeAll, promiseWorks, settleAll } from '@/core/util/promises'
 import { uniqueArray } from '@/core/util/records'
 import { fixComponentId } from './ids'
 import {
@@ -54,7 +54,7 @@ export class ComponentFiles {
   /** Removes the files that nothing else uses. */
   async removeAll(siteId: string, component: string, componentId?: ComponentId): Promise<void> {
     const fileIds = await this.#fileIds(siteId, component, componentId)
-    await Promise.all(
+    await completeAll(
       fileIds.map(async (fileId) => {
         const file = { siteId, fileId }
         const uses = await this.records.usesOf(file)

@@ -118,9 +118,13 @@ export class ModulePackage {
   }
 
   async remove(): Promise<void> {
-    await this.handler.removeFiles(this.at)
-    this.cache.set('downloadedSize', 0)
-    await this.qx.$qxFilepool.storePackageStatus(...this.#key, qxCoreNotDownloaded)
+    try {
+      await this.handler.removeFiles(this.at)
+      this.cache.set('downloadedSize', 0)
+    } finally {
+      // Where one file could not be deleted, others are gone.
+      await this.qx.$qxFilepool.storePackageStatus(...this.#key, qxCoreNotDownloaded)
+    }
   }
 
   async invalidate(): Promise<void> {

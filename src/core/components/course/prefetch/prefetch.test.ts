@@ -158,6 +158,16 @@ test('a removal during a slow update check is not undone by its answer', async (
   expect(await registry.getModuleDownloadedSize(page, historyId)).toBe(0)
 })
 
+test('a removal that fails half-way leaves no complete download', async () => {
+  await start()
+  await downloadPages()
+  const [page] = await readPages()
+  const inUse = new DOMException('The file is open.', 'NoModificationAllowedError')
+  vi.spyOn(qx.$qxFS, 'removeFile').mockRejectedValueOnce(inUse)
+  await expect(registry.removeModuleFiles(page, historyId)).rejects.toBe(inUse)
+  expect(await registry.getModuleStatus(page, historyId)).toBe('notdownloaded')
+})
+
 test('an interrupted download restarts once, with its course', async () => {
   await start()
   await qx.$qxFilepool.storePackageStatus(site.getId(), 'workshop', workshop.id, 'downloading')
