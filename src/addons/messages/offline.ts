@@ -27,7 +27,9 @@ export class MessagesOffline {
   readonly store: WaitingStore<QueuedMessage>
 
   constructor(private readonly qx: Services) {
-    this.store = new WaitingStore(qx, offlineMessagesStore)
+    this.store = new WaitingStore(qx, offlineMessagesStore, {
+      textsOf: ({ smallmessage }) => [smallmessage],
+    })
   }
 
   /** Messages are saved one at a time, so that they keep the order of the calls. */

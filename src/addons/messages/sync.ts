@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { SyncRun, type Sender } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
-import { withUnsentText } from '@/core/text/markup'
 import { toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendOnce } from './delivery'
@@ -52,11 +51,11 @@ export class MessagesSync extends Synchroniser {
   async sendIfFirst(message: QueuedMessage, siteId: string): Promise<boolean> {
     if (!this.qx.$qxApp.isOnline()) return false
     let refusal: string | undefined
-    const run = new SyncRun(this.qx, siteId, async (error) => void (refusal = error))
+    const run = new SyncRun(this.qx, siteId, async () => {})
     const deliver = sendOnce(this.qx, siteId)
     const isRead = () => this.qx.$qxSitesManager.isCurrentSite(siteId)
     const sender: Sender<QueuedMessage> = {
-      warning: (_message, error) => error,
+      warning: (_message, error) => (refusal = error),
       // What is refused goes back into the form, also when it only has to be changed. Once the user has
       // left, it stays queued, and the next synchronisation stores a warning.
       send: (...message) =>
@@ -86,10 +85,8 @@ export class MessagesSync extends Synchroniser {
       .catch(ignore('look up the recipient'))
     const user = recipient?.fullname || userId
     await this.#sendInOrder(queued, run, {
-      warning: ({ smallmessage }, error) => {
-        const reason = language.instant('qxa.messages.warningmessagenotsent', { user, error })
-        return withUnsentText(reason, smallmessage)
-      },
+      warning: (_message, error) =>
+        language.instant('qxa.messages.warningmessagenotsent', { user, error }),
       send: sendOnce(this.qx, run.siteId),
     })
   }

@@ -48,7 +48,7 @@ export class NotesOffline {
   readonly store: WaitingStore<OfflineNote>
 
   constructor(qx: Services) {
-    this.store = new WaitingStore(qx, offlineNotesSchema)
+    this.store = new WaitingStore(qx, offlineNotesSchema, { textsOf: ({ content }) => [content] })
   }
 
   async saveNote(

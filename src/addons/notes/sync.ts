@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
-import { isBlank, withUnsentText } from '@/core/text/markup'
+import { isBlank } from '@/core/text/markup'
 import { failWrite, isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { findArrived, findLookAlikes } from './arrived'
@@ -90,8 +90,7 @@ export class NotesSync extends Synchroniser {
     for (const [index, { noteid, errormessage = '' }] of outcomes.entries()) {
       if (noteid === refusedNoteId) {
         const warning = await this.#warning(courseId, errormessage, run.siteId)
-        const text = due[index].content
-        await run.discard(offline.store, due[index], withUnsentText(warning, text))
+        await run.discard(offline.store, due[index], warning)
       } else {
         await forget(due[index])
       }

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import { withUnsentText } from '@/core/text/markup'
 import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
@@ -49,14 +50,17 @@ export class SyncRun {
     return store.removeUnchanged(record, this.siteId)
   }
 
-  /** Gives a record up, unless it was edited meanwhile; tells which. The warning is stored first. */
+  /**
+   * Gives a record up, unless it was edited meanwhile; tells which. The warning is stored first, with what
+   * the user has typed.
+   */
   async discard<R extends object>(
     store: WaitingStore<R>,
     record: R,
     warning: string,
   ): Promise<boolean> {
     if (!(await store.isUnchanged(record, this.siteId))) return false
-    await this.warn(warning)
+    await this.warn(withUnsentText(warning, ...store.textsOf(record)))
     this.changed()
     return store.removeUnchanged(record, this.siteId)
   }

@@ -19,7 +19,7 @@ const schema = { name: 'replies', keyPath: ['forumid', 'time'], indexes: [{ name
 const qx = bootForTest({ modules: [...core, emulator] })
 qx.$qxSitesFactory.registerStores([schema])
 await qx.$qxApp.ready()
-const replies = new WaitingStore<Reply>(qx, schema, ({ folder }) => folder)
+const replies = new WaitingStore<Reply>(qx, schema, { folderOf: ({ folder }) => folder })
 
 let site: Site
 

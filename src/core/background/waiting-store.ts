@@ -6,6 +6,15 @@ import { copy, isSameJson } from '@/core/util/records'
 import type { RecordPlace } from './record-version'
 import { recoverSaves } from './unfinished-saves'
 
+interface Options<R> {
+  /** The folder of a record's files, relative to the site's folder. */
+  folderOf?(record: R): string | undefined
+  /** Converts a record of an older format on every read: a migration can fail or come late. */
+  upgrade?(record: R): R
+  /** The texts that the user has typed, for the warning when the record is given up. Others are left out. */
+  textsOf?(record: R): unknown[]
+}
+
 /**
  * One store of work that waits on the device. Writes are on disk before they resolve, and a failed
  * read rejects: it never means that nothing waits. A missing site id means the current site.
@@ -14,10 +23,7 @@ export class WaitingStore<R extends object> {
   constructor(
     private readonly qx: Services,
     private readonly schema: StoreSchema,
-    /** The folder of a record's files, relative to the site's folder. */
-    private readonly folderOf?: (record: R) => string | undefined,
-    /** Converts a record of an older format on every read: a migration can fail or come late. */
-    private readonly upgrade = (record: R) => record,
+    private readonly options: Options<R> = {},
   ) {}
 
   /** The records whose fields strictly equal those of `match`, in key order. */
@@ -25,7 +31,7 @@ export class WaitingStore<R extends object> {
     const candidates = await this.#candidates(await this.#database(siteId), match)
     const wanted = Object.entries(match)
     return candidates
-      .map(this.upgrade)
+      .map((record) => this.#upgrade(record))
       .filter((record) => wanted.every(([field, value]) => Reflect.get(record, field) === value))
   }
 
@@ -41,7 +47,7 @@ export class WaitingStore<R extends object> {
   async reread(record: R, siteId?: string): Promise<R | undefined> {
     const database = await this.#database(siteId)
     const stored = await database.find<R>(this.schema.name, this.#keyOf(record))
-    return stored && this.upgrade(stored)
+    return stored && this.#upgrade(stored)
   }
 
   /** Stores a record and removes those that it `replaces`, in one transaction; then their folders. */
@@ -86,19 +92,27 @@ export class WaitingStore<R extends object> {
     return this.#compareAndSet(record, next, siteId)
   }
 
+  textsOf(record: R): unknown[] {
+    return this.options.textsOf?.(record) ?? []
+  }
+
   placeOf(record: R): RecordPlace {
     return { store: this.schema.name, key: this.#keyOf(record) }
   }
 
   /** The path of a record's folder for `$qxFS`. */
   folder(record: R, siteId = this.#currentSiteId): string | undefined {
-    const folder = this.folderOf?.(record)
+    const folder = this.options.folderOf?.(record)
     return folder ? `${this.qx.$qxFS.getSiteFolder(siteId)}/${folder}` : undefined
+  }
+
+  #upgrade(record: R): R {
+    return this.options.upgrade?.(record) ?? record
   }
 
   async #compareAndSet(expected: R, next: R | undefined, siteId?: string): Promise<boolean> {
     const database = await this.#database(siteId)
-    const isExpected = (stored?: R) => isSameJson(stored && this.upgrade(stored), expected)
+    const isExpected = (stored?: R) => isSameJson(stored && this.#upgrade(stored), expected)
     const before = await database.modify<R>(this.schema.name, this.#keyOf(expected), (stored) =>
       isExpected(stored) ? next : stored,
     )

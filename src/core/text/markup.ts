@@ -82,9 +82,11 @@ export function typedToHtml(typed: string): string {
   return replaceNewLines(escaped, '<br>')
 }
 
-/** Why the site has not taken a text, with its words, which are found nowhere else any more. All of it is HTML. */
-export function withUnsentText(reason: string, text: string): string {
-  return `${reason} “${typedToHtml(toPlainLines(text))}”`
+/** Why the site has not taken texts, with their words, which are found nowhere else any more. All of it is HTML. */
+export function withUnsentText(reason: string, ...texts: unknown[]): string {
+  const lines = texts.flatMap((text) => (typeof text === 'string' ? toPlainLines(text).trim() : []))
+  const words = lines.filter(Boolean).join('\n')
+  return words ? `${reason} “${typedToHtml(words)}”` : reason
 }
 
 /** Plain text with line breaks as "<br>" or spaces. Values other than strings pass through. */

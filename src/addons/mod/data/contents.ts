@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import type { Contents, EditValue } from './fields/types'
-import { getEntryFieldFolder, type WaitingAction } from './sync/offline'
+import { decodeValue, getEntryFieldFolder, type WaitingAction } from './sync/offline'
 import type { ContentItem, Field, FieldNotification } from './wire'
 
 /* An entry's values in their three forms: as the fields give them, encoded, and as shown. */
@@ -17,10 +17,6 @@ export function encodeValues(
       return { fieldid, subfield, value: plain ? JSON.stringify(plain) : (plain as '' | 0 | false) }
     }),
   )
-}
-
-export function decodeValue({ value }: ContentItem): unknown {
-  return value && typeof value === 'string' ? JSON.parse(value) : value
 }
 
 /**

@@ -3,7 +3,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
-import type { PluginData } from '../plugins/plugins'
+import type { EditorData, PluginData } from '../plugins/plugins'
 
 export const qxaModAssignSubmissionsStore = 'qxa_mod_assign_submissions'
 export const qxaModAssignSubmissionsGradeStore = 'qxa_mod_assign_submissions_grading'
@@ -115,6 +115,9 @@ export function getSubmissionFolder({ assignmentid, userid }: Key): string {
   return `${filesFolder}/${assignmentid}/${userid}`
 }
 
+const textsOf = ({ plugindata }: { plugindata: PluginData }) =>
+  Object.values(plugindata).map((data) => (data as Partial<EditorData> | undefined)?.text)
+
 export function hasPluginData(record?: WaitingSubmission): boolean {
   return Object.keys(record?.plugindata ?? {}).length > 0
 }
@@ -124,12 +127,11 @@ export class AssignOffline {
   readonly grades: WaitingStore<WaitingGrade>
 
   constructor(private readonly qx: Services) {
-    this.submissions = new WaitingStore<WaitingSubmission>(
-      qx,
-      submissionsSchema,
-      getSubmissionFolder,
-    )
-    this.grades = new WaitingStore<WaitingGrade>(qx, gradesSchema)
+    this.submissions = new WaitingStore<WaitingSubmission>(qx, submissionsSchema, {
+      folderOf: getSubmissionFolder,
+      textsOf,
+    })
+    this.grades = new WaitingStore<WaitingGrade>(qx, gradesSchema, { textsOf })
   }
 
   /** A team's submission is stored under the signed-in user, although the site gives it the user id 0. */

@@ -301,7 +301,7 @@ test('a change on the site is reported, also after a save that never arrived', a
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, { onlinetext_editor: elsewhere })
   await sync().syncAll()
   expect(await sync().getSyncWarnings(item.instance)).toEqual([
-    "Offline data of Assignment 'Compare two maps' has been deleted. The user submission was modified in the site.",
+    "Offline data of Assignment 'Compare two maps' has been deleted. The user submission was modified in the site. “Borders :-)”",
   ])
   expect(await attemptOnSite(maps)).toMatchObject({ text: elsewhere.text, files: [] })
   expect(await listWaiting(app.qx)).toEqual([])

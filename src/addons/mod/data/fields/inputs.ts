@@ -1,4 +1,4 @@
-import { decodeValue } from '../contents'
+import { decodeValue } from '../sync/offline'
 import type { ContentItem, Field } from '../wire'
 import type { Content, EditValue, FieldProps, Inputs, SearchParameter } from './types'
 

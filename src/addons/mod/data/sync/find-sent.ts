@@ -11,9 +11,9 @@ import {
 } from '@/core/components/course/activity/sync/look-alikes'
 import { lookUp } from '@/core/util/failures'
 import { qxaModDataPerPage } from '../constants'
-import { applyValues, decodeValue, encodeValues } from '../contents'
+import { applyValues, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
-import type { EntryKey } from './offline'
+import { decodeValue, type EntryKey } from './offline'
 import type { ContentItem, ContentRecord, EntryRecord } from '../wire'
 
 /** Where an entry was added. */

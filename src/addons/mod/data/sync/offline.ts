@@ -52,12 +52,23 @@ export function getEntryFieldFolder(entry: EntryKey, fieldId: number): string {
   return `${getDatabaseFolder(entry)}/${entry.entryid}_${fieldId}`
 }
 
+export function decodeValue({ value }: ContentItem): unknown {
+  return value && typeof value === 'string' ? JSON.parse(value) : value
+}
+
+/** Without the parts of dates and places. */
+const textsOf = ({ fields }: WaitingAction) =>
+  (fields || []).filter(({ subfield }) => !subfield).map(decodeValue)
+
 export class DataOffline {
   /** A database's actions share one folder, which goes with the last of them. */
   readonly actions: WaitingStore<WaitingAction>
 
   constructor(qx: Services) {
-    this.actions = new WaitingStore<WaitingAction>(qx, actionsSchema, getDatabaseFolder)
+    this.actions = new WaitingStore<WaitingAction>(qx, actionsSchema, {
+      folderOf: getDatabaseFolder,
+      textsOf,
+    })
   }
 
   getEntryActions({ dataid, entryid }: EntryKey, siteId?: string): Promise<WaitingAction[]> {

@@ -314,7 +314,7 @@ test.each([
   await app.qx.$qxaModData.getEntry(1, tadpole)
   await offline(() => edit(tadpole, 'Eel', notes('Thin')))
   await change()
-  expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
+  expect((await sync()).warnings).toEqual([expect.stringMatching(/modified on the site.*“.*Thin/)])
   const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })

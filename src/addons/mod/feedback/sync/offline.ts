@@ -36,7 +36,10 @@ export class FeedbackOffline {
   readonly pages: WaitingStore<WaitingPage>
 
   constructor(qx: Services) {
-    this.pages = new WaitingStore(qx, responsesSchema)
+    this.pages = new WaitingStore(qx, responsesSchema, {
+      textsOf: ({ responses }) =>
+        Object.entries(responses).map(([name, value]) => /^text/.test(name) && value),
+    })
   }
 
   /** In page order. */

@@ -66,6 +66,8 @@ export function folderOf(post: WaitingPost): string {
   return `${filesFolder}/${post.forumid}/${name}`
 }
 
+const textsOf = ({ message }: WaitingPost) => [message]
+
 /** Before version 2018 a post had these in place of `options`. */
 interface OldFields {
   subscribe?: boolean
@@ -89,13 +91,9 @@ export class ForumOffline {
   readonly replies: WaitingStore<WaitingReply>
 
   constructor(qx: Services) {
-    this.discussions = new WaitingStore<WaitingDiscussion>(
-      qx,
-      discussionsSchema,
-      folderOf,
-      upgradePost,
-    )
-    this.replies = new WaitingStore<WaitingReply>(qx, repliesSchema, folderOf, upgradePost)
+    const options = { folderOf, upgrade: upgradePost, textsOf }
+    this.discussions = new WaitingStore<WaitingDiscussion>(qx, discussionsSchema, options)
+    this.replies = new WaitingStore<WaitingReply>(qx, repliesSchema, options)
   }
 }
 

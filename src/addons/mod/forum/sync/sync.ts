@@ -6,7 +6,6 @@ import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
-import { withUnsentText } from '@/core/text/markup'
 import {
   qxaModForumAutomSyncedEvent,
   qxaModForumComponent,
@@ -164,8 +163,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
             .catch(ignore('read the discussion back'))
         }
       },
-      warning: ({ name, message }, error) =>
-        withUnsentText(this.deletedWarning(name, error), message),
+      warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
 

@@ -42,7 +42,10 @@ export function getEntryFolder(
 
 export class GlossaryOffline extends WaitingStore<WaitingEntry> {
   constructor(qx: Services) {
-    super(qx, entriesSchema, getEntryFolder)
+    super(qx, entriesSchema, {
+      folderOf: getEntryFolder,
+      textsOf: ({ definition }) => [definition],
+    })
   }
 }
 

@@ -5,7 +5,7 @@ import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
-import { escapeHTML, withUnsentText } from '@/core/text/markup'
+import { escapeHTML } from '@/core/text/markup'
 import { isRefusal, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import {
   qxaModGlossaryAutomSyncedEvent,
@@ -118,8 +118,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
         const upload = () => this.files(siteId).upload(files, glossaryid)
         await this.#send(entry, files, upload, 'record', siteId)
       },
-      warning: ({ concept, definition }, error) =>
-        withUnsentText(this.deletedWarning(escapeHTML(concept), error), definition),
+      warning: ({ concept }, error) => this.deletedWarning(escapeHTML(concept), error),
     })
   }
 

@@ -81,7 +81,9 @@ export class LessonOffline {
 
   constructor(private readonly qx: Services) {
     this.retakes = new WaitingStore(qx, retakesSchema)
-    this.attempts = new WaitingStore(qx, attemptsSchema)
+    this.attempts = new WaitingStore(qx, attemptsSchema, {
+      textsOf: ({ data }) => [data.answer, data['answer[text]']],
+    })
     this.finishedInSync = new WaitingStore(qx, finishedInSyncSchema)
   }
 

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { siteTime } from '@/core/sites/time'
@@ -129,7 +130,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   async #sendAttempts(attempts: WaitingAttempt[], target: Target) {
     const { run, currentRetake } = target
     for (const stale of attempts.filter(({ retake }) => retake !== currentRetake)) {
-      await this.#warnOvertaken(target)
+      await this.#warnOvertaken(target, this.#offline.attempts.textsOf(stale))
       await this.#offline.attempts.removeUnchanged(stale, run.siteId)
     }
     const current = attempts.filter(({ retake }) => retake === currentRetake)
@@ -200,9 +201,9 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     await this.#offline.finishedInSync.put(record, siteId).catch(ignore('offer the review'))
   }
 
-  #warnOvertaken({ run, name }: Target): Promise<void> {
+  #warnOvertaken({ run, name }: Target, texts: unknown[] = []): Promise<void> {
     const reason = this.qx.$qxLang.instant('qxa.mod_lesson.warningretakefinished')
-    return run.warn(this.deletedWarning(name, reason))
+    return run.warn(withUnsentText(this.deletedWarning(name, reason), ...texts))
   }
 
   get #offline() {

@@ -44,6 +44,14 @@ export function extractAnswersFromQuestions(groups: AnswerGroups): Answers {
   )
 }
 
+/** What was typed. A choice is a number. */
+export function textsOf(groups: AnswerGroups): AnswerValue[] {
+  const answers = [...groups.values()].flatMap((group) => Object.entries(group.answers))
+  return answers.flatMap(([name, value]) =>
+    /answer$/.test(name) && /\p{L}/u.test(String(value)) ? value : [],
+  )
+}
+
 /** The fields that name the files of an answer. */
 export function areasOf({ answers }: AnswerGroup): string[] {
   return Object.keys(answers).filter((name) => draftArea.test(name))

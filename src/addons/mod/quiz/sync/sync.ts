@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import {
   atStepOf,
@@ -9,6 +10,7 @@ import {
   isOwnStep,
   sequenceCheck,
   showsSubmission,
+  textsOf,
   type AnswerGroups,
 } from './answers'
 import {
@@ -86,7 +88,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const hasArrived = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
-    if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished')
+    if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished', groups)
     /** It may be due to the quiz, or to a password that only the user knows. So the attempt waits. */
     const tellRefusal = async (failure: unknown): Promise<never> => {
       const place = this.#offline.placeOf(waiting)
@@ -154,10 +156,11 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
 
     if (!isWhole) {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
-      await this.#warn(run, key)
+      const discarded = [...groups].filter(([slot]) => !kept.has(slot))
+      await this.#warn(run, key, new Map(discarded))
     }
     const submission = { quiz, attempt, state, answers: sent, preflight, siteId }
-    if (await areIgnored(this.qx, submission)) await this.#warn(run, 'erroranswerslate')
+    if (await areIgnored(this.qx, submission)) await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
   }
 
@@ -204,8 +207,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return showsSubmission(review.questions, await site.asSent(answers))
   }
 
-  #warn(run: SyncRun, key: string): Promise<void> {
-    return run.warn(this.qx.$qxLang.instant(`qxa.mod_quiz.${key}`))
+  #warn(run: SyncRun, key: string, lost: AnswerGroups): Promise<void> {
+    const reason = this.qx.$qxLang.instant(`qxa.mod_quiz.${key}`)
+    return run.warn(withUnsentText(reason, ...textsOf(lost)))
   }
 
   #invalidateAll({ id, course }: QuizRecord, attemptId: number | undefined, siteId: string) {

@@ -56,7 +56,9 @@ export class WikiOffline {
   readonly pages: WaitingStore<WaitingPage>
 
   constructor(qx: Services) {
-    this.pages = new WaitingStore(qx, newPagesSchema)
+    this.pages = new WaitingStore(qx, newPagesSchema, {
+      textsOf: ({ cachedcontent }) => [cachedcontent],
+    })
   }
 
   saveNewPage(title: string, content: string, ids: RawIds, siteId?: string): Promise<WaitingPage> {

@@ -35,7 +35,7 @@ test('the periodic task sends pages, gives up refused ones, and reports both', a
     siteid: app.qx.$qxSite.getId(),
     created: [{ pageid: created.id, title: created.title }],
     discarded: [{ title: refused, warning }],
-    warnings: [warning],
+    warnings: [`${warning} “A”`],
   })
   expect(await waiting()).toEqual([])
 })

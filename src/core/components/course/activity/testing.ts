@@ -22,7 +22,7 @@ export class EssaySync extends ActivitySync<SyncItem> {
   override readonly component = 'qxaModEssay'
   protected override readonly moduleName = 'assign'
   protected override readonly filesFolder = 'essays'
-  readonly essays = new WaitingStore<Essay>(this.qx, schema, folderOf)
+  readonly essays = new WaitingStore<Essay>(this.qx, schema, { folderOf })
   readonly invalidated: number[] = []
 
   idOf({ instance }: SyncItem) {
