@@ -55,12 +55,13 @@ export class SyncWarnings {
 
   constructor(private readonly qx: Services) {}
 
-  /** Adds a warning, once. One about work that still waits names its record, which has only the newest. */
+  /** Adds a warning, once, and not beside one that says the same and more. One about work that still waits names its record, which has only the newest. */
   async add(item: WarnedItem, siteId: string, warning: string, place?: RecordPlace): Promise<void> {
     if (!place) {
-      return this.#change(item, siteId, ({ warnings }) => ({
-        warnings: [...new Set([...warnings, warning])],
-      }))
+      return this.#change(item, siteId, ({ warnings }) => {
+        if (warnings.some((each) => each.startsWith(warning))) return {}
+        return { warnings: [...warnings.filter((each) => !warning.startsWith(each)), warning] }
+      })
     }
     const added = { ...(await readVersion(await this.#database(siteId), place)), warning }
     await this.#change(item, siteId, ({ waiting = [] }) => {

@@ -364,7 +364,7 @@ test('a page that an earlier version has stored is sent', async () => {
 })
 
 test.each([
-  ['stands', [expect.stringContaining('You have already completed')], {}],
+  ['stands', [expect.stringMatching(/You have already completed.*“A newt”/)], {}],
   ['was removed', [], values],
 ])('an earlier submission that %s is asked for without the cache', async (fate, warnings, sent) => {
   await answerOffline(0, 1, 2)

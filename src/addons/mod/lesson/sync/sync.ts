@@ -129,10 +129,13 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
 
   async #sendAttempts(attempts: WaitingAttempt[], target: Target) {
     const { run, currentRetake } = target
-    for (const stale of attempts.filter(({ retake }) => retake !== currentRetake)) {
-      await this.#warnOvertaken(target, this.#offline.attempts.textsOf(stale))
-      await this.#offline.attempts.removeUnchanged(stale, run.siteId)
+    const store = this.#offline.attempts
+    const overtaken = attempts.filter(({ retake }) => retake !== currentRetake)
+    if (overtaken.length) {
+      const texts = overtaken.flatMap((each) => store.textsOf(each))
+      await this.#warnOvertaken(target, texts)
     }
+    for (const each of overtaken) await store.removeUnchanged(each, run.siteId)
     const current = attempts.filter(({ retake }) => retake === currentRetake)
     if (!current.length) return
     const tally = await Tally.read(this.qx, current[0].lessonid, currentRetake, run.siteId)
