@@ -168,6 +168,15 @@ describe('the queue', () => {
     expect(await app.qx.$qxaMessagesSync.getSyncWarnings(tomas)).toEqual([])
   })
 
+  test('sends a message for which the disk has no room', async () => {
+    const { $qxaMessages: messages, $qxaMessagesOffline: offline } = app.qx
+    const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+    vi.spyOn(offline.store, 'put').mockRejectedValue(isFull)
+    expect(await messages.sendMessage(amara, 'hi')).toEqual({ sent: true })
+    expect(await textsOnSite()).toEqual(['hi'])
+    await expect(messages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
+  })
+
   test("a gateway's page is no receipt", async () => {
     await practiceSite.fault({ on: sendFunction, status: 200, body: { status: 'busy' } })
     expect(await app.qx.$qxaMessages.sendMessage(amara, 'hi')).toMatchObject({ sent: false })

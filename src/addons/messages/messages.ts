@@ -5,7 +5,7 @@ import type { Site } from '@/core/sites/site'
 import { siteTime } from '@/core/sites/time'
 import type { PreSets } from '@/core/sites/types'
 import { isWindowSeen } from '@/core/ui/attention'
-import { failWrite, refuseWrite } from '@/core/util/failures'
+import { failWrite, refuseWrite, toWriteFailure } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import {
   qxaMessagesLimitMessages as limit,
@@ -203,14 +203,22 @@ export class Messages {
 
   /**
    * Sends a message, or leaves it queued when it cannot arrive now. Rejects with the site's text when
-   * the site refuses it. It is stored first, so that quitting during the request loses nothing.
+   * the site refuses it. It is stored first, so that quitting during the request loses nothing. On a full disk it
+   * goes without that.
    */
   async sendMessage(
     to: number,
     text: string,
     siteId = this.qx.$qxSite.getId() ?? '',
   ): Promise<SendResult> {
-    const message = await this.qx.$qxaMessagesOffline.saveMessage(to, text, siteId)
+    const message = await this.qx.$qxaMessagesOffline
+      .saveMessage(to, text, siteId)
+      .catch(ignore('queue a message'))
+    if (!message) {
+      const sending = this.sendMessageOnline(to, text, siteId)
+      await sending.catch((failure) => Promise.reject(toWriteFailure(failure).error))
+      return { sent: true }
+    }
     const sent = await this.qx.$qxaMessagesSync.sendIfFirst(message, siteId)
     return sent ? { sent } : { sent, message }
   }

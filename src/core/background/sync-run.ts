@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { withUnsentText } from '@/core/text/markup'
 import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
@@ -91,7 +92,11 @@ export class SyncRun {
     const saveProgress = async (changes: Partial<R>) => {
       this.changed()
       const next = copy({ ...record, ...changes })
-      if (await store.replaceUnchanged(record, next, this.siteId)) record = next
+      const isNoted = await store
+        .replaceUnchanged(record, next, this.siteId)
+        // A full disk must not hold up the work.
+        .catch(ignore('note the progress of an attempt'))
+      if (isNoted) record = next
     }
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
     if (!refusal) return this.sent(store, record)

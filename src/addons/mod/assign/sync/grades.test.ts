@@ -208,6 +208,13 @@ test('a correction is no conflict with a grade whose new time could not be read'
   expect((await onSite()).grade).toBe(75)
 })
 
+test('a grade is sent although the disk has no room for it', async () => {
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(app.qx.$qxaModAssignOffline.grades, 'put').mockRejectedValue(isFull)
+  expect(await give(70)).toBe(true)
+  expect((await onSite()).grade).toBe(70)
+})
+
 test('a grade that an earlier version has stored is sent', async () => {
   await give(70)
   const stored = { ...valuesOf(75), courseid: item.courseid, timemodified: 1 }

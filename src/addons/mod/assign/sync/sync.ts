@@ -392,7 +392,7 @@ async function whileStored<R extends object>(
   send: () => Promise<void>,
 ): Promise<void> {
   const earlier = await store.reread(record, siteId)
-  await store.put(record, siteId)
+  await store.put(record, siteId).catch(ignore('store a record before it is sent'))
   try {
     await send()
   } catch (failure) {

@@ -155,7 +155,9 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const store = this.#offline.attempts
     const { lessonid, pageid, data, sentAfter = Infinity } = attempt
     if (tally.of(pageid) > sentAfter) return run.sent(store, attempt)
-    const noted = await store.put({ ...attempt, sentAfter: tally.of(pageid) }, run.siteId)
+    const noted = await store
+      .put({ ...attempt, sentAfter: tally.of(pageid) }, run.siteId)
+      .catch(ignore('note an attempt', () => attempt))
     try {
       const result = await this.qx.$qxaModLesson.processPageOnline(lessonid, pageid, data, how)
       if (!result.noanswer) tally.add(pageid)
@@ -174,7 +176,9 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       await store.removeUnchanged(retake, run.siteId)
       return undefined
     }
-    const noted = await store.put({ ...retake, unconfirmed: true }, run.siteId)
+    const noted = await store
+      .put({ ...retake, unconfirmed: true }, run.siteId)
+      .catch(ignore('note an attempt', () => retake))
     try {
       const end = await this.qx.$qxaModLesson.finishRetakeOnline(
         retake.lessonid,

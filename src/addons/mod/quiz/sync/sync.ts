@@ -151,7 +151,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const finish = waiting.finished && isWhole
     const answers = extractAnswersFromQuestions(kept)
     const sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(answers)
-    await this.#offline.noteUnconfirmed(attempt.id, sent, finish, siteId)
+    await this.#offline
+      .noteUnconfirmed(attempt.id, sent, finish, siteId)
+      .catch(ignore('note a submission'))
     const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
 
     if (!isWhole) {
