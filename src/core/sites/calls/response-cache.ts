@@ -89,6 +89,13 @@ export class ResponseCache {
     }
   }
 
+  /** Whether any answer passes a test. Never rejects. */
+  async has(test: (data: unknown) => boolean): Promise<boolean> {
+    const reading = this.getDb()?.getAll<CacheEntry>(qxCoreWSCacheStore)
+    const entries = await reading?.catch(ignore('look through the response cache'))
+    return !!entries?.some(({ data }) => test(data))
+  }
+
   /** Whether an answer to a request that began after `asked` has been stored already. */
   isOvertaken(id: string, asked: number): boolean {
     return this.#askedAt(id) > asked
