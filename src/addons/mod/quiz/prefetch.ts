@@ -87,7 +87,7 @@ export class QuizPrefetch extends ActivityPrefetch {
   async #readLastAttempt(quiz: QuizRecord, siteId: string) {
     const [{ rules, attempts }] = await Promise.all([
       this.#fetchOverview(quiz, siteId),
-      this.#fetchGrades(quiz, siteId),
+      this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
     ])
     const attempt = attempts.at(-1)
     if (!attempt) return { attempts, questions: [] }
@@ -113,7 +113,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
     const attempts = attempt ? before : await this.#afterStart(quiz, siteId)
     await Promise.all([
-      this.#fetchGrades(quiz, siteId),
+      this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
       ...attempts.map(async (each) =>
         this.#queueQuestionFiles(
           quiz,
@@ -132,7 +132,7 @@ export class QuizPrefetch extends ActivityPrefetch {
       this.service.getQuizAccessInformation(id, how),
       this.service.getUserAttempts(id, how),
       this.service.getAttemptAccessInformation(id, 0, how),
-      this.service.getQuizRequiredQtypes(id, how),
+      this.service.getQuizRequiredQtypes(id, how).catch(ignore('read the question types')),
     ])
     return { rules: access.activerulenames, attempts, obstacles: next.preventnewattemptreasons }
   }

@@ -129,6 +129,18 @@ test('the overview also opens where the site has no feedback for the grade', asy
   await see(/^Highest grade: 0/)
 })
 
+test('a quiz can be downloaded and played although the site cannot list its questions', async () => {
+  const refuse = { errorcode: 'error', message: 'A question is broken.' }
+  for (const on of ['get_quiz_required_qtypes', 'get_user_best_grade']) {
+    await practiceSite.fault({ on, refuse })
+  }
+  await download(app, modules.sequential)
+  await practiceSite.fault({ on: 'get_attempt_summary', refuse })
+  await app.openActivity(modules.cell)
+  await press('Attempt quiz now')
+  await card(1)
+})
+
 test('an overdue attempt is downloaded, submitted offline and sent', async () => {
   const settings = { timelimit: 300, graceperiod: 600 }
   await practiceSite.change({ quizzes: { 2: { settings } } })

@@ -58,9 +58,11 @@ export async function openAttempt(qx: Services, start: Start, preflight: Preflig
     await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
   }
   const session = new AttemptSession(qx, quiz, opened, offline, preflight.data, siteId)
+  const summary = session.readSummary()
   const [attempt, toc] = await Promise.all([
     quizzes.withEndTime(opened, readingFor(offline, siteId)),
-    session.readSummary(),
+    // Only on the device nothing can be saved without it.
+    offline ? summary : summary.catch(ignore('list the questions', () => [])),
   ])
   session.attempt = attempt
   return { session, toc }

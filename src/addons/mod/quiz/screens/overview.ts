@@ -28,7 +28,8 @@ export async function readOverview(qx: Services, quiz: QuizRecord) {
     quizzes.getQuizAccessInformation(quiz.id),
     quizzes.getAttemptAccessInformation(quiz.id, 0),
     readAttempts(qx, quiz.id),
-    quizzes.getQuizRequiredQtypes(quiz.id),
+    // The player, too, tells which questions it cannot show.
+    quizzes.getQuizRequiredQtypes(quiz.id).catch(ignore('read the question types', () => [])),
     qx.$qxaModQuizSync.getSyncTime(quiz.id),
   ])
   const standing = { quiz, access, next, attempts }
