@@ -48,6 +48,9 @@ export class ScormHelper {
         .catch((failure) =>
           isNew ? ignore('read a new attempt')(failure) : Promise.reject(failure),
         )
+      // The count of attempts may have missed one. It must not be overwritten: an attempt on the device gets
+      // the next free number.
+      if (isNew && toTracks(userData ?? {}).some(isLearnerValue)) userData = undefined
       offline = !userData
     }
     if (isNew && offline) {

@@ -24,13 +24,13 @@ const findPlace = async () => ({
 })
 
 /** Opens the attempt that the player would. */
-async function startSaver() {
+async function startSaver({ newAttempt = false } = {}) {
   const { qx } = app
   const [scorm, siteId] = [
     await qx.$qxaModScorm.getScormById(2, item.instance),
     qx.$qxSite.getId()!,
   ]
-  const asked = { mode: 'normal', newAttempt: false } as const
+  const asked = { mode: 'normal', newAttempt } as const
   const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
   return new TrackSaver(qx, {
     scorm,
@@ -177,6 +177,18 @@ test.each([
   const asked = { mode: 'normal', newAttempt: true } as const
   const opened = await helper.prepareAttempt(scorm, asked, site.getId()!)
   expect([opened.attempt.number, opened.isNew]).toEqual([next, next === 4])
+})
+
+test('an attempt that a failed read has hidden is not taken for a new one', async () => {
+  const passed = { 'cmi.core.lesson_status': 'passed' }
+  const done = { 2: passed, 3: passed, 4: passed, 5: passed }
+  await practiceSite.change({ scorms: { 5122: { attempts: { 3: { 2: done, 3: done } } } } })
+  await practiceSite.fault({ on: 'get_scorm_user_data', status: 503, times: 1 })
+  const saver = await startSaver({ newAttempt: true })
+  saver.add(2, at('anew'))
+  await saver.flush()
+  await app.qx.$qxaModScormSync.sync(item)
+  expect(await onSite()).toEqual({ 2: done, 3: done, 4: { 2: toValues(at('anew')) } })
 })
 
 test('a play without credit leaves the attempt as it was, and marks only new parts', async () => {
