@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { countAttemptsLeft, withoutDeleted } from '../attempts'
 import { calculateScormGrade, formatGrade, getAttemptGrade } from '../grades'
@@ -14,7 +15,8 @@ export async function readOverview(qx: Services, scorm: Scorm) {
   const attempt = await qx.$qxaModScormHelper.determineAttemptToContinue(scorm, attempts)
   const [incomplete, grades, organizations, syncTime] = await Promise.all([
     scorms.isAttemptIncomplete(scorm.id, attempt),
-    readGrades(qx, scorm, attempts),
+    // An attempt can be played without them.
+    readGrades(qx, scorm, attempts).catch(ignore('read the grades')),
     scorms.getOrganizations(scorm.id),
     qx.$qxaModScormSync.getSyncTime(scorm.id),
   ])
@@ -29,7 +31,7 @@ export async function readOverview(qx: Services, scorm: Scorm) {
     incomplete,
     organizations,
     syncTime,
-    ...grades,
+    grades,
   }
 }
 
@@ -50,5 +52,5 @@ async function readGrades(qx: Services, scorm: Scorm, { online, offline }: Attem
     scorm,
     new Map(onSite.map(({ number, grade }) => [number, grade])),
   )
-  return { graded, reportedGrade: formatGrade(qx, scorm, reported) }
+  return { graded, reported: formatGrade(qx, scorm, reported) }
 }
