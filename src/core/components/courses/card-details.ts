@@ -15,14 +15,19 @@ type Courses = () => CourseWithOptions[] | undefined
  * `shown` are those that have a card at present.
  */
 export function useCardDetails(listed: Courses, shown: Courses = listed) {
-  const { $qxCourses: service, $qxCoursesDelegate: delegate } = useServices()
+  const {
+    $qxCourses: service,
+    $qxCoursesDelegate: delegate,
+    $qxSitesManager: sites,
+  } = useServices()
   const latest = new Latest()
 
   async function readOptions() {
     const courses = listed()
     if (!courses?.length) return
     const isCurrent = latest.begin()
-    const { navOptions, admOptions } = await service.getCoursesOptions(courses.map(({ id }) => id))
+    const reading = service.getCoursesOptions(courses.map(({ id }) => id))
+    const { navOptions, admOptions } = await sites.forCurrentUser(reading)
     if (!isCurrent()) return
     for (const course of courses) {
       course.navOptions = navOptions[course.id] ?? {}

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
+import { qxCoreDontShowError } from '@/core/constants'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
@@ -143,6 +144,18 @@ test('a refresh joins a pending computation, and a waiter on a cleared one settl
   registry.clearCoursesHandlers(2)
   answer.resolve(true)
   await waiting
+  expect(registry.areNavHandlersLoadedFor(2)).toBe(false)
+})
+
+test('the options of one user do not become those of the next', async () => {
+  const { registry } = await registryOf({ participants: () => true })
+  const options = 'get_user_navigation_options'
+  await practiceSite.fault({ on: options, hold: true })
+  const reading = registry.getNavHandlersForCourse(course(2))
+  await expect.poll(() => practiceSite.requests(options)).toHaveLength(1)
+  await signIn(qx, 'teacher')
+  await practiceSite.clearFaults()
+  await expect(reading).rejects.toBe(qxCoreDontShowError)
   expect(registry.areNavHandlersLoadedFor(2)).toBe(false)
 })
 

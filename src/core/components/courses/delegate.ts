@@ -147,7 +147,8 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     waitForPromise = false,
   ): Promise<OptionList> {
     if (refresh || !course.navOptions || !course.admOptions) {
-      const options = await this.qx.$qxCourses.getCoursesOptions([course.id])
+      const reading = this.qx.$qxCourses.getCoursesOptions([course.id])
+      const options = await this.qx.$qxSitesManager.forCurrentUser(reading)
       course.navOptions = options.navOptions[course.id]
       course.admOptions = options.admOptions[course.id]
     }

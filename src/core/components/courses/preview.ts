@@ -29,7 +29,7 @@ export class CoursePreview {
     private readonly listed: Course,
   ) {}
 
-  /** Never rejects: a course that cannot be read is described by the listed record. */
+  /** Rejects only once its user has left: a course that cannot be read is described by the listed record. */
   async read(): Promise<CourseStanding> {
     const { $qxCourses: courses } = this.qx
     const { id } = this.listed
@@ -101,9 +101,9 @@ export class CoursePreview {
   }
 
   async #readOptions(isGuest: boolean): Promise<OptionList> {
-    const { $qxCourses: courses, $qxCoursesDelegate: delegate } = this.qx
+    const { $qxCourses: courses, $qxCoursesDelegate: delegate, $qxSitesManager: sites } = this.qx
     const { id } = this.listed
-    const { navOptions, admOptions } = await courses.getOptionMaps([id])
+    const { navOptions, admOptions } = await sites.forCurrentUser(courses.getOptionMaps([id]))
     return isGuest
       ? delegate.getNavHandlersForGuest(id, false, navOptions[id], admOptions[id])
       : delegate.getNavHandlersFor(id, false, navOptions[id], admOptions[id])
