@@ -165,6 +165,7 @@ export function useForm() {
     if (result.completed) return complete(result)
     if (stays) return readWaiting(page)
     feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
+    if (isDestroyed) return
     await loadPage(Number(result.jumpto))
     if (result.isOutdated && !isDestroyed) {
       util.showModal('qx.core.notice', 'qxa.mod_feedback.questionschanged')

@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
+import { qxCoreDontShowError } from '@/core/constants'
 import QxPage from '@/core/ui/page/QxPage.vue'
 import { promiseWorks, within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
+import { signIn } from '@/testing/signed-in'
 import { timeOut } from '@/testing/silent-site'
 import { mapsId } from '../testing'
 import type { ModuleRow } from '../types'
@@ -133,6 +135,16 @@ test('hold waits for a running synchronisation, and blocks others until the scre
   await expect(sync().sync(item)).rejects.toMatch(/cannot be synchronized right now/)
   await editing.leave()
   await expect.poll(() => promiseWorks(sync().sync(item))).toBe(true)
+})
+
+test('what waits for a synchronisation, such as a new attempt, does not begin for the next user', async () => {
+  const editing = await openScreen(() => useEditing())
+  const { promise, resolve } = Promise.withResolvers<void>()
+  void sync().inTurn(item.instance, undefined, () => promise)
+  const holding = editing.hold(sync(), item)
+  await signIn(app.qx, 'teacher')
+  resolve()
+  await expect(holding).rejects.toBe(qxCoreDontShowError)
 })
 
 test.each([

@@ -2,6 +2,7 @@ import { useView } from '@/kernel/navigation/view'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventSyncBlocked } from '@/core/background/sync-block'
+import { qxCoreDontShowError } from '@/core/constants'
 import type { Attachment } from '@/core/files/attachments'
 import { userConfirms } from '@/core/util-service/confirm'
 import { promiseWorks } from '@/core/util/promises'
@@ -96,7 +97,8 @@ export function useEditing(form?: EditedForm) {
     if (!isDestroyed) blocks.blockOperation(...block)
     releases.push(release)
     await sync.waitForSync(sync.idOf(item), siteId)
-    return release
+    // What follows, such as a new attempt, would be the next user's.
+    return qx.$qxSite.getId() === siteId ? release : Promise.reject(qxCoreDontShowError)
   }
 
   /**
