@@ -227,6 +227,26 @@ test('a page written offline is shown, edited again, and followed to the site', 
   expect(await pagesOnSite('C++ notes')).toMatchObject([{ content: '<p>References</p>' }])
 })
 
+test('a waiting page that is sent while its editor opens is edited on the site', async () => {
+  const { $qxaModWikiOffline: offline, $qxaModWikiSync: sync, $qxNavigation: navigation } = app.qx
+  await openDiary()
+  await offline.saveNewPage('Newts', '<p>Mine</p>', diary)
+  app.goOffline()
+  await navigation.go(pageState, { ...diary, courseid: 2, pagetitle: 'Newts' })
+  await see(waitingNotice)
+  await practiceSite.fault({ on: 'mod_wiki_new_page', hold: true })
+  app.goOnline()
+  const sending = sync.sync(toItem(diary))
+  await chooseFromMenu('Edit')
+  await waitForState(app.qx, editState)
+  await practiceSite.clearFaults()
+  await sending
+  await expect.element(field('Content')).toHaveTextContent('Mine')
+  await save('Mine, too')
+  await waitForState(app.qx, pageState)
+  expect(await pagesOnSite('Newts')).toMatchObject([{ content: '<p>Mine, too</p>' }])
+})
+
 test("a page from a link in a group's subwiki is found while it waits, and after it is sent", async () => {
   await app.openActivity(modules.reports)
   await expect.element(link('Method')).toBeVisible()

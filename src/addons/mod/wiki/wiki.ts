@@ -84,8 +84,8 @@ export class Wiki extends ActivityService<WikiRecord> {
     return { ...page, ...toIds(page), id: Number(page.id), title: decodeHTML(page.title) }
   }
 
-  /** Goes by the page list that was read last, and never rejects. */
-  async isTitleUsed(ids: SubwikiIds, title: string, siteId?: string) {
+  /** The id of the page with a title. Goes by the page list that was read last, and never rejects. */
+  async findPage(ids: SubwikiIds, title: string, siteId?: string): Promise<number | undefined> {
     const how: Reading = { siteId, cache: 'any-age' }
     const listPages = async () => {
       const subwikis = await this.getSubwikis(ids.wikiid, how)
@@ -93,7 +93,12 @@ export class Wiki extends ActivityService<WikiRecord> {
       return subwiki && this.getSubwikiPages(subwiki, how)
     }
     const pages = await listPages().catch(ignore('list the pages'))
-    return !!pages?.some((page) => page.title.trim() === title.trim())
+    return pages?.find((page) => page.title.trim() === title.trim())?.id
+  }
+
+  /** By `findPage`. */
+  async isTitleUsed(ids: SubwikiIds, title: string, siteId?: string): Promise<boolean> {
+    return !!(await this.findPage(ids, title, siteId))
   }
 
   /** Takes the user's edit lock on the page, or renews it. */

@@ -25,6 +25,8 @@ export function usePageEditor() {
   const lock = useEditLock()
   const isLoaded = ref(false)
   const canEditTitle = ref(!params.pageid && !params.pagetitle)
+  /** The page on the site; undefined for a new one. */
+  let { pageid } = params
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
   /** Set while the text holds their URLs in place of the site's placeholder. */
   let files: WikiFile[] | undefined
@@ -52,7 +54,7 @@ export function usePageEditor() {
   async function load(): Promise<boolean> {
     if (!wikis.isPluginEnabledForEditing()) return false
     if (subwikiBlockId(ids)) release = await editing.hold(qx.$qxaModWikiSync, toItem(ids))
-    return params.pageid ? loadExisting(params.pageid) : loadNew()
+    return pageid ? loadExisting(pageid) : loadNew()
   }
 
   async function loadExisting(pageId: number): Promise<boolean> {
@@ -87,6 +89,9 @@ export function usePageEditor() {
     const found = pagetitle ? await offline.getNewPage(pagetitle, ids) : undefined
     if (found) await takeIds(found)
     waiting = found && (await offline.getNewPage(pagetitle, ids))
+    // A synchronisation that was running may have sent it.
+    if (ids.wikiid && pagetitle && !waiting) pageid = await wikis.findPage(ids, pagetitle)
+    if (pageid) return loadExisting(pageid)
     if (waiting) {
       draft.reset({ text: waiting.cachedcontent })
       // Somebody else may have used it since.
@@ -96,7 +101,7 @@ export function usePageEditor() {
   }
 
   async function save() {
-    if (!params.pageid && !draft.values.title.trim()) {
+    if (!pageid && !draft.values.title.trim()) {
       util.showModal('qx.core.notice', 'qxa.mod_wiki.titleshouldnotbeempty')
       return
     }
@@ -115,7 +120,6 @@ export function usePageEditor() {
   }
 
   async function write(): Promise<SavedPage> {
-    const { pageid } = params
     const { title } = draft.values
     const content = restorePluginfileUrls(await draft.html('text'), files)
     if (pageid) {
