@@ -327,7 +327,10 @@ test('what was answered elsewhere since a page was opened is replaced only after
   expect(await leave(0, await open())).toMatchObject({ jumpto: 1 })
 
   await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
-  await expect(leave(1, opened)).rejects.toContain('already completed')
+  // The same when the form was filled from answers that another window has sent since.
+  for (const shown of ['nothing', { responses: answers[1] }]) {
+    await expect(leave(1, { ...opened, shown })).rejects.toContain('already completed')
+  }
 })
 
 test.each([

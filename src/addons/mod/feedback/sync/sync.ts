@@ -74,8 +74,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         key: pageKey(feedbackid, page),
         send: async () => {
           // Of waiting answers, the site may have these already.
-          const isNew = shown === 'nothing'
-          const objection = isNew && (await findObjection(this.qx, record, siteId))
+          const objection = !replaced && (await findObjection(this.qx, record, siteId))
           return objection
             ? this.#refuse(objection)
             : this.#submitOnce(record, send, 'form', siteId)
