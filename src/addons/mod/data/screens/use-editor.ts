@@ -5,7 +5,6 @@ import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreDontShowError } from '@/core/constants'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
-import { userConfirms } from '@/core/util-service/confirm'
 import { deviceTime } from '@/core/util/times'
 import { qxaModDataEventAutomSynced, type DataParams } from '../constants'
 import { readEntry } from '../entries'
@@ -85,12 +84,11 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   async function send() {
     if (!screen.data.value) return Promise.reject()
-    const { database, fields, seen, shown } = screen.data.value
+    const { database, fields, seen, known, shown } = screen.data.value
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -deviceTime())
-    const { known } = screen.data.value
     const target = { dataid: database.id, entryid, courseid, siteId, seen, known, shown }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
@@ -112,8 +110,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   /** Builds the form anew. */
   async function chooseGroup(): Promise<boolean> {
-    const mayDrop = !(await hasChanged()) || (await userConfirms(qx, 'qx.core.confirmloss'))
-    return mayDrop && screen.reload()
+    return (await editing.mayDrop()) && screen.reload()
   }
 
   return { ...screen, group, chooseGroup, save }
