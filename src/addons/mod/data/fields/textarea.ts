@@ -10,9 +10,18 @@ const htmlFormat = 1
 
 const embeddedFiles = (value?: Content) => value?.files?.filter(isOnlineAttachment) ?? []
 
+/** On the site a text can also be written in Markdown, or as plain text. */
+const formatOf = (value?: Content) => Number(value?.content1 || htmlFormat)
+export const isHtml = (value?: Content) => formatOf(value) === htmlFormat
+
 /** The text with the real addresses of its files. */
-export function toShownText(value?: Content): string {
+export function toEditedText(value?: Content): string {
   return replacePluginfileUrls(value?.content ?? '', embeddedFiles(value))
+}
+
+export function toShownText(value?: Content): string {
+  const text = toEditedText(value)
+  return isHtml(value) ? text : formatHtmlLines(text)
 }
 
 /** A textarea element also turns every line break into "\n". */
@@ -29,10 +38,10 @@ export function createTextareaHandler(qx: Services): FieldHandler {
       const { id: fieldid } = field
       const text = toStoredText(textOf(inputs, inputName(field)), original)
       if (!toSend([{ fieldid, value: text }], original)) return false
-      const isHtml = !text || (await qx.$qxUtil.isRichTextEditorEnabled())
+      const isDone = !text || !isHtml(original) || (await qx.$qxUtil.isRichTextEditorEnabled())
       return [
-        { fieldid, value: isHtml ? text : formatHtmlLines(text, toGivenText(original)) },
-        { fieldid, subfield: 'content1', value: htmlFormat },
+        { fieldid, value: isDone ? text : formatHtmlLines(text, toGivenText(original)) },
+        { fieldid, subfield: 'content1', value: formatOf(original) },
         { fieldid, subfield: 'itemid', files: embeddedFiles(original) },
       ]
     },

@@ -177,6 +177,25 @@ test('an edit keeps the text of a field whose tag is commented out', async () =>
   expect(contents[fieldIds.notes]?.content).toContain('Darker than the others')
 })
 
+test('a text that was written in Markdown is edited, and goes back, as such', async () => {
+  const notes = { content: '# Pond\n\n* a < b\n* dark', content1: '4' }
+  const contents = { [fieldIds.notes]: notes }
+  await practiceSite.change({ dataEntries: { [tadpole]: { contents } } })
+  await follow(`edit.php?d=1&rid=${tadpole}`)
+  await expect.element(field('Notes')).toHaveValue(notes.content)
+  await field('Species').fill('Eel')
+  app.goOffline()
+  await button('Save').click()
+  await waitForState(app.qx, 'site.myoverview')
+  await follow(`edit.php?d=1&rid=${tadpole}`)
+  await field('Notes').fill(`${notes.content}!`)
+  app.goOnline()
+  await button('Save').click()
+  await waitForState(app.qx, 'site.myoverview')
+  const [eel] = await entriesOnSite('Eel')
+  expect(eel.contents[fieldIds.notes]).toEqual({ ...notes, content: `${notes.content}!` })
+})
+
 test("an add-on's field type is shown, edited and sent", async () => {
   const { databases } = await practiceSite.state()
   const [species, ...others] = databases[1].fields
