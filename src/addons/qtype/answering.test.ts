@@ -270,6 +270,27 @@ describe('essay', () => {
     expect(answerOf(form)).toBe(sent)
   })
 
+  test('in Markdown, which the site offers beside HTML, stays so', async () => {
+    const form = new QuestionForm(qx, [bank.wilting])
+    form.usage.slots[0].response = { answer: '* a\n* b' }
+    form.alter = (question) => {
+      const select =
+        '<select name="$1"><option value="1">HTML<option value="4" selected>Markdown</select>'
+      const html = question.html.replace(
+        /<input type="hidden" name="(\S+answerformat)"[^>]*>/,
+        select,
+      )
+      return { ...question, html }
+    }
+    await form.show()
+    await perform(form, [type('* a\n* b\n* c')])
+    await form.send()
+    expect(form.usage.slots[0].response).toMatchObject({
+      answer: '* a\n* b\n* c',
+      answerformat: '4',
+    })
+  })
+
   test('in plain text keeps its lines in the review', async () => {
     const form = await open(bank.method)
     await perform(form, [type('a\nb <i>\n\nc')])

@@ -1,24 +1,29 @@
 import type { Answers } from '@/core/components/question/answers'
 import type { Verdict } from '@/core/components/question/delegate'
 import { getQuestionAttachmentsFromHtml } from '@/core/components/question/extract'
-import { findHiddenInput, toField } from '@/core/components/question/markup'
+import { toField } from '@/core/components/question/markup'
 import type { Question } from '@/core/components/question/types'
 import { formatHtmlLines } from '@/core/text/markup'
 import { getContentsOfElement } from '@/core/util/elements'
 import { parseInertly } from '@/core/util/inert'
 import { SingleFieldType } from './type'
 
+const htmlFormat = '1'
+
 /** Without a `textarea` the essay cannot be edited, and has `answer` and `attachments` instead. */
 export function readEssay({ html }: Question) {
   const root = parseInertly(html)
   const field = root.querySelector<HTMLTextAreaElement>('textarea[name*=_answer]')
-  const format = findHiddenInput(root, 'answerformat')
+  // A select if the site offers several.
+  const format = root.querySelector<HTMLInputElement>('[name*=answerformat]')
   const isMonospaced = !!root.querySelector('.qtype_essay_monospaced')
+  const isHtml = !format || format.value === htmlFormat
   return {
     text: getContentsOfElement(root, '.qtext'),
     allowsAttachments: !!root.querySelector('div[id*=filemanager]'),
     isMonospaced,
-    isPlainText: isMonospaced || !!root.querySelector('.qtype_essay_plain'),
+    /** Markdown, too, is edited as it is written. */
+    isPlainText: isMonospaced || !isHtml || !!root.querySelector('.qtype_essay_plain'),
     textarea: field ? { id: field.id, name: field.name, text: field.value } : undefined,
     formatInput: format ? toField(format) : undefined,
     answer: getContentsOfElement(root, '.qtype_essay_response'),
