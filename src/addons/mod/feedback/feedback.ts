@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { Answer } from '@/core/sites/wire'
+import { decodeHTML } from '@/core/text/markup'
 import { failWrite, hasMember, lookUp } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
@@ -56,7 +57,9 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   async getCurrentValues(id: number, how?: Reading): Promise<CurrentValue[]> {
     const method = 'mod_feedback_get_unfinished_responses'
-    return (await this.#read(method, ['responses'], id, 'currentvalues', how)).responses
+    const { responses } = await this.#read(method, ['responses'], id, 'currentvalues', how)
+    // Sites may escape a text when they save it. Sent back like this, it would be escaped again.
+    return responses.map(({ item, value }) => ({ item, value: decodeHTML(value) }))
   }
 
   /** When the unfinished answers were last saved; 0 without any. */

@@ -57,6 +57,13 @@ test('opening and downloading a form of one page submit nothing', async () => {
   expect((await practiceSite.state()).feedbacks[1].unfinished[3]).toBeDefined()
 })
 
+test('an answer that the site has escaped is shown as it was typed', async () => {
+  const saved = { values: { ...values, 7: 'It&#039;s a newt' }, timemodified: timestamp() }
+  await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: saved } } } })
+  const { items } = await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 1)
+  expect(items).toContainEqual(expect.objectContaining({ id: 7, rawValue: "It's a newt" }))
+})
+
 test('stored pages survive a refreshed download and a cut connection, and submit once', async () => {
   await answerOffline(0, 1, 2)
   await download()
