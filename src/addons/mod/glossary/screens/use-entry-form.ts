@@ -37,7 +37,9 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
       .getAllCategories(glossaryid)
       .catch(ignore('read the categories'))
     const chosen = storedCategories.split(',')
-    return all?.map(({ id, name }) => ({ id, name, selected: chosen.includes(String(id)) }))
+    return all?.map(({ id, name }) => {
+      return { id, name: qx.$qxText.plain(name), selected: chosen.includes(String(id)) }
+    })
   }
 
   async function restore() {
