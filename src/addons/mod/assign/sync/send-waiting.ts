@@ -58,7 +58,7 @@ export async function readGradeItems(
 export function tellOfNewer({ $qxLang: language }: Services, failure: unknown): Promise<never> {
   if (!isRefusal(failure)) return Promise.reject(failure)
   const reason = textOfFailure(failure)
-  return refuseWrite(language.instant('qxa.mod_assign.errornewerversion', { reason }))
+  return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
 }
 
 /**

@@ -196,6 +196,39 @@ test('a text that was written in Markdown is edited, and goes back, as such', as
   expect(eel.contents[fieldIds.notes]).toEqual({ ...notes, content: `${notes.content}!` })
 })
 
+test('what somebody else has made of an entry is shown, and then replaced or deleted', async () => {
+  const writeElsewhere = (content: string) =>
+    practiceSite.change({
+      dataEntries: { [tadpole]: { contents: { [fieldIds.notes]: { content } } } },
+    })
+  await app.openActivity(modules.species)
+  const row = page.getByRole('row', { name: /Toad tadpole/ })
+  await row.getByRole('button', { name: 'Edit' }).click()
+  await field('Species').fill('Eel')
+  await writeElsewhere('Look again')
+  await button('Save').click()
+  await see(/your version replaces the newer one/)
+  await inDialog('OK').click()
+  expect(await entriesOnSite('Eel')).toEqual([])
+  await button('Save').click()
+  await waitForState(app.qx, 'site.mod_data')
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+
+  await see('Eel')
+  await writeElsewhere('And again')
+  const remove = async () => {
+    await page.getByRole('row', { name: /Eel/ }).getByRole('button', { name: 'Delete' }).click()
+    await inDialog('Delete').click()
+  }
+  await remove()
+  await see(/modified on the site/)
+  await inDialog('OK').click()
+  await see('And again')
+  await remove()
+  await miss('Eel')
+  expect(await entriesOnSite('Eel')).toEqual([])
+})
+
 test("an add-on's field type is shown, edited and sent", async () => {
   const { databases } = await practiceSite.state()
   const [species, ...others] = databases[1].fields

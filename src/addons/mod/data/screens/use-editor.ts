@@ -83,8 +83,9 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   }
 
   async function send() {
-    if (!screen.data.value) return Promise.reject()
-    const { database, fields, seen, known, shown } = screen.data.value
+    const opened = screen.data.value
+    if (!opened) return Promise.reject()
+    const { database, fields, seen, known, shown } = opened
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
@@ -93,7 +94,10 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)
-    await saving.catch(markFields)
+    await saving.catch((failure) => {
+      opened.seen = target.seen
+      return markFields(failure)
+    })
   }
 
   /** Passes the failure on. When the form shows all of it, it needs no dialog as well. */

@@ -110,23 +110,23 @@ async function conflicts({ qx, run }: Replay, actions: WaitingAction[]): Promise
   const edit = actions.find(({ action }) => action === 'edit')
   const values = edit && (await restoreValues(qx, edit, siteId))
   const basedOn = actions.find((action) => action.basedOn)?.basedOn
-  return hasChangedOnSite(qx, { ...oldest, siteId }, basedOn, values)
+  return !!(await findChange(qx, { ...oldest, siteId }, basedOn, values))
 }
 
-/** Whether somebody else has changed an entry since it had the digest `basedOn`. See `Target` for `known`. */
-export async function hasChangedOnSite(
+/** What others have made of an entry since it had the digest `basedOn`. See `Target` for `known`. */
+export async function findChange(
   qx: Services,
   target: SiteEntry & { known?: OwnVersion[] },
   basedOn?: string,
   values: EditValue[] = [],
-): Promise<boolean> {
+): Promise<EntryRecord | 'gone' | undefined> {
   const { dataid, entryid, siteId, known } = target
   const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
   const entry = await lookUp(reading)
-  if (!entry) return isGone(qx, target, siteId)
-  if (values.some((value) => keepsRemovedFile(value, entry))) return true
-  if (!basedOn || hasDigest(entry, basedOn)) return false
-  return !(await isOwnVersion(qx, entry, siteId, known))
+  if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
+  if (basedOn && hasDigest(entry, basedOn)) return undefined
+  if (values.some((value) => keepsRemovedFile(value, entry))) return entry
+  return !basedOn || (await isOwnVersion(qx, entry, siteId, known)) ? undefined : entry
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */

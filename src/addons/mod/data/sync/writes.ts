@@ -10,14 +10,17 @@ import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
 import { readBack, type OwnVersion } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
-import { hasChangedOnSite } from './sync-entry'
+import { findChange } from './sync-entry'
 import type { Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
 
 export interface Target extends SiteEntry {
   courseid: number
-  /** The `digestOf` the entry on the screen. Without it, the latest version that was read counts. */
+  /**
+   * The `digestOf` the entry on the screen. Without it, the latest version that was read counts. After an edit
+   * that gave way to a newer version it is that one's, which the next edit replaces.
+   */
   seen?: string
   /**
    * What this device had sent of the entry when the form was filled. Anything newer is a conflict, also if
@@ -55,7 +58,7 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
     await refuseIfChanged(qx, target, seen, form.values)
     return sendEdit(qx, target, form.values)
   }
-  return saveValues(qx, target, form, send, { action: 'edit' })
+  return saveValues(qx, { ...target, seen }, form, send, { action: 'edit' })
 }
 
 export async function deleteEntry(qx: Services, target: Target): Promise<void> {
@@ -187,9 +190,16 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
   return { dataid, entryid, courseid, fields: false, timemodified, basedOn, ...change }
 }
 
+/** Rejects when others have changed the entry, and lets the screens show what they have made of it. */
 async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
-  if (!(await hasChangedOnSite(qx, target, seen, values))) return
-  await refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
+  const change = await findChange(qx, target, seen, values)
+  if (!change) return
+  await invalidate(qx, target)
+  announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
+  const reason = qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified')
+  if (!values || change === 'gone') return refuseWrite(reason)
+  target.seen = digestOf(change)
+  return refuseWrite(qx.$qxLang.instant('qx.core.errornewerversion', { reason }))
 }
 
 async function digestSeenEntry(qx: Services, { dataid, entryid, siteId, seen }: Target) {
