@@ -120,7 +120,7 @@ test.each(['', 'gradereport_user_get_grade_items'])(
 test('a grade that another window has given since the form was filled is replaced only by a second save', async () => {
   const save = await openForm(50)
   await give(70, 'An hour of comments')
-  await expect(save()).rejects.toContain('grade was modified')
+  await expect(save()).rejects.toContain('your version replaces')
   expect(await onSite()).toMatchObject({ grade: 70, comment: 'An hour of comments' })
   expect(await save()).toBe(true)
   expect((await onSite()).grade).toBe(50)

@@ -220,13 +220,16 @@ export class AssignSync extends ActivitySync<AssignItem> {
         send: async (_upload, keepNow) => {
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
-          const { values: merged } = await sender.prepareGrade(record).catch((failure) => {
+          const sentGrades = new SentGrades(this.qx, siteId)
+          const check = async () => {
+            const { values: merged } = await sender.prepareGrade(record)
+            await this.#checkOtherWindows(sentGrades, record, opened)
+            return withChoices(merged, values, form)
+          }
+          const due = await check().catch((failure) => {
             opened.isOutdated = isRefusal(failure)
             return tellOfNewer(this.qx, failure)
           })
-          const due = withChoices(merged, values, form)
-          const sentGrades = new SentGrades(this.qx, siteId)
-          await this.#checkOtherWindows(sentGrades, record, opened)
           await sentGrades.add(record)
           if (!mayWait) {
             await assigns.submitGradingFormOnline(due, siteId)
