@@ -57,6 +57,16 @@ test('a countdown whose end passed while the device slept says that the time is 
   expect(finished).toHaveBeenCalledOnce()
 })
 
+test('a countdown ends on time in a hidden page, whose repeated timers hardly run', async () => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  vi.spyOn(window, 'setInterval').mockReturnValue(0 as never)
+  const finished = vi.fn()
+  show(() => h(QxTimer, { endTime: 1300, finished }))
+  await vi.advanceTimersByTimeAsync(301_000)
+  expect(finished).toHaveBeenCalledOnce()
+  vi.restoreAllMocks()
+})
+
 test('a stopwatch counts the time that has passed, stops after its end and restarts', async () => {
   vi.useFakeTimers()
   const chrono = ref<InstanceType<typeof QxChrono>>()
