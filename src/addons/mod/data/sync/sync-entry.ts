@@ -124,13 +124,13 @@ export async function findChange(
   const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
   const entry = await lookUp(reading)
   if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
-  if (basedOn && hasDigest(entry, basedOn)) return undefined
   if (values.some((value) => keepsRemovedFile(value, entry))) return entry
-  return !basedOn || (await isOwnVersion(qx, entry, siteId, known)) ? undefined : entry
+  if (!basedOn || hasDigest(entry, basedOn)) return undefined
+  return (await isOwnVersion(qx, entry, siteId, known)) ? undefined : entry
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */
-function keepsRemovedFile({ fieldid, files = [] }: EditValue, entry: EntryRecord): boolean {
+export function keepsRemovedFile({ fieldid, files = [] }: EditValue, entry: EntryRecord): boolean {
   const onSite = entry.contents.find((content) => content.fieldid === fieldid)?.files ?? []
   return files
     .filter(isOnlineAttachment)

@@ -352,6 +352,23 @@ test('a form does not undo what another window has saved since it was filled', a
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
+test('an edit that keeps a picture which somebody else has removed arrives without it', async () => {
+  await becomeTeacher()
+  const entry = await app.qx.$qxaModData.getEntry(1, frog)
+  const { files } = entry.contents.find(({ fieldid }) => fieldid === fieldIds.photo) ?? {}
+  const opened = { ...target(frog), seen: digestOf(entry) }
+  const kept = { fieldid: fieldIds.photo, subfield: 'file', files: files?.slice(0, 1) }
+  const save = async () => editEntry(app.qx, opened, await formWith(app.qx, 'Eel', kept))
+  const state = await practiceSite.state()
+  await practiceSite.change({
+    files: state.files.filter(({ name }) => name !== files?.[0].filename),
+    dataEntries: { [frog]: { contents: { [fieldIds.photo]: null } } },
+  })
+  await expect(save()).rejects.toContain('your version replaces')
+  await save()
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
 test('a picture that somebody else adds is not taken for part of an earlier edit', async () => {
   await edit(tadpole, 'Eel', notes('Thin'))
   await offline(() => edit(tadpole, 'Elver', notes('Thin')))

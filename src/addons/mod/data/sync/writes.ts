@@ -10,7 +10,7 @@ import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
 import { readBack, type OwnVersion } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
-import { findChange } from './sync-entry'
+import { findChange, keepsRemovedFile } from './sync-entry'
 import type { Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
@@ -54,11 +54,14 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   if (add) return addEntry(qx, target, form, add.groupid)
   if (target.entryid < 0) return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
   const seen = await digestSeenEntry(qx, target)
+  const latest = await readLatest(qx, target)
+  // A field stays as others have left it, if the form still has a file that they have removed.
+  const values = form.values.filter((value) => !latest || !keepsRemovedFile(value, latest))
   async function send() {
-    await refuseIfChanged(qx, target, seen, form.values)
-    return sendEdit(qx, target, form.values)
+    await refuseIfChanged(qx, target, seen, values)
+    return sendEdit(qx, target, values)
   }
-  return saveValues(qx, { ...target, seen }, form, send, { action: 'edit' })
+  return saveValues(qx, { ...target, seen }, { ...form, values }, send, { action: 'edit' })
 }
 
 export async function deleteEntry(qx: Services, target: Target): Promise<void> {
@@ -202,12 +205,17 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   return refuseWrite(qx.$qxLang.instant('qx.core.errornewerversion', { reason }))
 }
 
-async function digestSeenEntry(qx: Services, { dataid, entryid, siteId, seen }: Target) {
-  if (seen || entryid < 0) return seen
-  const known = await qx.$qxaModData
+async function digestSeenEntry(qx: Services, target: Target) {
+  if (target.seen || target.entryid < 0) return target.seen
+  const latest = await readLatest(qx, target)
+  return latest && digestOf(latest)
+}
+
+/** The latest version that was read. */
+function readLatest({ $qxaModData: databases }: Services, { dataid, entryid, siteId }: Target) {
+  return databases
     .getKnownEntry(dataid, entryid, siteId)
     .catch(ignore('read the entry that was changed'))
-  return known && digestOf(known)
 }
 
 /** An entry on the site may be one whose addition still waits, because its answer was lost. */
