@@ -90,6 +90,14 @@ test("a gateway's answer to a download is never uploaded in the place of the use
   expect(await draft(id)).toEqual({ 'Notes on cells.txt': expect.stringContaining('nucleus') })
 })
 
+test('a file that somebody else has removed from the site does not make the work wait for ever', async () => {
+  await practiceSite.fault({ on: 'Notes', status: 404 })
+  await expect(uploader.uploadOrReuploadFiles([notes])).rejects.toMatchObject({
+    error: expect.stringContaining(notes.filename),
+    wserror: true,
+  })
+})
+
 test('an empty list sends nothing', async () => {
   expect(await uploader.uploadOrReuploadFiles([])).toBe(1)
   expect(await practiceSite.requests('upload.php')).toEqual([])

@@ -10,9 +10,11 @@ import {
   type OnlineAttachment,
   type StoredFiles,
 } from '@/core/files/attachments'
+import { isLost } from '@/core/files/errors'
 import type { MediaFile } from '@/core/media-capture'
 import { follow } from '@/core/sites/calls/transfers'
 import type { TransferProgress, UploadedFile, UploadOptions } from '@/core/sites/types'
+import { refuseWrite } from '@/core/util/failures'
 import { readableTimestamp } from '@/core/util/times'
 import { describeImage, nameOfPath, stampName } from './names'
 import { pruneStoredFiles, storeFiles } from './stored-files'
@@ -137,16 +139,14 @@ export class FileUploader {
     const url = file.url ?? file.fileurl ?? ''
     // Without a time the pool cannot tell whether its copy is current.
     if (!timemodified) await pool.invalidateFileByUrl(siteId, url)
-    const uri = await pool.downloadUrl(
-      siteId,
-      url,
-      false,
-      component,
-      id,
-      timemodified,
-      undefined,
-      file,
-    )
+    const uri = await pool
+      .downloadUrl(siteId, url, false, component, id, timemodified, undefined, file)
+      .catch((failure) => {
+        if (!isLost(failure)) throw failure
+        // Somebody else has removed it since the list was read. No later attempt would find it.
+        const lost = language.instant('qx.core.errorfilelost', { name: file.filename })
+        return refuseWrite(lost, 'qx.core.warningfilelost')
+      })
     const isWhole = !filesize || isexternalfile || (await files.getFileSize(uri)) === filesize
     if (isWhole) return uri
     // A gateway can answer a download with a page of its own, which would replace the user's file.

@@ -19,9 +19,10 @@ export class WaitingFiles {
   upload(files: Attachment[], componentId?: ComponentId): Promise<number> {
     return this.qx.$qxFileUploader
       .uploadOrReuploadFiles(files, this.component, componentId, this.siteId)
-      .catch((failure) =>
-        Promise.reject({ ...toWriteFailure(failure), advice: 'qx.core.warningfilerefused' }),
-      )
+      .catch((failure) => {
+        const { advice = 'qx.core.warningfilerefused', ...refused } = toWriteFailure(failure)
+        return Promise.reject({ ...refused, advice })
+      })
   }
 
   /** Uploads the files of a waiting record. Fails like `restoreAll`. */
