@@ -55,7 +55,10 @@ export class SyncWarnings {
 
   constructor(private readonly qx: Services) {}
 
-  /** Adds a warning, once, and not beside one that says the same and more. One about work that still waits names its record, which has only the newest. */
+  /**
+   * Adds a warning, once, and not beside one that says the same and more. One about work that still waits names
+   * its record, which has only the newest.
+   */
   async add(item: WarnedItem, siteId: string, warning: string, place?: RecordPlace): Promise<void> {
     if (!place) {
       return this.#change(item, siteId, ({ warnings }) => {
