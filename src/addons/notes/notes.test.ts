@@ -163,6 +163,15 @@ describe('the services', () => {
     expect(await qx.$qxaNotesSync.getSyncWarnings(biology)).toHaveLength(1)
   })
 
+  test('waiting notes are sent although the disk is full', async () => {
+    await Promise.all([keep(maya, 'Well done'), keep(helen, 'Refused')])
+    const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+    vi.spyOn(qx.$qxaNotesOffline.store, 'replaceUnchanged').mockRejectedValue(isFull)
+    expect(await qx.$qxaNotesSync.syncNotes(biology)).toHaveLength(1)
+    expect(await onSite()).toContain('Well done')
+    expect(await waiting()).toEqual([])
+  })
+
   test('a refusal of the whole call gives all notes up, and their words back', async () => {
     await Promise.all([keep(maya, 'One'), keep(oliver, 'Two')])
     await practiceSite.fault({ on: create, refuse: { errorcode: 'nopermissions', message: 'No.' } })
