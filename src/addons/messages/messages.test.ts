@@ -177,6 +177,18 @@ describe('the queue', () => {
     await expect(messages.sendMessage(tomas, 'hi')).rejects.toContain('blocked')
   })
 
+  test('a queued message whose answer is lost is not repeated on a full disk', async () => {
+    const { $qxaMessagesOffline: offline, $qxaMessagesSync: sync } = app.qx
+    await offline.saveMessage(amara, 'hi')
+    const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+    vi.spyOn(offline.store, 'replaceUnchanged').mockRejectedValue(isFull)
+    await practiceSite.fault({ on: sendFunction, lose: true, times: 1 })
+    await expect(sync.syncDiscussion(amara)).rejects.toBeDefined()
+    await sync.syncDiscussion(amara)
+    expect(await textsOnSite()).toEqual(['hi'])
+    expect(await offline.getAllMessages()).toEqual([])
+  })
+
   test("a gateway's page is no receipt", async () => {
     await practiceSite.fault({ on: sendFunction, status: 200, body: { status: 'busy' } })
     expect(await app.qx.$qxaMessages.sendMessage(amara, 'hi')).toMatchObject({ sent: false })

@@ -163,12 +163,14 @@ describe('the services', () => {
     expect(await qx.$qxaNotesSync.getSyncWarnings(biology)).toHaveLength(1)
   })
 
-  test('waiting notes are sent although the disk is full', async () => {
+  test('waiting notes are sent although the disk is full, and once only', async () => {
     await Promise.all([keep(maya, 'Well done'), keep(helen, 'Refused')])
     const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
     vi.spyOn(qx.$qxaNotesOffline.store, 'replaceUnchanged').mockRejectedValue(isFull)
+    await practiceSite.fault({ on: create, lose: true, times: 1 })
+    await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
     expect(await qx.$qxaNotesSync.syncNotes(biology)).toHaveLength(1)
-    expect(await onSite()).toContain('Well done')
+    expect((await onSite()).filter((text) => text === 'Well done')).toHaveLength(1)
     expect(await waiting()).toEqual([])
   })
 

@@ -83,12 +83,8 @@ export class NotesSync extends Synchroniser {
       }
       // Noted before the call, so that it outlasts a lost answer and a crash alike.
       const noted = { ...tried, lookAlikes: onSite && findLookAlikes(tried, onSite) }
-      const isNoted = await offline.store
-        .replaceUnchanged(note, noted, run.siteId)
-        // A full disk must not hold up the note.
-        .catch(ignore('note an attempt'))
       // The user may have deleted it meanwhile.
-      if (isNoted !== false) due.push(isNoted ? noted : note)
+      if (await offline.store.noteAttempt(note, noted, run.siteId)) due.push(noted)
     }
     const outcomes = await this.#outcomesOf(due, run.siteId)
     for (const [index, { noteid, errormessage = '' }] of outcomes.entries()) {

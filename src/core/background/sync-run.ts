@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { withUnsentText } from '@/core/text/markup'
 import { isWriteFailure, textOfFailure, type WriteFailure } from '@/core/util/failures'
@@ -92,11 +91,7 @@ export class SyncRun {
     const saveProgress = async (changes: Partial<R>) => {
       this.changed()
       const next = copy({ ...record, ...changes })
-      const isNoted = await store
-        .replaceUnchanged(record, next, this.siteId)
-        // A full disk must not hold up the work.
-        .catch(ignore('note the progress of an attempt'))
-      if (isNoted) record = next
+      if (await store.noteAttempt(record, next, this.siteId)) record = next
     }
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
     if (!refusal) return this.sent(store, record)

@@ -20,6 +20,9 @@ interface Options<R> {
  * read rejects: it never means that nothing waits. A missing site id means the current site.
  */
 export class WaitingStore<R extends object> {
+  /** Notes of attempts that a full disk has not taken, by the JSON of the stored records. */
+  readonly #unstored = new Map<string, R>()
+
   constructor(
     private readonly qx: Services,
     private readonly schema: StoreSchema,
@@ -45,8 +48,7 @@ export class WaitingStore<R extends object> {
 
   /** What is stored under a record's key now. */
   async reread(record: R, siteId?: string): Promise<R | undefined> {
-    const database = await this.#database(siteId)
-    const stored = await database.find<R>(this.schema.name, this.#keyOf(record))
+    const stored = await this.#findStored(record, siteId)
     return stored && this.#upgrade(stored)
   }
 
@@ -92,6 +94,22 @@ export class WaitingStore<R extends object> {
     return this.#compareAndSet(record, next, siteId)
   }
 
+  /**
+   * Like `replaceUnchanged`, for what an attempt to send notes about itself. A full disk does not hold up the
+   * work: this window then remembers the note, so that a lost answer doubles nothing.
+   */
+  async noteAttempt(record: R, next: R, siteId?: string): Promise<boolean> {
+    try {
+      return await this.replaceUnchanged(record, next, siteId)
+    } catch (failure) {
+      ignore('note an attempt')(failure)
+      const stored = await this.#findStored(record, siteId)
+      if (!stored || !isSameJson(this.#upgrade(stored), record)) return false
+      this.#unstored.set(JSON.stringify(stored), copy(next))
+      return true
+    }
+  }
+
   textsOf(record: R): unknown[] {
     return this.options.textsOf?.(record) ?? []
   }
@@ -106,8 +124,13 @@ export class WaitingStore<R extends object> {
     return folder ? `${this.qx.$qxFS.getSiteFolder(siteId)}/${folder}` : undefined
   }
 
-  #upgrade(record: R): R {
-    return this.options.upgrade?.(record) ?? record
+  async #findStored(record: R, siteId?: string): Promise<R | undefined> {
+    return (await this.#database(siteId)).find<R>(this.schema.name, this.#keyOf(record))
+  }
+
+  #upgrade(stored: R): R {
+    const noted = this.#unstored.size ? this.#unstored.get(JSON.stringify(stored)) : undefined
+    return noted ? copy(noted) : (this.options.upgrade?.(stored) ?? stored)
   }
 
   async #compareAndSet(expected: R, next: R | undefined, siteId?: string): Promise<boolean> {

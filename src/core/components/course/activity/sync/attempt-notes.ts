@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { DBHandle } from '@/core/database'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import { copy, isSameJson } from '@/core/util/records'
@@ -32,26 +33,44 @@ interface Claims {
 const claimsId = 'confirmed'
 const prefix = 'unconfirmed#'
 
+/** What a full disk has not taken: repeated attempts in this window know of it all the same. */
+const unstored = new WeakMap<DBHandle, Map<string, unknown>>()
+
 /** Stores the notes of one component in a site's database. */
 export class AttemptNotes {
+  readonly #unstored: Map<string, unknown>
+
   constructor(
     private readonly database: DBHandle,
     private readonly component: string,
-  ) {}
+  ) {
+    this.#unstored = unstored.get(database) ?? new Map()
+    unstored.set(database, this.#unstored)
+  }
 
   /** `version` stands in where an old note names none. */
   async find<A, V, M>(key: string, version?: V): Promise<Note<A, V, M> | undefined> {
-    const note = await this.#read<Note<A, V, M> | OldNote<V>>(prefix + key)
+    const kept = this.#unstored.get(this.component + prefix + key) as Note<A, V, M> | undefined
+    const note = kept ?? (await this.#read<Note<A, V, M> | OldNote<V>>(prefix + key))
     return note && ('attempts' in note ? note : upgrade(note, version))
   }
 
+  /** Never rejects: a full disk must not hold up the work. */
   async save<A, V, M>(key: string, note: Note<A, V, M>): Promise<void> {
     const { time, mark, attempts } = note
     const fields = copy({ time, mark, attempts })
-    await this.database.insert(store, { component: this.component, id: prefix + key, ...fields })
+    const { component } = this
+    try {
+      await this.database.insert(store, { component, id: prefix + key, ...fields })
+      this.#unstored.delete(component + prefix + key)
+    } catch (failure) {
+      ignore('store the note of an attempt')(failure)
+      this.#unstored.set(component + prefix + key, fields)
+    }
   }
 
   async remove(key: string): Promise<void> {
+    this.#unstored.delete(this.component + prefix + key)
     await this.database.remove(store, [this.component, prefix + key])
   }
 

@@ -82,8 +82,22 @@ test.each([-1, 1])(
 test('a post is sent although the disk has no room for a note of it', async () => {
   const database = await app.qx.$qxSitesManager.getSiteDb(app.qx.$qxSite.getId() ?? '')
   const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  await expect(post('b', 'Hello', 'is cut')).rejects.toBe('No connection')
   vi.spyOn(database, 'insert').mockRejectedValue(isFull)
+  vi.spyOn(database, 'modify').mockRejectedValue(isFull)
   expect(await post('a', 'Hi')).toBe(1)
+  expect(await post('a', 'Hi')).toBe(2)
+  expect(await post('b', 'Hello')).toBe(3)
+})
+
+test('a waiting post whose answer is lost is not repeated on a full disk', async () => {
+  const database = await app.qx.$qxSitesManager.getSiteDb(app.qx.$qxSite.getId() ?? '')
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(database, 'insert').mockRejectedValue(isFull)
+  waiting.add('a')
+  await expect(post('a', 'Hi', 'loses its answer', 'record')).rejects.toBeDefined()
+  expect(await post('a', 'Hi', 'arrives', 'record')).toBe(1)
+  expect(texts()).toEqual(['Hi'])
 })
 
 test('of two posts of the same words one cannot pass for the other, even at the same time', async () => {

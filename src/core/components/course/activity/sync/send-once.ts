@@ -91,8 +91,7 @@ export class OnceOnlySender {
     const sent = await site.asSent(version)
     const attempt = { version, origin, ...(!isSameJson(sent, version) && { sent }) }
     const note = { time, mark, attempts: [...others, attempt] }
-    // On a full disk the work cannot wait either, so it goes without a note.
-    await notes.save(key, note).catch(ignore('note an attempt'))
+    await notes.save(key, note)
 
     const send = async () => {
       const answer =
@@ -243,5 +242,6 @@ async function settle<A, V, M>(
 }
 
 async function claim(notes: AttemptNotes, key: string, answer: unknown): Promise<void> {
-  if (typeof answer === 'number') await notes.claim(key, answer)
+  if (typeof answer === 'number')
+    await notes.claim(key, answer).catch(ignore('note whose work an id belongs to'))
 }
