@@ -125,6 +125,19 @@ test.each([
   await expectWholeRetakeOnSite()
 })
 
+test('a lost answer doubles no page on a full disk', async () => {
+  await playOffline()
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  const { attempts, retakes } = app.qx.$qxaModLessonOffline
+  for (const store of [attempts, retakes])
+    for (const write of ['put', 'replaceUnchanged'] as const)
+      vi.spyOn(store, write).mockRejectedValue(isFull)
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(sync()).rejects.not.toBeInstanceOf(Error)
+  expect((await sync()).warnings).toEqual([])
+  await expectWholeRetakeOnSite()
+})
+
 test.each([{ status: 502 }, { lose: true }])(
   'online play goes on offline after %o, and counts the page once',
   async (fault) => {

@@ -155,9 +155,8 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     const store = this.#offline.attempts
     const { lessonid, pageid, data, sentAfter = Infinity } = attempt
     if (tally.of(pageid) > sentAfter) return run.sent(store, attempt)
-    const noted = await store
-      .put({ ...attempt, sentAfter: tally.of(pageid) }, run.siteId)
-      .catch(ignore('note an attempt', () => attempt))
+    const noted = { ...attempt, sentAfter: tally.of(pageid) }
+    if (!(await store.noteAttempt(attempt, noted, run.siteId))) return Promise.reject()
     try {
       const result = await this.qx.$qxaModLesson.processPageOnline(lessonid, pageid, data, how)
       if (!result.noanswer) tally.add(pageid)
@@ -176,9 +175,8 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       await store.removeUnchanged(retake, run.siteId)
       return undefined
     }
-    const noted = await store
-      .put({ ...retake, unconfirmed: true }, run.siteId)
-      .catch(ignore('note an attempt', () => retake))
+    const noted = { ...retake, unconfirmed: true }
+    if (!(await store.noteAttempt(retake, noted, run.siteId))) return undefined
     try {
       const end = await this.qx.$qxaModLesson.finishRetakeOnline(
         retake.lessonid,
