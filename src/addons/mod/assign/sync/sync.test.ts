@@ -293,6 +293,20 @@ test('a file that replaces a waiting one of the same name keeps that name', asyn
   await expectSubmitted()
 })
 
+test('a file that was saved elsewhere is not taken for the waiting one of its name', async () => {
+  await writeAndSubmitOffline()
+  const files = [await pickedFile(app.qx, 'a.txt', 'Newer'), await pickedFile(app.qx, 'b.txt')]
+  await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, {
+    onlinetext_editor: { text: '<p>Borders :-)</p>', format: 1, itemid: 0 },
+    files_filemanager: await app.qx.$qxFileUploader.uploadOrReuploadFiles(files),
+  })
+  await sync().syncAll()
+  expect(await sync().getSyncWarnings(item.instance)).toEqual([
+    expect.stringContaining('was modified in the site'),
+  ])
+  expect(await attemptOnSite(maps)).not.toMatchObject({ status: 'submitted' })
+})
+
 test('a change on the site is reported, also after a save that never arrived', async () => {
   const work = await open()
   await practiceSite.fault({ on: saveFunction, status: 502, times: 1 })

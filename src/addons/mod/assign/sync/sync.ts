@@ -126,7 +126,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
           plugindata,
           submitted: !assign.submissiondrafts || !!earlier?.submitted,
           submissionstatement: earlier?.submissionstatement,
-          unconfirmed: uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed]),
+          unconfirmed: withSeen(earlier, unconfirmed),
           isSaved,
         }
       },
@@ -183,9 +183,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
       },
       async keep() {
         const stored = (await store.find(key, siteId)) ?? blank
-        const unconfirmed = uniqueArray([...(stored.unconfirmed ?? []), ...known])
         const step = { submitted: true, submissionstatement: acceptStatement, isSubmitted }
-        return { ...stored, ...step, unconfirmed }
+        return { ...stored, ...step, unconfirmed: withSeen(stored, known) }
       },
     }
     return (await this.sendOrKeep(itemOf(work), save, siteId)).sent
@@ -383,6 +382,14 @@ const listFiles: KeepFiles = async (_folder, files) => ({
   online: uniqueFilenames(files).map((filename) => ({ filename, fileurl: '' })),
   offline: 0,
 })
+
+/**
+ * What the site may have without being in conflict, as a waiting record notes it. Content that still waits has
+ * not been sent, so that files of the same names on the site are somebody else's.
+ */
+function withSeen(waiting: WaitingSubmission | undefined, seen: string[]): string[] {
+  return uniqueArray([...(waiting?.unconfirmed ?? []), ...(hasPluginData(waiting) ? [] : seen)])
+}
 
 /**
  * Keeps a record in its store during a call that may reach the site although the application ends before
