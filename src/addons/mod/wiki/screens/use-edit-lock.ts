@@ -48,7 +48,7 @@ export function useEditLock() {
   /** A save may have arrived although its answer did not. */
   async function isOwnVersion(pageId: number, section?: string): Promise<boolean> {
     if (sentText === undefined) return false
-    const { content = '' } = await wikis.getPageForEditing(pageId, { section })
+    const { content = '' } = await wikis.getPageForEditing(pageId, { section, siteId })
     return isSamePage(content, await site.asSent(sentText))
   }
 

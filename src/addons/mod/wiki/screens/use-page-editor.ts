@@ -25,6 +25,7 @@ export function usePageEditor() {
   const lock = useEditLock()
   const isLoaded = ref(false)
   const canEditTitle = ref(!params.pageid && !params.pagetitle)
+  const siteId = qx.$qxSite.getId()
   /** The page on the site; undefined for a new one. */
   let { pageid } = params
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
@@ -90,7 +91,11 @@ export function usePageEditor() {
     if (found) await takeIds(found)
     waiting = found && (await offline.getNewPage(pagetitle, ids))
     // A synchronisation that was running may have sent it.
-    if (ids.wikiid && pagetitle && !waiting) pageid = await wikis.findPage(ids, pagetitle)
+    if (ids.wikiid && pagetitle && !waiting) {
+      // The list that was read last may still have a page that is gone.
+      await wikis.getSubwikiPages(ids, { cache: 'fallback' }).catch(ignore('list the pages'))
+      pageid = await wikis.findPage(ids, pagetitle)
+    }
     if (pageid) return loadExisting(pageid)
     if (waiting) {
       draft.reset({ text: waiting.cachedcontent })
@@ -124,7 +129,7 @@ export function usePageEditor() {
     const content = restorePluginfileUrls(await draft.html('text'), files)
     if (pageid) {
       await lock.save(content)
-      await wikis.invalidatePage(pageid).catch(ignore('invalidate the page'))
+      await wikis.invalidatePage(pageid, siteId).catch(ignore('invalidate the page'))
       return { ...ids, pageid, pagetitle: title }
     }
     if (title !== waiting?.title && (await offline.getNewPage(title, ids))) {
