@@ -50,11 +50,20 @@ function itemIdOf(fieldName: string): number {
 
 /**
  * The answers to a page, with the earlier ones to questions that it does not have any more: the teacher has
- * moved these, and they would go with the record that is replaced.
+ * moved these, and they would go with the record that is replaced. Those to its hidden questions do go.
  */
-export function withOtherAnswers(responses: Responses, earlier: Responses = {}): Responses {
-  const answered = new Set(Object.keys(responses).map(itemIdOf))
-  const others = Object.entries(earlier).filter(([name]) => !answered.has(itemIdOf(name)))
+export function withOtherAnswers(
+  form: FeedbackItem[],
+  page: number,
+  responses: Responses,
+  earlier: Responses,
+): Responses {
+  const here = form.filter((_, index) => lastPageOf(form.slice(0, index)) === page)
+  const own = new Set([
+    ...Object.keys(responses).map(itemIdOf),
+    ...here.map(({ id }) => Number(id)),
+  ])
+  const others = Object.entries(earlier).filter(([name]) => !own.has(itemIdOf(name)))
   return { ...Object.fromEntries(others), ...responses }
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { collect } from '@/core/util/promises'
 import { findGroupWarning, toAnalysisItems } from './analysis'
 import { getItemForm, getPageItemsResponses, hasSameResponses, markErrors } from './item-forms'
-import { buildPage, fillValues, findNextPage, type AnsweredItem } from './pages'
+import { buildPage, fillValues, findNextPage, withOtherAnswers, type AnsweredItem } from './pages'
 import { walkPages } from './walk'
 import { currentTimestamp, tooFewResponses } from './wire'
 
@@ -42,6 +42,15 @@ test('navigation skips pages that show nothing; an answer hides nothing on its o
   expect(findNextPage(form, 2, true)).toEqual({ jumpto: 0, completed: false })
   expect(findNextPage(form, 0, true)).toEqual({ jumpto: 0, completed: false })
   expect(findNextPage(form, 2, false)).toEqual({ jumpto: 2, completed: true })
+})
+
+test('a page that is answered again keeps the answers of moved questions, not those of hidden ones', () => {
+  const form = [item(1, 'textfield'), pagebreak, dependent('yes'), item(3, 'textfield')]
+  const earlier = { textarea_9: 'hidden', textfield_3: 'old', textfield_5: 'moved' }
+  expect(withOtherAnswers(form, 1, { textfield_3: 'new' }, earlier)).toEqual({
+    textfield_3: 'new',
+    textfield_5: 'moved',
+  })
 })
 
 test('answers become fields, and stored fields override the saved answers', () => {

@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
+import { escapeHTML } from '@/core/text/markup'
 import type { Responses } from '../pages'
 import type { CurrentValue } from '../wire'
 
@@ -38,7 +39,7 @@ export class FeedbackOffline {
   constructor(qx: Services) {
     this.pages = new WaitingStore(qx, responsesSchema, {
       textsOf: ({ responses }) =>
-        Object.entries(responses).map(([name, value]) => /^text/.test(name) && value),
+        Object.entries(responses).map(([name, value]) => /^text/.test(name) && escapeHTML(value)),
     })
   }
 

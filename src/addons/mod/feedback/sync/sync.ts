@@ -61,8 +61,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       return Promise.reject(qxCoreDontShowError)
     }
     const replaced = await this.#store.find({ feedbackid, page }, siteId)
-    const responses = withOtherAnswers(given.responses, replaced?.responses)
-    const record = { ...given, responses }
+    const record = replaced ? await this.#withOtherAnswers(given, replaced, siteId) : given
     const send = () => this.#sendShownPage(record, goPrevious, siteId)
     return this.sendOrKeep(
       item,
@@ -83,6 +82,15 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       },
       siteId,
     )
+  }
+
+  async #withOtherAnswers(given: WaitingPage, replaced: WaitingPage, siteId?: string) {
+    const { feedbackid, page } = given
+    const form = await this.qx.$qxaModFeedback
+      .getItems(feedbackid, { siteId, cache: 'fallback' })
+      .catch(ignore('read the form', () => []))
+    const responses = withOtherAnswers(form, page, given.responses, replaced.responses)
+    return { ...given, responses }
   }
 
   /** Makes the site begin an attempt, unless pages wait here. Resolves to whether it did. */
