@@ -360,7 +360,9 @@ export class Player {
     try {
       return await work()
     } catch (failure) {
-      if (!isRefusal(failure) || !(await this.#renewPreflight())) throw failure
+      // No access rule is behind an answer from elsewhere, and a second try would hide it.
+      const isAboutRules = isRefusal(failure) && !this.state.session?.isAboutOutdated(failure)
+      if (!isAboutRules || !(await this.#renewPreflight())) throw failure
       return this.#whileAdmitted(work)
     }
   }

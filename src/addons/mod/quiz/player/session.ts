@@ -52,6 +52,7 @@ export class AttemptSession {
   #submitted: Answers[] = []
   /** The page's questions as the site had them when they were last asked for. */
   #latest: QuizQuestion[] = []
+  #outdatedText?: string
   /** The page's questions whose newer answers from elsewhere the user knows of, by slot. */
   readonly #givenUp = new Map<number, QuizQuestion>()
   /** A finish or time-up got no reply. If it has arrived, the site refuses every later submission. */
@@ -278,8 +279,13 @@ export class AttemptSession {
     const numbers = outdated.flatMap(({ number }) => number ?? [])
     if (!numbers.length) return
     const params = { $a: numbers.join(', ') }
-    const text = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
-    return Promise.reject(siteVerdict(text))
+    this.#outdatedText = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
+    return Promise.reject(siteVerdict(this.#outdatedText))
+  }
+
+  /** Whether a failure only tells the user about answers from elsewhere. */
+  isAboutOutdated(failure: unknown): boolean {
+    return !!failure && failure === this.#outdatedText
   }
 
   async hasTimeLeft(): Promise<boolean> {

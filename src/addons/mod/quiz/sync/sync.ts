@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
+import { noSlot } from '@/core/components/question/answers'
 import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import {
@@ -85,6 +86,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const groups = classifyAnswersInQuestions(
       await this.#offline.getAttemptAnswers(waiting.id, siteId),
     )
+    // Earlier versions have stored the fields of a question's text, which answer nothing.
+    groups.delete(noSlot)
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
     const hasArrived = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
