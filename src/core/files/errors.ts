@@ -45,14 +45,9 @@ export function ignoreMissing(error: unknown): undefined {
 /** The HTTP statuses of a file that its site does not have any more, or keeps from the user. */
 const lostStatuses = [403, 404, 410]
 
-/** Whether a download has failed because its site does not have the file any more, which no retry would change. */
-export function isLost(error: unknown): boolean {
-  const { http_status: status = 0 } = (error ?? {}) as Partial<TransferError>
-  return lostStatuses.includes(status)
-}
-
-/** A rejection handler that ignores only the loss of a file at its site. */
+/** A rejection handler that ignores only the loss of a file at its site, which no retry would change. */
 export function ignoreLost(error: unknown): undefined {
-  if (!isLost(error)) throw error
+  const { http_status: status = 0 } = (error ?? {}) as Partial<TransferError>
+  if (!lostStatuses.includes(status)) throw error
   logFailure('A file is gone from its site', error)
 }

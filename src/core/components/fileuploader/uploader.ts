@@ -10,7 +10,7 @@ import {
   type OnlineAttachment,
   type StoredFiles,
 } from '@/core/files/attachments'
-import { isLost } from '@/core/files/errors'
+import type { TransferError } from '@/core/files/errors'
 import type { MediaFile } from '@/core/media-capture'
 import { follow } from '@/core/sites/calls/transfers'
 import type { TransferProgress, UploadedFile, UploadOptions } from '@/core/sites/types'
@@ -141,11 +141,13 @@ export class FileUploader {
     if (!timemodified) await pool.invalidateFileByUrl(siteId, url)
     const uri = await pool
       .downloadUrl(siteId, url, false, component, id, timemodified, undefined, file)
-      .catch((failure) => {
-        if (!isLost(failure)) throw failure
+      .catch((failure: unknown) => {
+        const { http_status: status = 0 } = (failure ?? {}) as Partial<TransferError>
+        // Not 403, which may also be a gateway's, or stand for a passing error of the site.
+        if (![404, 410].includes(status)) throw failure
         // Somebody else has removed it since the list was read. No later attempt would find it.
-        const lost = language.instant('qx.core.errorfilelost', { name: file.filename })
-        return refuseWrite(lost, 'qx.core.warningfilelost')
+        const gone = language.instant('qx.core.errorfilegone', { name: file.filename })
+        return refuseWrite(gone, 'qx.core.warningfilelost')
       })
     const isWhole = !filesize || isexternalfile || (await files.getFileSize(uri)) === filesize
     if (isWhole) return uri

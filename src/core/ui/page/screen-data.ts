@@ -3,6 +3,7 @@ import { Latest } from '@/kernel/latest'
 import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventOnline } from '@/core/events'
+import { isRefusal } from '@/core/util/failures'
 import { useEvent } from '../events'
 import { watchOldAnswers } from './old-answers'
 
@@ -42,6 +43,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const hasData = ref(false)
   const latest = new Latest()
   let isUnmounted = false
+  let isRefused = false
 
   /** What others invalidate meanwhile, such as a poll in the background, is no news to the user. */
   const load = () => loadWith(read, false)
@@ -61,6 +63,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       }
       return true
     } catch (error) {
+      isRefused = isRefusal(error)
       logFailure('Could not load the screen', error)
       // A logout fails the loads under way, shortly before their screens are unmounted.
       if (isCurrent() && site.getId() === siteId) {
@@ -95,7 +98,8 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   }
 
   const retry = computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined))
-  useEvent(qxCoreEventOnline, () => void retry.value?.())
+  // What the site has refused would only be refused again.
+  useEvent(qxCoreEventOnline, () => void (isRefused || retry.value?.()))
 
   void load()
   onUnmounted(() => {

@@ -60,6 +60,7 @@ export function useModuleDownload(
 
   /** For a screen that has loaded its activity again, which may have been updated on the site. */
   async function refresh() {
+    await firstStatus
     registry.invalidateModuleStatusCache(module)
     const before = status.value
     const reading = registry.getModuleStatus(module, courseId)
