@@ -6,16 +6,19 @@
 {
   const key = Symbol.for('qx.package')
   const container = parent
-  /** What the page around this one has noted here; the application's own page is out of reach. */
-  const around = (() => {
+  /** What a page has noted here; those of the application are out of reach. */
+  const noteOf = (page) => {
     try {
-      return container[key]
+      return page?.[key]
     } catch {
       return undefined
     }
-  })()
-  // The wrapper of a SCORM package is its own parent.
-  const isInner = !!around?.lend && container.parent !== container
+  }
+  const noted = noteOf(container)
+  // In a browser, the top page of a window that the package has opened has no such scripts.
+  const around = noted ?? noteOf(top.opener)
+  // The wrapper of a SCORM package lends nothing, and a top page is its own parent.
+  const isInner = container !== window && !!noted?.lend
 
   const isReachable = (frame) => {
     try {
