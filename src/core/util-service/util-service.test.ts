@@ -1,5 +1,6 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
+import { qxCoreSettingsRichTextEditor } from '@/core/settings'
 import { bootForTest } from '@/testing/boot'
 
 let qx: Services
@@ -44,9 +45,8 @@ test('only enabled text fields take keyboard input', () => {
 })
 
 test('the rich text editor is enabled unless the user turned it off', async () => {
-  const setting = vi.spyOn(qx.$qxConfig, 'get')
-  setting.mockImplementation(async (_name, fallback) => fallback)
+  onTestFinished(() => qx.$qxConfig.delete(qxCoreSettingsRichTextEditor))
   expect(await qx.$qxUtil.isRichTextEditorEnabled()).toBe(true)
-  setting.mockResolvedValue(false)
+  await qx.$qxConfig.set(qxCoreSettingsRichTextEditor, false)
   expect(await qx.$qxUtil.isRichTextEditorEnabled()).toBe(false)
 })
