@@ -61,6 +61,8 @@ export class Player {
   readonly #autoSave: AutoSave
   /** Submissions take turns: the time may run out during a page change. */
   readonly #inTurn = limitTo(1)
+  /** A preview goes on after its end, and is handed in only once. */
+  #isPastPreview = false
   #isClosed = false
   /** What the access rules are told, apart from the attempt. */
   #start?: PreflightRequest
@@ -158,8 +160,13 @@ export class Player {
       send: async (isFirst) => {
         if (await this.#goesOn(session)) return true
         const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
-        // The submission may have told the site's time. A preview goes on after its end.
-        if (!(await this.#inTurn(send))) return !!session.attempt.preview || this.#goesOn(session)
+        if (!(await this.#inTurn(send))) {
+          // The submission may have told the site's time.
+          if (!session.attempt.preview) return this.#goesOn(session)
+          this.#isPastPreview = true
+          this.#showEnd(session)
+          return true
+        }
         await this.screen.close()
         return true
       },
@@ -326,7 +333,7 @@ export class Player {
 
   #showEnd({ attempt }: AttemptSession) {
     const isOpen = attempt.state === ATTEMPT_IN_PROGRESS && !hasOnlySummary(attempt)
-    this.state.endTime = (isOpen && attempt.endtime) || undefined
+    this.state.endTime = (isOpen && !this.#isPastPreview && attempt.endtime) || undefined
   }
 
   /** Whether there is time left. The timer then starts again, which it does only with another end. */
