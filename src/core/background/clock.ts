@@ -1,6 +1,5 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { deviceTime } from '@/core/util/times'
+import { deviceTime, readSleep } from '@/core/util/times'
 
 /** Timers pause while the machine sleeps, so long delays are split and checked against the time. */
 const maxTimerDelay = 60000
@@ -10,7 +9,7 @@ const tolerance = 5000
 
 /** The time source and timers of all scheduled work. Tests replace it with a fake. */
 export class Clock {
-  /** See `#readSleep`; as it was at the first wait, or after the latest jump of the device's clock. */
+  /** See `readSleep`; as it was at the first wait, or after the latest jump of the device's clock. */
   #sleep: Promise<number> | undefined
 
   constructor(private readonly qx?: Pick<Services, '$qxHost'>) {}
@@ -65,10 +64,8 @@ export class Clock {
     return Number.isNaN(slept) ? jump : Math.min(jump, Math.max(0, slept))
   }
 
-  /** Milliseconds for which `performance.now()` has stood still, counted from anywhere; NaN where unknown. */
-  async #readSleep(): Promise<number> {
-    const uptime = await this.#host?.call('uptime').catch(ignore('read the uptime'))
-    return (uptime ?? NaN) * 1000 - performance.now()
+  #readSleep(): Promise<number> {
+    return readSleep(async () => this.#host?.call('uptime'))
   }
 
   /** Only the desktop program can tell sleep from a clock that was set. */

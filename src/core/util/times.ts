@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import {
   qxCoreSecondsDay,
   qxCoreSecondsHour,
@@ -70,4 +71,13 @@ export function formatDuration(seconds: number, precision = 5): string {
 function wording(count: number, unit: 'years' | 'months' | 'days' | 'hours' | 'minutes'): string {
   const january = dayjs(new Date(2001, 0, 1))
   return january.add(count, unit).from(january, true)
+}
+
+/**
+ * Milliseconds for which `performance.now()` has stood still while the machine slept, counted from anywhere; NaN
+ * where unknown. `readUptime` tells seconds that go on meanwhile, such as those since the machine was started.
+ */
+export async function readSleep(readUptime: () => Promise<number | undefined>): Promise<number> {
+  const uptime = await readUptime().catch(ignore('read the uptime'))
+  return (uptime ?? NaN) * 1000 - performance.now()
 }

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { ignore } from '@/kernel/log'
-import { deviceTime } from '@/core/util/times'
+import { deviceTime, readSleep } from '@/core/util/times'
 
 /** In localStorage: milliseconds by which the device's clock was ahead of each site's. */
 const storageKey = 'qxCoreClockLeads'
@@ -34,7 +34,7 @@ export class SiteClocks {
   #leadsThen = new Map<string, number>()
   #slept: Promise<number> | undefined
 
-  /** `readUptime` tells seconds that go on while the machine sleeps, such as those since it was started. */
+  /** `readUptime` is explained at `readSleep`. */
   constructor(
     private readonly readUptime: () => Promise<number | undefined> = async () => undefined,
   ) {
@@ -56,7 +56,7 @@ export class SiteClocks {
    * the site's clock is set back. `sent` is when the request was sent, by `performance.now()`.
    */
   measure(siteurl: string, siteTime: number, sent?: number) {
-    this.#slept ??= this.#readSleep()
+    this.#slept ??= readSleep(this.readUptime)
     const before = this.#now(siteurl)
     if (sent !== undefined && this.#isSetBack(siteurl, sent - siteTime)) this.#leads.delete(siteurl)
     this.#setLead(siteurl, performance.now() - siteTime)
@@ -100,17 +100,11 @@ export class SiteClocks {
    */
   async #catchUp(leads: Map<string, number>) {
     const before = this.#slept
-    this.#slept = this.#readSleep()
+    this.#slept = readSleep(this.readUptime)
     const slept = (await this.#slept) - ((await before) ?? NaN)
     if (!(slept > tolerance)) return
     for (const [siteurl, lead] of leads) this.#setLead(siteurl, lead - slept)
     this.#move()
-  }
-
-  /** Milliseconds for which `performance.now()` has stood still, counted from anywhere; NaN where unknown. */
-  async #readSleep(): Promise<number> {
-    const uptime = await this.readUptime().catch(ignore('read the uptime'))
-    return (uptime ?? NaN) * 1000 - performance.now()
   }
 
   /** For a start without a connection: a wrong clock mostly stays wrong. */
