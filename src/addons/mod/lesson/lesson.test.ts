@@ -81,13 +81,17 @@ test('a retake whose time runs out without a connection is finished once there i
   expect(await retakesOnSite(2)).toHaveLength(1)
 })
 
-test('finishing in time stops the countdown, and the retake can be reviewed', async () => {
-  await startTimedLesson()
+async function answerToTheEnd() {
   await field('True').click()
   await click('Submit', 'Continue')
   await field('Your answer').fill('40')
   await click('Submit', 'Continue')
   await see('Your grade is 5 out of 10.')
+}
+
+test('finishing in time stops the countdown, and the retake can be reviewed', async () => {
+  await startTimedLesson()
+  await answerToTheEnd()
   expect(document.querySelector('.qx-timer')).toBeNull()
   await click('Review lesson')
   await expect.element(field('True')).toBeChecked()
@@ -262,11 +266,7 @@ test.each([
 test('a retake that a synchronisation finished can be reviewed from the index', async () => {
   await startTimedLesson()
   app.goOffline()
-  await field('True').click()
-  await click('Submit', 'Continue')
-  await field('Your answer').fill('40')
-  await click('Submit', 'Continue')
-  await see('Your grade is 5 out of 10.')
+  await answerToTheEnd()
   app.goOnline()
   await button('Back').last().click()
   await click('Review')
@@ -279,11 +279,7 @@ test('a retake that a synchronisation finished can be reviewed from the index', 
 test('an end without a connection is sent while its report stays on screen', async () => {
   await startTimedLesson()
   app.goOffline()
-  await field('True').click()
-  await click('Submit', 'Continue')
-  await field('Your answer').fill('40')
-  await click('Submit', 'Continue')
-  await see('Your grade is 5 out of 10.')
+  await answerToTheEnd()
   expect(button('Review lesson').elements()).toEqual([])
   app.goOnline()
   await app.qx.$qxaModLessonSync.sync({ instance: 2 })

@@ -34,6 +34,17 @@ async function start(moduleId: number, label = 'Attempt quiz now') {
   await press(label)
 }
 
+/** Answers a question of a timed attempt, which the site then takes to have begun `age` seconds ago. */
+async function startTimed(age = 0) {
+  await start(modules.timed)
+  await password().fill('membrane')
+  await press('Send')
+  await type(1, 'chlorophyll')
+  if (!age) return
+  const timestart = Math.floor(Date.now() / 1000) - age
+  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+}
+
 test('an attempt is answered over several pages, submitted, reviewed and graded', async () => {
   await practiceSite.change({ quizzes: { 1: { settings: { attempts: 1 } } } })
   await start(modules.cell)
@@ -191,10 +202,7 @@ test('a password is asked until it is right, and then kept encrypted', async () 
 })
 
 test('a password that is changed during the attempt is asked for, and the page is saved', async () => {
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
+  await startTimed()
   await practiceSite.change({ quizzes: { 5: { password: 'nucleus' } } })
   await press('Next')
   await see('The password that you entered is incorrect.')
@@ -319,12 +327,7 @@ test.each([
   ['', {}],
   [', also when the reply is lost', { on: process, lose: true, times: 1 }],
 ])('when the time runs out, the open page is submitted and reviewed%s', async (_, fault) => {
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
-  const timestart = Math.floor(Date.now() / 1000) - 301
-  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  await startTimed(301)
   if ('on' in fault) await practiceSite.fault(fault)
   app.passTime(302)
   await waitForState(app.qx, 'site.mod_quiz-review')
@@ -332,12 +335,7 @@ test.each([
 })
 
 test('what was answered in time arrives, although the connection was lost when that ran out', async () => {
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
-  const timestart = Math.floor(Date.now() / 1000) - 301
-  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  await startTimed(301)
   app.goOffline()
   app.passTime(302)
   await press('OK')
@@ -349,12 +347,7 @@ test('what was answered in time arrives, although the connection was lost when t
 })
 
 test('answers are sent first when the time is up, as reading their page may end the attempt', async () => {
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
-  const timestart = Math.floor(Date.now() / 1000) - 301
-  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  await startTimed(301)
   const { $qxaModQuiz: quizzes } = app.qx
   const read = quizzes.getAttemptData.bind(quizzes)
   vi.spyOn(quizzes, 'getAttemptData').mockImplementation(async (...request) => {
@@ -370,10 +363,7 @@ test('answers are sent first when the time is up, as reading their page may end 
 })
 
 test('when the site ends the attempt with a page that it takes, its review opens', async () => {
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
+  await startTimed()
   const { $qxaModQuizOnline: online } = app.qx
   const send = online.processAttempt.bind(online)
   vi.spyOn(online, 'processAttempt').mockImplementationOnce((id, answers, preflight) =>
@@ -386,10 +376,7 @@ test('when the site ends the attempt with a page that it takes, its review opens
 
 test('answers that come too late are not taken for sent, although nobody may review them', async () => {
   await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
+  await startTimed()
   const timestart = Math.floor(Date.now() / 1000) - 500
   await practiceSite.change({ quizAttempts: { 1: { timestart, state: 'finished' } } })
   app.goOffline()
@@ -429,12 +416,7 @@ test('a learner who is given more time is not disturbed when the first end comes
 
 test('an attempt that the site abandons when the time runs out is left, though the reply is lost', async () => {
   await practiceSite.change({ quizzes: { 5: { settings: { graceperiod: 1 } } } })
-  await start(modules.timed)
-  await password().fill('membrane')
-  await press('Send')
-  await type(1, 'chlorophyll')
-  const timestart = Math.floor(Date.now() / 1000) - 400
-  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  await startTimed(400)
   await practiceSite.fault({ on: process, lose: true, times: 1 })
   app.passTime(302)
   await see('Never submitted')
