@@ -7,7 +7,13 @@ export default {
   'start-up to a signed-in user’s courses': {
     limit: 1.3,
     unit: 'times an empty page in the same shell',
-    measure: compareStartUp,
+    measure: (bench) => compareStartUp(bench, 'program'),
+  },
+  'the same from the launch of the program’s browser': {
+    // What the page adds is spread over loading, compiling, storage and drawing in a cold browser.
+    limit: 1.8,
+    unit: 'times an empty page in the same shell',
+    measure: (bench) => compareStartUp(bench, 'browser'),
   },
   'a 200 MB download on the desktop': {
     limit: 1.3,

@@ -8,8 +8,11 @@ import { compareFigures, type Bench } from '../index.ts'
 /** A card of the dashboard. */
 const course = 'body:has(nav.menu) .ion-page article h2'
 
-/** From the program's start to a signed-in user's courses, against an empty page. */
-export async function compareStartUp(bench: Bench): Promise<number> {
+/** What the time is taken from: the program's process, or the browser that it launches. */
+type Start = 'program' | 'browser'
+
+/** From the start to a signed-in user's courses, against an empty page. */
+export async function compareStartUp(bench: Bench, start: Start): Promise<number> {
   const application = await bench.pages.folder('index.html')
   const empty = await bench.temporaryFolder()
   await writeFile(join(empty, 'index.html'), '<!doctype html><h1>Empty</h1>')
@@ -23,15 +26,16 @@ export async function compareStartUp(bench: Bench): Promise<number> {
   await bench.closeDesktop()
 
   return compareFigures(
-    () => timeStart(application, course),
-    () => timeStart(empty, 'h1'),
+    () => timeStart(start, application, course),
+    () => timeStart(start, empty, 'h1'),
   )
 }
 
 /** Milliseconds from the start of a new process, as with `npm start`, until an element is shown. */
-async function timeStart(pageFolder: string, selector: string): Promise<number> {
+async function timeStart(start: Start, pageFolder: string, selector: string): Promise<number> {
   const args = ['--import', 'tsx', 'scripts/bench/desktop/start-once.ts', pageFolder, selector]
-  const started = Date.now()
+  const program = Date.now()
   const { stdout } = await promisify(execFile)(process.execPath, args, { cwd: root })
-  return Number(stdout) - started
+  const { browser, shown } = JSON.parse(stdout)
+  return shown - { program, browser }[start]
 }
