@@ -152,10 +152,11 @@ export class Quiz extends ActivityService<QuizRecord> {
     return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how, preSets)
   }
 
-  /** The whole attempt as the site has it now; nothing where the user may not review it. */
-  findAttemptReview(attemptId: number, siteId?: string): Promise<AttemptReview | undefined> {
-    return this.getAttemptReview(attemptId, allPages, { siteId, cache: 'never' }).catch(
-      (failure) => (isRefusal(failure) ? undefined : Promise.reject(failure)),
+  /** The whole attempt as the site has it now, for comparing; nothing where the user may not review it. */
+  async findAttemptReview(attemptId: number, siteId?: string): Promise<AttemptReview | undefined> {
+    const how = { siteId, cache: 'never', filter: false } as const
+    return this.getAttemptReview(attemptId, allPages, how).catch((failure) =>
+      isRefusal(failure) ? undefined : Promise.reject(failure),
     )
   }
 

@@ -7,6 +7,8 @@ import {
 } from '@/core/components/question/answers'
 import { getAllInputNamesFromHtml, getAnswersFromForm } from '@/core/components/question/form'
 import type { SiteQuestion } from '@/core/components/question/wire'
+import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
+import { getContentsOfElement } from '@/core/util/elements'
 import { parseInertly } from '@/core/util/inert'
 
 export const sequenceCheck = ':sequencecheck'
@@ -85,13 +87,24 @@ export function isOwnStep(question: SiteQuestion, submissions: Answers[]): boole
   })
 }
 
-/** Whether the questions show every answer of a submission. Answers without a form field are not compared. */
+/**
+ * Whether the questions show every answer of a submission. Other than essays, answers without a form field
+ * are not compared.
+ */
 export function showsSubmission(questions: SiteQuestion[], submission: Answers): boolean {
   const groups = classifyAnswersInQuestions(submission)
   return questions.every((question) => {
     const sent = groups.get(question.slot)
-    return !sent || pairFields(question, sent).every(([given, shown]) => given === shown)
+    if (!sent) return true
+    const pairs = pairFields(question, sent)
+    return pairs.every(([given, shown]) => given === shown) && showsEssay(question, sent)
   })
+}
+
+/** A review shows an essay as text. */
+function showsEssay({ html }: SiteQuestion, { answers: { answer } }: AnswerGroup): boolean {
+  const text = getContentsOfElement(parseInertly(html), '.qtype_essay_response')
+  return text === undefined || answer === undefined || isSameTitle(text, String(answer))
 }
 
 /** For each form field in the question's markup, the value that was sent and the value that it shows. */

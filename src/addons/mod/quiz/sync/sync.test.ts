@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { bank } from '../../../../../practice-site/questions/index.ts'
 import { qxCoreDontShowError } from '@/core/constants'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
@@ -17,6 +18,11 @@ const given = {
   'q1:1_:sequencecheck': '1',
   'q1:3_answer': 'Vienna',
   'q1:3_:sequencecheck': '1',
+}
+const essay = {
+  'q1:1_answer': '<p>Salt draws the water out &amp; the cells sag.</p>',
+  'q1:1_answerformat': '1',
+  'q1:1_:sequencecheck': '1',
 }
 const arrived = [{ answer: '1789' }, {}, { answer: 'Vienna' }, {}]
 
@@ -97,32 +103,37 @@ test('an answer over a waiting one does not replace what the site has got since'
   expect((await attemptOnSite()).responses[2]).toEqual({ answer: 'Paris' })
 })
 
-test('an attempt that was closed on the site is given up with a warning', async () => {
-  await answerOffline()
-  await practiceSite.fault({ on: process, status: 502, times: 1 })
-  await expect(sync()).rejects.toBeDefined()
-  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
-  expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
-  expect(await stored()).toEqual({})
-})
-
 test.each([
-  ['answers, and a review', given, false],
-  ['answers, but no review', given, true],
-  ['no answers', {}, false],
+  ['answers', {}, given],
+  ['an essay', { pages: [[bank.wilting]] }, essay],
 ])(
-  'a finish that arrived without a reply is no lost work, with %s',
-  async (_, answers, forbidsReview) => {
-    await practiceSite.change({ quizzes: { 2: { forbidsReview } } })
+  'an attempt that was closed on the site without its %s is given up with a warning',
+  async (_, quiz, answers) => {
+    await practiceSite.change({ quizzes: { 2: quiz } })
     await answerOffline(true, answers)
-    await practiceSite.fault({ on: process, lose: true, times: 1 })
+    await practiceSite.fault({ on: process, status: 502, times: 1 })
     await expect(sync()).rejects.toBeDefined()
-    const gateway = { status: 200, body: { request_id: 'a1' } }
-    await practiceSite.fault({ on: 'get_attempt_review', times: 1, ...gateway })
-    await expect(sync()).rejects.not.toBeInstanceOf(Error)
-    expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+    await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+    expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
+    expect(await stored()).toEqual({})
   },
 )
+
+test.each([
+  ['answers, and a review', given, {}],
+  ['an essay, and a review', essay, { pages: [[bank.wilting]] }],
+  ['answers, but no review', given, { forbidsReview: true }],
+  ['no answers', {}, {}],
+])('a finish that arrived without a reply is no lost work, with %s', async (_, answers, quiz) => {
+  await practiceSite.change({ quizzes: { 2: quiz } })
+  await answerOffline(true, answers)
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  const gateway = { status: 200, body: { request_id: 'a1' } }
+  await practiceSite.fault({ on: 'get_attempt_review', times: 1, ...gateway })
+  await expect(sync()).rejects.not.toBeInstanceOf(Error)
+  expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+})
 
 test('without a review, an attempt that the site finished when its time ran out is given up with a warning', async () => {
   const timeclose = Math.floor(Date.now() / 1000)
