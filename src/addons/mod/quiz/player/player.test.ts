@@ -390,6 +390,18 @@ test('answers that come too late are not taken for sent, although nobody may rev
   await expect.element((await card(1)).getByRole('textbox')).toHaveValue('chlorophyll')
 })
 
+test('what never arrived is not taken for sent when the site has ended the attempt by itself', async () => {
+  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
+  await startTimed(301)
+  await practiceSite.fault({ on: process, status: 502, times: 1 })
+  app.passTime(302)
+  await press('OK')
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  await expect
+    .element(shownText(/^Your answers arrived after the time/).first(), { timeout: 15_000 })
+    .toBeVisible()
+})
+
 test('the timer follows an end that is moved while the attempt is open', async () => {
   await start(modules.timed)
   await password().fill('membrane')

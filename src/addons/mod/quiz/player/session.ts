@@ -201,13 +201,15 @@ export class AttemptSession {
       return await this.#submit(answers, ending)
     } catch (failure) {
       this.#mayHaveEnded ||= canArrive && !isRefusal(failure)
-      const hasEnded =
-        (isEnding || this.#mayHaveEnded) &&
-        (await this.#hasEndedWith(answers, ending).catch(
-          ignore('look whether the attempt has ended'),
-        ))
-      if (!hasEnded) throw failure
-      return { outdated: [] }
+      const state =
+        isEnding || this.#mayHaveEnded
+          ? await this.#findEndWith(answers, ending).catch(
+              ignore('look whether the attempt has ended'),
+            )
+          : undefined
+      if (!state) throw failure
+      this.attempt = { ...this.attempt, state }
+      return { result: state, outdated: [] }
     }
   }
 
@@ -396,8 +398,8 @@ export class AttemptSession {
     if (this.offline) await this.#device.setAttemptCurrentPage(id, page, this.siteId)
   }
 
-  /** Whether the attempt has ended on the site and has these answers. */
-  async #hasEndedWith(answers: Answers, { timeup = false }: Ending): Promise<boolean> {
+  /** The attempt's state, if it has ended on the site and has these answers. */
+  async #findEndWith(answers: Answers, ending: Ending): Promise<string | undefined> {
     const state = (await this.#findOnSite())?.state
     // No answer of such an attempt counts.
     if (state === ATTEMPT_ABANDONED) return timeup
@@ -418,6 +420,10 @@ export class AttemptSession {
   }
 
   #readSummary(fromDownload = this.offline) {
+    return (await this.#hasArrived(answers, ending, state)) ? state : undefined
+  }
+
+  async #hasArrived(answers: Answers, { timeup = false }: Ending, state?: string) {
     const how = this.#reading(fromDownload)
     return this.#quizzes.getAttemptSummary(this.attempt.id, this.preflight, how)
   }

@@ -22,15 +22,26 @@ interface Submission {
   siteId?: string
 }
 
-/** Whether the site has ignored answers. It does so without a word when they come after the attempt's end. */
+/**
+ * Whether the site may have ignored answers. It does so without a word when they come after the attempt's end,
+ * and need not let the user look.
+ */
 export async function areIgnored(qx: Services, submission: Submission): Promise<boolean> {
-  const { quiz, attempt, state, answers, siteId } = submission
+  const { attempt, state, answers } = submission
   if (!Object.keys(answers).length) return false
   const isOverdue = attempt.state === ATTEMPT_OVERDUE || state === ATTEMPT_OVERDUE
-  const now = siteTime(qx, await qx.$qxSitesManager.getSite(siteId))
-  if (!isOverdue && timeLeftIn(quiz, attempt, now) > -latency) return false
+  if (!isOverdue && !(await isLate(qx, submission))) return false
   const shown = await findQuestions(qx, submission).catch(ignore('look for late answers'))
-  return shown ? !showsSubmission(shown, answers) : isOverdue
+  return !shown || !showsSubmission(shown, answers)
+}
+
+/** The user may have more time than the quiz says. */
+async function isLate(qx: Services, { quiz, attempt, siteId }: Submission): Promise<boolean> {
+  const now = siteTime(qx, await qx.$qxSitesManager.getSite(siteId))
+  const isOver = (each: Attempt) => timeLeftIn(quiz, each, now) <= -latency
+  if (!isOver(attempt)) return false
+  const reading = qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'fallback' })
+  return isOver(await reading.catch(ignore('read when the attempt ends', () => attempt)))
 }
 
 /** Nothing where the user may not review the attempt. */

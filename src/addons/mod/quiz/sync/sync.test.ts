@@ -172,17 +172,20 @@ test.each([
   },
 )
 
-test('answers that the site ignores as it finishes an attempt are not taken for sent', async () => {
-  const { $qxaModQuizOnline: online } = app.qx
-  const timeclose = Math.floor(Date.now() / 1000) - 30
-  await practiceSite.change({ quizzes: { 2: { settings: { timeclose } } } })
-  await answerOffline()
-  const send = online.processAttempt.bind(online)
-  vi.spyOn(online, 'processAttempt').mockImplementation((id, _answers, ...more) =>
-    send(id, {}, ...more),
-  )
-  expect((await sync()).warnings).toEqual([expect.stringContaining('after the time')])
-})
+test.each([false, true])(
+  'answers that the site ignores as it finishes an attempt are not taken for sent (no review: %s)',
+  async (forbidsReview) => {
+    const { $qxaModQuizOnline: online } = app.qx
+    const timeclose = Math.floor(Date.now() / 1000) - 30
+    await practiceSite.change({ quizzes: { 2: { forbidsReview, settings: { timeclose } } } })
+    await answerOffline()
+    const send = online.processAttempt.bind(online)
+    vi.spyOn(online, 'processAttempt').mockImplementation((id, _answers, ...more) =>
+      send(id, {}, ...more),
+    )
+    expect((await sync()).warnings).toEqual([expect.stringContaining('after the time')])
+  },
+)
 
 test('an attempt that was only submitted offline is finished on the site', async () => {
   await answerOffline(true, {})
