@@ -82,6 +82,19 @@ test('whoever continues an attempt that has ended on another device begins no ne
   expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
 })
 
+test('an attempt that ends while its password is asked for is followed by no new one', async () => {
+  await startTimed()
+  await press('Back')
+  await see('Continue the last attempt')
+  await (await app.qx.$qxSitesManager.getSite()).getDb().remove('mod_quiz_access_password', 5)
+  await press('Continue the last attempt')
+  await page.getByPlaceholder('Quiz password').fill('membrane')
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  await press('Send')
+  await see('Re-attempt quiz')
+  expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
+})
+
 test('an attempt names its own end, which may differ from that of the quiz', async () => {
   await startTimed()
   await press('Back')

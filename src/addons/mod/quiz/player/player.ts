@@ -66,6 +66,8 @@ export class Player {
   #isClosed = false
   /** What the access rules are told, apart from the attempt. */
   #start?: PreflightRequest
+  /** Whether there was an attempt to continue when this was last looked up. */
+  #continues = false
 
   constructor(
     private readonly qx: Services,
@@ -234,13 +236,13 @@ export class Player {
     let mayRetry = false
     try {
       state.dataLoaded = false
-      let start = await readStart(this.qx, this.params)
+      let start = await this.#readStart()
       if (this.#isClosed) return false
       state.quiz = start.quiz
       const wasAsked = await this.#preflight.ask(start, () => (state.dataLoaded = true))
       state.dataLoaded = false
       // The modal may have been open for long.
-      if (wasAsked) start = await readStart(this.qx, this.params)
+      if (wasAsked) start = await this.#readStart()
       failure = 'qx.core.error'
       mayRetry = wasAsked
       const { session, toc } = await openAttempt(this.qx, start, this.#preflight)
@@ -263,6 +265,16 @@ export class Player {
 
   /** The modal comes back only afterwards, or it would cover the error. */
   async #showErrorUntilClosed(error: unknown) {
+  /** Leaves if the attempt has ended since the last look: a new one would begin in its place. */
+  async #readStart() {
+    const start = await readStart(this.qx, this.params)
+    const hasEnded = this.#continues && !start.attempt
+    this.#continues = !!start.attempt
+    if (!hasEnded) return start
+    await this.screen.close()
+    return Promise.reject(qxCoreDontShowError)
+  }
+
     const title = this.qx.$qxLang.instant('qx.core.error')
     await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
   }
