@@ -104,9 +104,10 @@ export class QuizPrefetch extends ActivityPrefetch {
     ])
     const attempt = findUnfinished(before)
     if (!attempt && obstacles.length) return Promise.reject(buildMessage(obstacles))
-    // The clock would run without the user knowing.
-    if (!attempt && quiz.timelimit && !single) {
-      return this.qx.$qxLang.translateAndReject('qxa.mod_quiz.errordownloadtimed')
+    // The clock would run without the user knowing, and an attempt that stays blank may be the one that counts.
+    if (!attempt && !single && (quiz.timelimit || before.length)) {
+      const key = quiz.timelimit ? 'errordownloadtimed' : 'errordownloadfinished'
+      return this.qx.$qxLang.translateAndReject(`qxa.mod_quiz.${key}`)
     }
 
     const title = single ? 'qx.core.download' : undefined

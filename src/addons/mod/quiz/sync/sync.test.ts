@@ -233,10 +233,15 @@ test('a synchronisation does not wait for files that need the next connection', 
   expect(await stored()).toEqual({})
 })
 
-test('a download that may not ask starts no timed attempt', async () => {
+test('a download that may not ask starts no timed attempt, and none after a finished one', async () => {
+  const { $qxaModQuizOnline: online } = app.qx
   await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 600 } } } })
   await expect(download(app, modules.sequential, false)).rejects.toContain('timed quiz')
-  expect((await practiceSite.state()).quizAttempts).toEqual([])
+  await practiceSite.change({ quizzes: { 2: { settings: { timelimit: 0 } } } })
+  await download(app, modules.sequential, false)
+  await online.processAttempt(1, {}, { confirmdatasaved: 1 }, { finish: true })
+  await expect(download(app, modules.sequential, false)).rejects.toContain('another attempt')
+  expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
 })
 
 test('a download can be read offline when a teacher has changed the access rules since', async () => {
