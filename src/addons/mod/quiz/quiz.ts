@@ -180,9 +180,9 @@ export class Quiz extends ActivityService<QuizRecord> {
     await this.write('mod_quiz_view_attempt', data, siteId)
   }
 
-  async logViewAttemptSummary(attemptid: number, preflight: PreflightData): Promise<void> {
+  async logViewAttemptSummary(attemptid: number, preflight: PreflightData, siteId?: string) {
     const data = { attemptid, preflightdata: toFields(preflight, true) }
-    await this.write('mod_quiz_view_attempt_summary', data)
+    await this.write('mod_quiz_view_attempt_summary', data, siteId)
   }
 
   async logViewAttemptReview(attemptid: number): Promise<void> {

@@ -74,6 +74,15 @@ test('an answer that was saved and then taken back is saved once more', async ()
   expect([autosaved, response]).toEqual([undefined, {}])
 })
 
+test('what only an auto-save has brought to the site is submitted with the page', async () => {
+  const { session } = await openWindow()
+  await session.saveAttempt(session.pickAnswers({ [text]: 'blue', 'q1:2_:sequencecheck': '1' }))
+  const next = await openWindow()
+  await next.save()
+  const states = (await next.session.openSummary()).map(({ status }) => status)
+  expect(states.slice(0, 2)).toEqual(['Not yet answered', 'Answer saved'])
+})
+
 test("on a site without emoji, an answer whose reply was lost is no one else's", async () => {
   await practiceSite.change({ settings: { refusesEmoji: true } })
   const { save } = await openWindow()

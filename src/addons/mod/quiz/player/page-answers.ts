@@ -22,15 +22,24 @@ export class PageAnswers {
   readonly #changed = new Set<number>()
   #form: AnswerGroups = new Map()
 
-  /** `waiting` are the answers on the device, which the page shows in place of the site's. */
-  constructor(questions: QuizQuestion[] = [], waiting: AnswerGroups = new Map()) {
+  /**
+   * `waiting` are the answers on the device, which the page shows in place of the site's. `isAutoSaved` tells
+   * which answers the site has to get once more, although its user changes nothing.
+   */
+  constructor(
+    questions: QuizQuestion[] = [],
+    waiting: AnswerGroups = new Map(),
+    isAutoSaved: (question: QuizQuestion, answers: Answers) => boolean = () => false,
+  ) {
     for (const question of questions) {
       const shown = { ...question, localAnswers: waiting.get(question.slot)?.answers }
       loadLocalAnswersInHtml(shown)
       const groups = classifyAnswersInQuestions(getAnswersFromForm(parseInertly(shown.html)))
-      this.#shown.set(question.slot, { ...groups.get(question.slot)?.answers })
+      const answers = { ...groups.get(question.slot)?.answers }
+      this.#shown.set(question.slot, answers)
+      if (isAutoSaved(question, answers)) this.#changed.add(question.slot)
       // The field of an information item never changes: the site has to hear of it once.
-      if (question.state === 'todo') delete this.#shown.get(question.slot)?.[seenField]
+      if (question.state === 'todo') delete answers[seenField]
     }
   }
 

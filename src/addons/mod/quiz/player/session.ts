@@ -1,6 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
+import {
+  getBasicAnswers,
+  getQuestionSlotFromName,
+  type Answers,
+} from '@/core/components/question/answers'
 import { isRefusal, siteVerdict } from '@/core/util/failures'
 import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
@@ -77,13 +81,28 @@ export class AttemptSession {
     if (this.#submitted.length) this.#noteSiteTime(answer.attempt)
     const questions = fromDownload ? await this.#withLocalStates(answer) : answer.questions
     this.#waiting = fromDownload ? await this.#readWaiting() : new Map()
-    this.#page = new PageAnswers(questions, this.#waiting)
+    this.#page = new PageAnswers(questions, this.#waiting, (...shown) =>
+      this.#isAutoSaved(...shown),
+    )
     this.attempt = { ...answer.attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
     this.#latest = []
     this.#givenUp.clear()
     await this.#logView(page).catch(ignore('store the current page'))
     return { ...answer, questions }
+  }
+
+  /**
+   * Whether the site shows an answer without having recorded it, as after a crash. The summary would say that the
+   * question is not answered. Where the user has to press "Check", it says so of every answer.
+   */
+  #isAutoSaved(question: QuizQuestion, answers: Answers): boolean {
+    const { $qxQuestionDelegate: types } = this.qx
+    const behaviour = types.getBehaviourForQuestion(question, this.quiz.preferredbehaviour ?? '')
+    if (question.state !== 'todo' || !/^(deferred|manual)/.test(behaviour)) return false
+    const fields = Object.entries(getBasicAnswers(answers))
+    const given = Object.fromEntries(fields.filter(([, value]) => value !== false))
+    return !!given.answer || types.isGradableResponse(question, given) === true
   }
 
   /** Of the page's form the answers that its user has given; see `PageAnswers`. */
@@ -101,7 +120,7 @@ export class AttemptSession {
     const [questions] = await Promise.all([this.readSummary(), !this.offline && this.renewEnd()])
     this.#submitted = []
     this.#quizzes
-      .logViewAttemptSummary(this.attempt.id, this.preflight)
+      .logViewAttemptSummary(this.attempt.id, this.preflight, this.siteId)
       .catch(ignore('log the view'))
     return questions
   }
@@ -401,6 +420,10 @@ export class AttemptSession {
   /** The attempt's state, if it has ended on the site and has these answers. */
   async #findEndWith(answers: Answers, ending: Ending): Promise<string | undefined> {
     const state = (await this.#findOnSite())?.state
+    return (await this.#hasArrived(answers, ending, state)) ? state : undefined
+  }
+
+  async #hasArrived(answers: Answers, { timeup = false }: Ending, state?: string) {
     // No answer of such an attempt counts.
     if (state === ATTEMPT_ABANDONED) return timeup
     if (state === ATTEMPT_OVERDUE) return this.#isShownIn(await this.#readSummary(false), answers)
@@ -420,10 +443,6 @@ export class AttemptSession {
   }
 
   #readSummary(fromDownload = this.offline) {
-    return (await this.#hasArrived(answers, ending, state)) ? state : undefined
-  }
-
-  async #hasArrived(answers: Answers, { timeup = false }: Ending, state?: string) {
     const how = this.#reading(fromDownload)
     return this.#quizzes.getAttemptSummary(this.attempt.id, this.preflight, how)
   }
