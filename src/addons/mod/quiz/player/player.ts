@@ -187,16 +187,18 @@ export class Player {
 
   /**
    * Opens the site's own page of the quiz, for what only a browser can do. Whoever goes on there has to find
-   * all answers, and comes back to an attempt that has changed.
+   * all answers, or know that they are missing, and comes back to an attempt that has changed.
    */
   async openInBrowser(): Promise<void> {
     const { courseid, quizid: instance, moduleurl } = this.params
+    if (!moduleurl) return
     const sendAll = async (session: AttemptSession) => {
       await this.#process(session)
       if (!session.offline) return
       await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
     }
-    if (!moduleurl || !(await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll))) return
+    const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
+    if (!isSent && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmleavequizonerror'))) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
   }
@@ -263,8 +265,6 @@ export class Player {
     }
   }
 
-  /** The modal comes back only afterwards, or it would cover the error. */
-  async #showErrorUntilClosed(error: unknown) {
   /** Leaves if the attempt has ended since the last look: a new one would begin in its place. */
   async #readStart() {
     const start = await readStart(this.qx, this.params)
@@ -275,6 +275,8 @@ export class Player {
     return Promise.reject(qxCoreDontShowError)
   }
 
+  /** The modal comes back only afterwards, or it would cover the error. */
+  async #showErrorUntilClosed(error: unknown) {
     const title = this.qx.$qxLang.instant('qx.core.error')
     await this.qx.$qxOverlays.openPopup({ title, body: textOfFailure(error) || title })
   }
