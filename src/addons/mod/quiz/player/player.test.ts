@@ -267,7 +267,10 @@ test('"Check" counts once, although its reply was lost and it is pressed again',
   expect([usage.slots[0].failedTries, responses[1]]).toEqual([1, { answer: 'chlorophyll' }])
 })
 
-test('an attempt that only a browser can submit has all answers there', async () => {
+test.each([
+  ['has all answers there', false],
+  ['can be opened there although they cannot be sent', true],
+])('an attempt that only a browser can submit %s', async (_, isRefused) => {
   const pages = [[bank.pigment], [awkwardQuestions.drawing]]
   await practiceSite.change({ quizzes: { 2: { pages, settings: { navmethod: 'free' } } } })
   await download(app, modules.sequential)
@@ -280,9 +283,13 @@ test('an attempt that only a browser can submit has all answers there', async ()
   vi.spyOn(site, 'openWithAutoLogin').mockImplementation(async () => {
     answers.push((await attemptOnSite()).responses[0])
   })
+  const refuse = { errorcode: 'error', message: 'A question is broken.' }
+  if (isRefused) await practiceSite.fault({ on: process, refuse })
   await press('Open in browser')
+  if (isRefused) await see(/Leave the quiz anyway/)
+  if (isRefused) await press('OK')
   await see('Continue the last attempt')
-  expect(answers).toEqual([{ answer: 'chlorophyll' }])
+  expect(answers).toEqual([isRefused ? {} : { answer: 'chlorophyll' }])
 })
 
 /** Of the quiz with every type of question, each page once its questions are drawn. */

@@ -140,6 +140,14 @@ export class QuizOffline {
     })
   }
 
+  /** Takes the note of a refused submission back, given the record from before: it cannot have arrived. */
+  restoreUnconfirmed(before: WaitingAttempt, siteId?: string): Promise<void> {
+    const { id, unconfirmed, isFinishUnconfirmed } = before
+    return this.#modify(id, siteId, (stored) => {
+      return stored && { ...stored, unconfirmed, isFinishUnconfirmed }
+    })
+  }
+
   /** The questions, with the states that were determined offline. */
   async loadQuestionsLocalStates(attemptId: number, questions: QuizQuestion[], siteId?: string) {
     const stored = await this.qx.$qxQuestion.getAttemptQuestions(component, attemptId, siteId)

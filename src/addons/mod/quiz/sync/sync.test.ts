@@ -105,7 +105,7 @@ test('an answer over a waiting one does not replace what the site has got since'
 
 test.each([
   ['answers', {}, given],
-  ['an essay', { pages: [[bank.wilting]] }, essay],
+  ['essay', { pages: [[bank.wilting]] }, essay],
 ])(
   'an attempt that was closed on the site without its %s is given up with a warning',
   async (_, quiz, answers) => {
@@ -144,6 +144,16 @@ test('without a review, an attempt that the site finished when its time ran out 
   const finished = { state: 'finished', timefinish: timeclose + 60 }
   await practiceSite.change({ quizAttempts: { 1: finished } })
   expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
+})
+
+test('without a review, what the site has refused is not taken for sent when the attempt ends elsewhere', async () => {
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
+  await answerOffline()
+  const refuse = { errorcode: 'no', message: 'Not now.' }
+  await practiceSite.fault({ on: process, refuse, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  expect((await sync()).warnings).toContainEqual(expect.stringContaining('was discarded'))
 })
 
 test('a site without emoji gets the finished attempt, and its lost reply counts as one', async () => {

@@ -157,7 +157,12 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     await this.#offline
       .noteUnconfirmed(attempt.id, sent, finish, siteId)
       .catch(ignore('note a submission'))
-    const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
+    const sending = online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
+    const state = await sending.catch(async (failure) => {
+      const undo = () => this.#offline.restoreUnconfirmed(waiting, siteId)
+      if (isRefusal(failure)) await undo().catch(ignore('take back the note of a submission'))
+      throw failure
+    })
 
     if (!isWhole) {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
