@@ -117,14 +117,21 @@ test.each(['', 'gradereport_user_get_grade_items'])(
   },
 )
 
-test('a grade that another window has given since the form was filled is replaced only by a second save', async () => {
-  const save = await openForm(50)
-  await give(70, 'An hour of comments')
-  await expect(save()).rejects.toContain('your version replaces')
-  expect(await onSite()).toMatchObject({ grade: 70, comment: 'An hour of comments' })
-  expect(await save()).toBe(true)
-  expect((await onSite()).grade).toBe(50)
-})
+test.each(['', 'offline'])(
+  'a grade that another window has given since the form was filled is replaced only by a second save %s',
+  async (where) => {
+    const save = await openForm(50)
+    await give(70, 'An hour of comments')
+    if (where) app.goOffline()
+    await expect(save()).rejects.toContain('your version replaces')
+    expect(await listWaiting(app.qx)).toEqual([])
+    expect(await onSite()).toMatchObject({ grade: 70, comment: 'An hour of comments' })
+    expect(await save()).toBe(!where)
+    app.goOnline()
+    expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+    expect((await onSite()).grade).toBe(50)
+  },
+)
 
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {
   await changeAssign(drawing, { settings: { markingworkflow: 1 } })

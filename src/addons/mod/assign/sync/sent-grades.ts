@@ -21,11 +21,6 @@ export class SentGrades {
     return (await Promise.all(lists)).flat()
   }
 
-  /** Only those that were given to the participant alone. */
-  async listOwn(graded: Graded): Promise<SentGrade[]> {
-    return (await this.qx.$qxaModAssignSync.sentVersions(this.siteId)).list(keyOf(graded))
-  }
-
   /** Call it before the grade is sent. */
   add(values: GradingValues & Graded): Promise<void> {
     return this.#note('add', values)

@@ -1,11 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import type { WaitingStore } from '@/core/background/waiting-store'
 import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal, refuseWrite } from '@/core/util/failures'
+import { isRefusal } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import { isSameJson, uniqueArray } from '@/core/util/records'
 import {
@@ -208,6 +207,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const mayWait = await grades.isGradeItemsAvalaible(siteId)
     const base = { onlinetimemodified, onlinegradedat, team }
     const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(this.qx) }
+    const sentGrades = new SentGrades(this.qx, siteId)
+    // Also when the grade has to wait: a synchronisation takes what any window has sent for known.
+    await this.#checkOtherWindows(sentGrades, record, opened)
     const { sent } = await this.sendOrKeep(
       { instance: assignmentid, courseid },
       {
@@ -219,29 +221,17 @@ export class AssignSync extends ActivitySync<AssignItem> {
         send: async (_upload, keepNow) => {
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
-          const sentGrades = new SentGrades(this.qx, siteId)
-          const check = async () => {
-            const { values: merged } = await sender.prepareGrade(record)
-            await this.#checkOtherWindows(sentGrades, record, opened)
-            return withChoices(merged, values, form)
-          }
-          const due = await check().catch((failure) => {
+          const { values: merged } = await sender.prepareGrade(record).catch((failure) => {
             opened.isOutdated = isRefusal(failure)
             return tellOfNewer(this.qx, failure)
           })
           await sentGrades.add(record)
-          if (!mayWait) {
-            await assigns.submitGradingFormOnline(due, siteId)
-            return sentGrades.settle(record)
-          }
           record.isUnconfirmed = true
           await keepNow()
-          await whileStored(store, record, siteId, async () => {
-            await assigns.submitGradingFormOnline(due, siteId)
-            record.isSaved = true
-            await sentGrades.settle(record)
-            await this.#readNewGrade(record, siteId)
-          })
+          await assigns.submitGradingFormOnline(withChoices(merged, values, form), siteId)
+          record.isSaved = true
+          await sentGrades.settle(record)
+          if (mayWait) await this.#readNewGrade(record, siteId)
         },
         keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
       },
@@ -353,9 +343,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const { known } = opened
     opened.known = undefined
     const isKnown = (sent: SentGrade) => !known || known.some((each) => isSameJson(each, sent))
-    // An earlier grade for the whole team may have waited, and goes first.
-    if ((await sentGrades.listOwn(grade)).every(isKnown)) return
-    await refuseWrite(this.qx.$qxLang.instant('qxa.mod_assign.warningsubmissiongrademodified'))
+    if ((await sentGrades.list(grade)).every(isKnown)) return
+    opened.isOutdated = true
+    const { $qxLang: language } = this.qx
+    const reason = language.instant('qxa.mod_assign.warningsubmissiongrademodified')
+    await language.translateAndReject('qx.core.errornewerversion', { reason })
   }
 
   #blankRecord({ assign, courseId, submission }: OwnWork): WaitingSubmission {
@@ -389,28 +381,6 @@ const listFiles: KeepFiles = async (_folder, files) => ({
  */
 function withSeen(waiting: WaitingSubmission | undefined, seen: string[]): string[] {
   return uniqueArray([...(waiting?.unconfirmed ?? []), ...(hasPluginData(waiting) ? [] : seen)])
-}
-
-/**
- * Keeps a record in its store during a call that may reach the site although the application ends before
- * the answer comes. A refusal restores what was stored before; any other failure leaves the record.
- */
-async function whileStored<R extends object>(
-  store: WaitingStore<R>,
-  record: R,
-  siteId: string | undefined,
-  send: () => Promise<void>,
-): Promise<void> {
-  const earlier = await store.reread(record, siteId)
-  await store.put(record, siteId).catch(ignore('store a record before it is sent'))
-  try {
-    await send()
-  } catch (failure) {
-    if (isRefusal(failure))
-      await (earlier ? store.put(earlier, siteId) : store.remove(record, siteId))
-    throw failure
-  }
-  await store.remove(record, siteId)
 }
 
 export function itemOf({ assign, courseId }: Omit<OwnWork, 'submission'>): AssignItem {
