@@ -41,13 +41,16 @@ export async function storeFiles(
 
 /** Resolves with the names in the folder. A failure rolls back the copies made so far. */
 async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Promise<string[]> {
-  const { $qxFS: files } = qx
+  const { $qxFS: files, $qxLang: language } = qx
   const freeName = await freeNamesIn(qx, folder)
   const names: string[] = []
   const copies: FileEntry[] = []
   try {
     for (const entry of entries) {
       const isStored = entry.fullPath === (await files.getFullPath(`${folder}/${entry.name}`))
+      // The folder went with an item that another window has sent, while a form still showed it.
+      if (isStored && !(await files.getFile(entry.fullPath).catch(ignoreMissing)))
+        await language.translateAndReject('qx.core.errorshownworkgone')
       const name = isStored ? entry.name : freeName(entry.name)
       if (!isStored)
         copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))

@@ -266,6 +266,16 @@ test('an edit of waiting work that another window has sent meanwhile is no confl
   expect(await attemptOnSite(maps)).toMatchObject({ text: '<p>Better :-)</p>' })
 })
 
+test('an edit of waiting work whose files another window has sent meanwhile loses none of them', async () => {
+  const { assign, courseId } = await writeAndWait()
+  const edited = await readForEditing(app.qx, assign, courseId)
+  const files = await filesOf(edited)
+  await sync().sync(item)
+  await expect(save(edited, files, '<p>Better :-)</p>')).rejects.toContain('has been sent')
+  expect(await listWaiting(app.qx)).toEqual([])
+  expect(await attemptOnSite(maps)).toMatchObject({ files: ['a.txt', 'b.txt'] })
+})
+
 test('an empty submission that the site has made meanwhile is no conflict', async () => {
   await writeAndWait()
   const { id = 0, timemodified = 0 } = await attemptOnSite(maps)
