@@ -4,7 +4,7 @@ import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { isRefusal, lookUp, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
-import { qxaModAssignSubmissionStatusNew } from '../constants'
+import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
 import {
   hasReopened,
   isGradedSince,
@@ -89,7 +89,14 @@ export class WaitingSender {
     if (!saves && (!submits || hasSubmitted)) return
 
     const { unconfirmed = [] } = waiting
-    await this.#checkForConflict(waiting, submission)
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const fingerprint = plugins.getFingerprint(current, await site.asSent(waiting.plugindata))
+    // An attempt that a grader has opened meanwhile is empty. What may have arrived belongs to the one before.
+    const isForNewAttempt =
+      saves &&
+      current.status === qxaModAssignSubmissionStatusReopened &&
+      !unconfirmed.includes(fingerprint)
+    if (!isForNewAttempt) await this.#checkForConflict(waiting, submission)
 
     if (saves) {
       const data = await plugins
@@ -98,8 +105,6 @@ export class WaitingSender {
           if (isRefusal(failure) && !waiting.isRefused) await saveProgress({ isRefused: true })
           throw failure
         })
-      const site = await this.qx.$qxSitesManager.getSite(siteId)
-      const fingerprint = plugins.getFingerprint(current, await site.asSent(waiting.plugindata))
       await saveProgress({
         unconfirmed: uniqueArray([...unconfirmed, fingerprint]),
         isRefused: false,

@@ -276,6 +276,19 @@ test('an edit of waiting work whose files another window has sent meanwhile lose
   expect(await attemptOnSite(maps)).toMatchObject({ files: ['a.txt', 'b.txt'] })
 })
 
+test('work on an attempt that was graded meanwhile goes into the new one that its grader has opened', async () => {
+  await write(await open())
+  await writeAndWait()
+  const { submissions } = await assignOnSite(maps)
+  const graded = submissions.findLast(({ userid }) => userid === maya)!
+  const { id, attemptnumber, timemodified } = graded
+  const opened = { id: id + 1000, attemptnumber: attemptnumber + 1, timemodified: timemodified + 1 }
+  const reopened = { ...graded, ...opened, status: 'reopened', text: '' }
+  await changeAssign(maps, { submissions: [...submissions, reopened] })
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect(await attemptOnSite(maps)).toMatchObject({ id: reopened.id, files: ['a.txt', 'b.txt'] })
+})
+
 test('an empty submission that the site has made meanwhile is no conflict', async () => {
   await writeAndWait()
   const { id = 0, timemodified = 0 } = await attemptOnSite(maps)
