@@ -160,16 +160,30 @@ export function allowsAnotherAttempt(
 const ownItemOf = (items: GradeItem[]) =>
   items.find(({ outcomeid, scaleid }) => !outcomeid && !scaleid)
 
+const givenPoints = (feedback?: Feedback) => parsePoints(feedback?.grade?.grade)
+
 /**
- * The gradebook has display text, so the feedback's own number stands in where that is not plain. It also
- * does while the gradebook is older: it gets no grade before the marking workflow releases it.
+ * A grade that somebody has given in the gradebook itself. Nothing while that only repeats the assignment's own
+ * grade, such as after its release, or has display text of which no number can be read.
  */
-function readGrade({ info, items, feedback }: SiteGrade): number | undefined {
-  const { gradeformatted: text, gradedategraded } = ownItemOf(items) ?? {}
-  const given = parsePoints(feedback?.grade?.grade)
-  if (gradedategraded && gradedategraded < gradedAt(feedback)) return given
+function readOverride({ info, items, feedback }: SiteGrade): number | undefined {
+  const text = ownItemOf(items)?.gradeformatted
+  const given = givenPoints(feedback)
   const shown = info.scale ? scalePosition(info.scale, text) || undefined : exactPoints(text, given)
-  return shown ?? given
+  return shown === given ? undefined : shown
+}
+
+/** The gradebook is older than the assignment's grade until the marking workflow releases that. */
+function readGrade(site: SiteGrade): number | undefined {
+  const { gradedategraded } = ownItemOf(site.items) ?? {}
+  const isOlder = gradedategraded && gradedategraded < gradedAt(site.feedback)
+  return (isOlder ? undefined : readOverride(site)) ?? givenPoints(site.feedback)
+}
+
+function readNewerOverride(waiting: WaitingGrade, site: SiteGrade): number | undefined {
+  return isNewerThan(waiting, ownItemOf(site.items)?.gradedategraded)
+    ? readOverride(site)
+    : undefined
 }
 
 /** The form as it opens: the site's values, and over them those of a grade that waits. */
@@ -181,7 +195,8 @@ export function openGradingForm(
 ) {
   const { info, items } = site
   const waiting = stored && !hasNewAttempt(stored, site) ? reconcile(stored, site) : undefined
-  const isWaiting = !!waiting && !isNewerThan(waiting, ownItemOf(items)?.gradedategraded)
+  const newer = waiting && readNewerOverride(waiting, site)
+  const isWaiting = !!waiting && newer === undefined
   const grade = isWaiting ? waiting.grade : (readGrade(site) ?? '')
   const form: GradingForm = {
     grade: info.scale ? Math.max(0, Number(grade)) : grade,
@@ -208,7 +223,7 @@ export function openGradingForm(
 export function withNewerGradebook(waiting: WaitingGrade, site: SiteGrade): WaitingGrade {
   const merged = { ...waiting, outcomes: { ...waiting.outcomes } }
   const newer = site.items.filter((item) => isNewerThan(waiting, item.gradedategraded))
-  if (ownItemOf(newer)) merged.grade = readGrade(site) ?? waiting.grade
+  merged.grade = readNewerOverride(waiting, site) ?? waiting.grade
   for (const item of newer) {
     const scale = (site.info.outcomes || []).find(
       ({ id }) => Number(id) === Number(item.outcomeid),

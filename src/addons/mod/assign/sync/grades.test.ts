@@ -147,6 +147,16 @@ test('a grade keeps the workflow state that another grader has set meanwhile', a
   expect(await onSite()).toMatchObject({ grade: 76, workflowstate: 'inreview' })
 })
 
+test('a waiting grade is not undone by the release of the one before it', async () => {
+  await changeAssign(drawing, { settings: { markingworkflow: 1 } })
+  await give(70)
+  await giveOffline(90)
+  const time = ((await onSite()).time ?? 0) + 1
+  await practiceSite.change({ grades: { [drawing]: { [oliver]: { grade: 70, time } } } })
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await onSite()).grade).toBe(90)
+})
+
 test('a grade whose answer was lost is neither repeated nor a conflict with its correction', async () => {
   await practiceSite.fault({ on: formFunction, lose: true, times: 1 })
   expect(await give(70, 'Good :-)')).toBe(false)
