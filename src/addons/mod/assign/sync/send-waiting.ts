@@ -117,7 +117,9 @@ export class WaitingSender {
       if (submits) {
         const { submission } = await this.#readSubmission(waiting.userid)
         const onlinetimemodified = submission?.timemodified ?? 0
-        await saveProgress({ plugindata: {}, unconfirmed: [], onlinetimemodified })
+        // In a team somebody else may submit it before the step below arrives.
+        const saved = submission ? [versionOf(submission)] : []
+        await saveProgress({ plugindata: {}, unconfirmed: saved, onlinetimemodified })
       }
     }
     if (submits)

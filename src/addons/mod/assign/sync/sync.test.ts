@@ -431,14 +431,18 @@ test('in a team, only what the user has seen is submitted', async () => {
   expect(await attemptOnSite(survey, 0, 1)).toMatchObject({ status: 'submitted' })
 })
 
-test.each(['', 'offline'])(
+test.each(['', 'offline', 'offline, between a save and its submit step'])(
   "in a team in which everybody must submit, a teammate's submission is no conflict %s",
   async (where) => {
     await changeAssign(survey, { submittedBy: {} })
     const work = await open(survey, 2)
-    if (where === 'offline') {
-      app.goOffline()
-      await sync().submitForGrading(work, true)
+    if (where) app.goOffline()
+    if (where.includes('save')) await save(work, [await pickedFile(app.qx, 'b.txt')])
+    if (where) await sync().submitForGrading(work, true)
+    if (where.includes('save')) {
+      app.goOnline()
+      await practiceSite.fault({ on: submitFunction, status: 502, times: 1 })
+      await expect(sync().sync(itemOf(work))).rejects.toBeDefined()
     }
     const { id = 0, timemodified = 0 } = await attemptOnSite(survey, 0, 1)
     const submissions = { [id]: { timemodified: timemodified + 1 } }
