@@ -48,12 +48,12 @@ async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Pro
   try {
     for (const entry of entries) {
       const isStored = entry.fullPath === (await files.getFullPath(`${folder}/${entry.name}`))
-      // The folder went with an item that another window has sent, while a form still showed it.
-      if (isStored && !(await files.getFile(entry.fullPath).catch(ignoreMissing)))
-        await language.translateAndReject('qx.core.errorshownworkgone')
       const name = isStored ? entry.name : freeName(entry.name)
       if (!isStored)
         copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))
+      // The folder went with an item that another window has sent, while a form still showed it.
+      else if (!(await files.getFile(entry.fullPath).catch(ignoreMissing)))
+        await language.translateAndReject('qx.core.errorshownworkgone')
       names.push(name)
     }
     return names
