@@ -15,7 +15,7 @@ export interface Sender<R> {
    */
   send(record: R, saveProgress: (changes: Partial<R>) => Promise<void>): Promise<unknown>
   /** What the user is told when the site has refused the record. `error` may be empty. */
-  warning(record: R, error: string): string
+  warning(record: R, error: string): string | Promise<string>
   /** Records of one lane go in the given order and stop at the first that does not arrive. */
   lane?(record: R): string | number | undefined
 }
@@ -96,7 +96,7 @@ export class SyncRun {
     const refusal = await refusalOf(() => sender.send(copy(record), saveProgress))
     if (!refusal) return this.sent(store, record)
     if (refusal.advice) return this.#keepForChange(store, record, refusal.advice, refusal.error)
-    return this.discard(store, record, sender.warning(record, textOfFailure(refusal.error)))
+    return this.discard(store, record, await sender.warning(record, textOfFailure(refusal.error)))
   }
 
   /** The user can still change what the site has refused, and has to know of it. */

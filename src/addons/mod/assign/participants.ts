@@ -6,6 +6,7 @@ import {
   qxaModAssignSubmissionStatusSubmitted,
   studentsAtOnce,
 } from './constants'
+import { blindName } from './labels'
 import { isMarkedBlind } from './rules'
 import type { Assignment, Participant, Submission } from './wire'
 
@@ -89,6 +90,17 @@ function describe(
 ) {
   const person = isBlind ? {} : { userfullname: fullname, userprofileimageurl: profileimageurl }
   return { ...person, groupname, manyGroups: groups.length > 1 }
+}
+
+/** A participant's name or, under blind marking, what stands in for it. */
+export async function nameParticipant(
+  qx: Services,
+  { assign, courseId, siteId }: { assign: Assignment; courseId: number; siteId?: string },
+  userId: number,
+): Promise<string> {
+  if (!isMarkedBlind(assign)) return (await qx.$qxUser.getPerson(userId, courseId, siteId)).fullname
+  const reading = qx.$qxaModAssign.getAssignmentUserMappings(assign.id, { siteId })
+  return blindName(qx, (await reading.catch(ignore('read the blind ids')))?.get(userId))
 }
 
 export async function hasChangedSinceGrading(

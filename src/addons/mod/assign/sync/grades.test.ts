@@ -61,7 +61,7 @@ test.each([-86_400, -30, 0, 86_400])(
     await giveOffline(76)
     await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
     expect((await sync().sync(item)).warnings).toEqual([
-      expect.stringContaining('The submission grade was modified'),
+      expect.stringMatching(/Oliver [^,]+, 76.*The submission grade was modified/),
     ])
     expect((await onSite()).grade).toBe(80)
 

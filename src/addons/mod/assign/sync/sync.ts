@@ -23,7 +23,8 @@ import {
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
-import { withChoices, type GradingForm } from '../grades'
+import { scaleItems, withChoices, type GradingForm } from '../grades'
+import { nameParticipant } from '../participants'
 import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
 import { addToWaiting, inOrder, mustPrecede } from './grade-order'
 import { readNewGrade, tellOfNewer, WaitingSender } from './send-waiting'
@@ -257,15 +258,15 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const reading = this.qx.$qxaModAssign.getAssignmentById(courseid, instance, how)
     const assign = await this.findActivity(reading, run, courseid, waiting)
     const sender = new WaitingSender(this.qx, assign, siteId)
-    const warning = (_record: object, error: string) => this.deletedWarning(assign.name, error)
     const sending = [
       run.send<WaitingSubmission>(this.#offline.submissions, submissions, {
         send: (record, saveProgress) => sender.sendSubmission(record, saveProgress),
-        warning,
+        warning: (_record, error) => this.deletedWarning(assign.name, error),
       }),
       run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
         send: (record, saveProgress) => sender.sendGrade(record, saveProgress),
-        warning,
+        warning: async (grade, error) =>
+          this.deletedWarning(await this.#nameGrade(assign, grade, siteId), error),
         // One for the whole team replaces those given before it, and is replaced by those given after it.
         lane: ({ team }) => team,
       }),
@@ -331,6 +332,20 @@ export class AssignSync extends ActivitySync<AssignItem> {
     if (!Object.keys(waiting).length) return [versionOf(submission)]
     const { $qxSite: site, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     return [plugins.getFingerprint(submission, await site.asSent(waiting))]
+  }
+
+  /** A grader may have graded many participants, and has to find the one whose grade was given up. */
+  async #nameGrade(assign: Assignment, { userid, courseid, grade }: WaitingGrade, siteId: string) {
+    const place = { assign, courseId: courseid, siteId }
+    const [participant, info] = await Promise.all([
+      nameParticipant(this.qx, place, userid),
+      this.qx.$qxCourse
+        .getModuleBasicGradeInfo(assign.cmid, siteId)
+        .catch(ignore('look up the scale')),
+    ])
+    const scale = info && info.scale
+    const given = scale ? scaleItems(scale)[Number(grade) - 1] : String(grade)
+    return [assign.name, participant, given].filter(Boolean).join(', ')
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {
