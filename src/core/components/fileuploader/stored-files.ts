@@ -41,7 +41,7 @@ export async function storeFiles(
 
 /** Resolves with the names in the folder. A failure rolls back the copies made so far. */
 async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Promise<string[]> {
-  const { $qxFS: files, $qxLang: language } = qx
+  const { $qxFS: files } = qx
   const freeName = await freeNamesIn(qx, folder)
   const names: string[] = []
   const copies: FileEntry[] = []
@@ -53,7 +53,7 @@ async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Pro
         copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))
       // The folder went with an item that another window has sent, while a form still showed it.
       else if (!(await files.getFile(entry.fullPath).catch(ignoreMissing)))
-        await language.translateAndReject('qx.core.errorshownworkgone')
+        await qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
       names.push(name)
     }
     return names
