@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
+import { escapeHTML } from '@/core/text/markup'
 import type { SurveyAnswer } from './wire'
 
 export const qxaModSurveyAnswersStore = 'qxa_mod_survey_answers'
@@ -28,7 +29,11 @@ export class SurveyOffline {
   readonly answers: WaitingStore<WaitingAnswers>
 
   constructor(qx: Services) {
-    this.answers = new WaitingStore(qx, answersSchema)
+    // Anything but a number was typed.
+    this.answers = new WaitingStore(qx, answersSchema, {
+      textsOf: ({ answers }) =>
+        answers.map(({ value }) => !/^-?\d+$/.test(value) && escapeHTML(value)),
+    })
   }
 }
 

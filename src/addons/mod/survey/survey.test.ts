@@ -32,9 +32,9 @@ async function submitForm() {
   await button('OK').click()
 }
 
-async function keepOffline() {
+async function keepOffline(...more: typeof answers) {
   app.goOffline()
-  await app.qx.$qxaModSurveySync.submitAnswers(item, 'Learning', answers)
+  await app.qx.$qxaModSurveySync.submitAnswers(item, 'Learning', [...answers, ...more])
   app.goOnline()
 }
 
@@ -134,12 +134,14 @@ test('new answers do not pass for the earlier ones whose reply was lost', async 
 })
 
 test('the user is told when the survey was answered elsewhere meanwhile', async () => {
-  await keepOffline()
+  await keepOffline({ key: 'q8', value: 'More <b> time' })
   await app.qx.$qxaModSurvey.submitAnswersOnline(item.instance, [{ key: 'q2', value: '1' }])
   await practiceSite.fault({ on: submit, status: 502, times: 1 })
   await expect(app.qx.$qxaModSurveySync.sync(item)).rejects.toBeDefined()
   await app.openActivity(moduleId)
-  await expect.element(shownText(/has been deleted\. You have already/)).toBeVisible()
+  await expect
+    .element(shownText(/has been deleted\. You have already.* “More <b> time”/))
+    .toBeVisible()
   expect(await waiting()).toEqual([])
 })
 
