@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { subwikiBlockId } from './ids'
 import { constructMap, replaceEditLinks } from './pages'
 import { chooseDefault, toEntries, toSections } from './subwiki-list'
+import { isSamePage } from './sync/sync'
 
 const me = 7
 const context = {
@@ -26,6 +27,13 @@ test.each([
   [{ subwikiid: 0, wikiid: 0 }, false],
 ])('the block id of %o is %s', (ids, expected) => {
   expect(subwikiBlockId(ids)).toBe(expected)
+})
+
+test.each([
+  ['<p class="">Mine <img alt="" src="a%20b.png"></p>', true],
+  ['<p>Mine <img src="c.png"></p>', false],
+])('whether %s is a page that was sent with a picture: %s', (onSite, expected) => {
+  expect(isSamePage(onSite, '<p>Mine <img src="a b.png"></p>')).toBe(expected)
 })
 
 // prettier-ignore

@@ -121,7 +121,13 @@ test('a section is edited under a lock that is renewed and tells of a newer vers
   renewals()[0][1]()
   await see(/Somebody else has saved this page/)
   expect(renewals()).toHaveLength(2)
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: { version: 3 } } } } })
+  renewals()[1][1]()
+  await expect.poll(() => countRequests('get_page_for_editing')).toBe(3)
+  // The notice was about version 2.
   await save('Ice at the edge.')
+  await button('OK').click()
+  await button('Save').click()
   await waitForState(app.qx, pageState)
   await see('Ice at the edge.')
   const [{ content }] = await pagesOnSite('Our pond')

@@ -8,8 +8,8 @@ import { isSamePage } from '../sync/sync'
 export function useEditLock() {
   const { $qxaModWiki: wikis, $qxClock: clock, $qxLang: language, $qxSite: site } = useServices()
   const siteId = site.getId()
-  /** The page's version, if somebody else has saved it since it was read. */
-  const newerVersion = ref<number>()
+  /** The newer version by somebody else of which the user was told. */
+  const toldVersion = ref<number>()
   let held: { pageId: number; section?: string; version?: number } | undefined
   let sentText: string | undefined
   let cancelRenewal: (() => void) | undefined
@@ -31,18 +31,22 @@ export function useEditLock() {
   function scheduleRenewal() {
     cancelRenewal = clock.after(qxaModWikiRenewLockTimeout * 1000, () => {
       scheduleRenewal()
-      renew().catch(ignore('renew the edit lock'))
+      // One notice stands for one version: of a later one the user hears when saving.
+      const tell = (newer?: number) => void (toldVersion.value ??= newer)
+      renew().then(tell, ignore('renew the edit lock'))
     })
   }
 
-  async function renew() {
-    if (!held) return
+  /** Resolves with the page's version if somebody else has saved it since it was read. */
+  async function renew(): Promise<number | undefined> {
+    if (!held) return undefined
     const { pageId, section } = held
     const how = { section, lockonly: true, siteId }
     const { version } = await wikis.getPageForEditing(pageId, how)
-    if (!version || version === held.version) return
-    if (await isOwnVersion(pageId, section)) held.version = version
-    else newerVersion.value = version
+    if (!version || version === held.version) return undefined
+    if (!(await isOwnVersion(pageId, section))) return version
+    held.version = version
+    return undefined
   }
 
   /** A save may have arrived although its answer did not. */
@@ -58,14 +62,14 @@ export function useEditLock() {
    */
   async function save(text: string): Promise<void> {
     if (!held) return Promise.reject()
-    const told = newerVersion.value
-    await renew().catch(ignore('look for a newer version'))
-    if (newerVersion.value !== told) {
+    const newer = await renew().catch(ignore('look for a newer version'))
+    if (newer && newer !== toldVersion.value) {
+      toldVersion.value = newer
       return language.translateAndReject('qxa.mod_wiki.wrongversionlock')
     }
     sentText = text
     await wikis.editPage(held.pageId, text, held.section, siteId)
   }
 
-  return { take, save, wrongVersionLock: computed(() => newerVersion.value !== undefined) }
+  return { take, save, wrongVersionLock: computed(() => toldVersion.value !== undefined) }
 }

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
-import { isSameText, isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
+import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { escapeHTML, wordsOf } from '@/core/text/markup'
 import {
@@ -14,6 +14,7 @@ import {
   textOfFailure,
   type WriteFailure,
 } from '@/core/util/failures'
+import { parseInertly } from '@/core/util/inert'
 import { uniqueArray } from '@/core/util/records'
 import { qxaModWikiComponent } from '../constants'
 import { subwikiBlockId, toIds, type RawIds, type SubwikiIds } from '../ids'
@@ -214,9 +215,16 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 }
 
-/** The site cleans markup. So a page without words, such as one with a picture, is known only by its source. */
+/** The site cleans markup, so only the words and pictures are compared. A page of neither is known by its source. */
 export function isSamePage(onSite: string, written: string): boolean {
-  return onSite.trim() === written.trim() || (!!wordsOf(written) && isSameText(onSite, written))
+  const [found, sought] = [onSite, written].map((html) => wordsOf(html) + picturesOf(html))
+  return onSite.trim() === written.trim() || (!!sought && found === sought)
+}
+
+/** Without embedded ones, which a site may remove. */
+function picturesOf(html: string): string {
+  const pictures = parseInertly(html).querySelectorAll<HTMLImageElement>('img:not([src^="data:"])')
+  return [...pictures].map(({ src }) => src).join(' ')
 }
 
 declare module '@/core/events' {
