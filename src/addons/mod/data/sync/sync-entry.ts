@@ -124,9 +124,20 @@ export async function findChange(
   const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
   const entry = await lookUp(reading)
   if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
-  if (values.some((value) => keepsRemovedFile(value, entry))) return entry
-  if (!basedOn || hasDigest(entry, basedOn)) return undefined
-  return (await isOwnVersion(qx, entry, siteId, known)) ? undefined : entry
+  const keepsRemoved = values.some((value) => keepsRemovedFile(value, entry))
+  return keepsRemoved || (await isNewer(qx, entry, siteId, basedOn, known)) ? entry : undefined
+}
+
+/** Whether others have changed an entry since it had the digest `basedOn`. */
+export async function isNewer(
+  qx: Services,
+  entry: EntryRecord,
+  siteId: string,
+  basedOn?: string,
+  known?: OwnVersion[],
+): Promise<boolean> {
+  if (!basedOn || hasDigest(entry, basedOn)) return false
+  return !(await isOwnVersion(qx, entry, siteId, known))
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */

@@ -341,16 +341,25 @@ test('a deletion gives way also when the edit that the screen shows has just bee
   await expect(deletion).rejects.toContain('modified on the site')
 })
 
-test('a form does not undo what another window has saved since it was filled', async () => {
-  await edit(tadpole, 'Eel', notes('Thin'))
-  const entry = target(tadpole)
-  const known = await listOwnVersions(app.qx, entry)
-  const seen = digestOf(await app.qx.$qxaModData.getEntry(1, tadpole))
-  await edit(tadpole, 'Eel', notes('Two hours of notes'))
-  const saving = editEntry(app.qx, { ...entry, seen, known }, await formWith(app.qx, 'Elver'))
-  await expect(saving).rejects.toContain('modified on the site')
-  expect(await entriesOnSite('Eel')).toHaveLength(1)
-})
+test.each(['with', 'without'])(
+  '%s a connection, a form does not undo what another window has saved since it was filled',
+  async (connection) => {
+    await edit(tadpole, 'Eel', notes('Thin'))
+    const entry = target(tadpole)
+    const known = await listOwnVersions(app.qx, entry)
+    const seen = digestOf(await app.qx.$qxaModData.getEntry(1, tadpole))
+    await edit(tadpole, 'Eel', notes('Two hours of notes'))
+    const opened = { ...entry, seen, known }
+    const form = await formWith(app.qx, 'Elver')
+    if (connection === 'without') app.goOffline()
+    await expect(editEntry(app.qx, opened, form)).rejects.toContain('modified on the site')
+    expect(await entriesOnSite('Eel')).toHaveLength(1)
+    await editEntry(app.qx, opened, form)
+    app.goOnline()
+    await sync()
+    expect(await entriesOnSite('Elver')).toHaveLength(1)
+  },
+)
 
 test('an edit that keeps a picture which somebody else has removed arrives without it', async () => {
   await becomeTeacher()

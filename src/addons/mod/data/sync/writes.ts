@@ -10,8 +10,8 @@ import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
 import { readBack, type OwnVersion } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
-import { findChange, keepsRemovedFile } from './sync-entry'
-import type { Field } from '../wire'
+import { findChange, isNewer, keepsRemovedFile } from './sync-entry'
+import type { EntryRecord, Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
 
@@ -57,6 +57,10 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   const latest = await readLatest(qx, target)
   // A field stays as others have left it, if the form still has a file that they have removed.
   const values = form.values.filter((value) => !latest || !keepsRemovedFile(value, latest))
+  // Without a connection, too, the device knows what another window has sent.
+  if (latest && target.known && (await isNewer(qx, latest, target.siteId, seen, target.known))) {
+    return Promise.reject(tellOfNewer(qx, target, latest))
+  }
   async function send() {
     await refuseIfChanged(qx, target, seen, values)
     return sendEdit(qx, target, values)
@@ -199,10 +203,15 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   if (!change) return
   await invalidate(qx, target)
   announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
+  if (values && change !== 'gone') return refuseWrite(tellOfNewer(qx, target, change))
+  return refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
+}
+
+/** The message for an edit that gives way. The next one replaces the newer version. */
+function tellOfNewer(qx: Services, target: Target, newer: EntryRecord): string {
+  target.seen = digestOf(newer)
   const reason = qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified')
-  if (!values || change === 'gone') return refuseWrite(reason)
-  target.seen = digestOf(change)
-  return refuseWrite(qx.$qxLang.instant('qx.core.errornewerversion', { reason }))
+  return qx.$qxLang.instant('qx.core.errornewerversion', { reason })
 }
 
 async function digestSeenEntry(qx: Services, target: Target) {
