@@ -44,7 +44,7 @@ export function fillValues(
   })
 }
 
-function itemIdOf(fieldName: string): number {
+export function itemIdOf(fieldName: string): number {
   return parseInt(fieldName.split('_')[1], 10)
 }
 
@@ -59,12 +59,17 @@ export function withOtherAnswers(
   earlier: Responses,
 ): Responses {
   const here = form.filter((_, index) => lastPageOf(form.slice(0, index)) === page)
-  const own = new Set([
+  const others = withoutAnswers(earlier, [
     ...Object.keys(responses).map(itemIdOf),
     ...here.map(({ id }) => Number(id)),
   ])
-  const others = Object.entries(earlier).filter(([name]) => !own.has(itemIdOf(name)))
-  return { ...Object.fromEntries(others), ...responses }
+  return { ...others, ...responses }
+}
+
+/** Leaves out what was answered to these questions. */
+export function withoutAnswers(responses: Responses, itemIds: number[]): Responses {
+  const others = Object.entries(responses).filter(([name]) => !itemIds.includes(itemIdOf(name)))
+  return Object.fromEntries(others)
 }
 
 /** The page on which these items end. */

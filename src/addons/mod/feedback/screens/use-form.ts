@@ -163,7 +163,10 @@ export function useForm() {
     const stays = staysOn(page, result) && !result.isOutdated
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
-    if (stays) return readWaiting(page)
+    if (stays) {
+      await readBase()
+      return readWaiting(page)
+    }
     feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
     if (isDestroyed) return
     await loadPage(Number(result.jumpto))

@@ -1,5 +1,7 @@
 import type { Services } from '@/kernel/services'
 import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { Shown } from '@/core/components/course/activity/sync/save'
 import { lookUp } from '@/core/util/failures'
 import { fillValues, type AnsweredItem, type Responses } from '../pages'
 import type { CurrentValue, FeedbackItem } from '../wire'
@@ -29,28 +31,28 @@ export async function findStalePages(
 }
 
 /**
- * Why a page that is sent from its form may not replace what the site has: as a language key, if the user has
- * answered it or submitted the form elsewhere since the page was opened.
+ * Why a page that is saved from its form may not replace what the site has: as a language key, if the user has
+ * answered it or submitted the form since the page was opened, on another device or in another window.
  */
 export async function findObjection(
   qx: Services,
   record: WaitingPage,
-  siteId?: string,
+  shown: Shown<WaitingPage> | undefined,
+  how: Reading,
 ): Promise<string | undefined> {
-  const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = qx
-  const { feedbackid: id, page, basedOn } = record
+  const { feedbackid: id, basedOn } = record
   if (!basedOn) return undefined
-  const [form, onSite, versions] = await Promise.all([
-    lookUp(feedbacks.getItems(id, { siteId, cache: 'fallback' })),
-    lookUp(feedbacks.getCurrentValues(id, { siteId, cache: 'never' })),
-    sync.sentVersions(siteId),
+  const [form, onSite] = await Promise.all([
+    lookUp(qx.$qxaModFeedback.getItems(id, how)),
+    lookUp(qx.$qxaModFeedback.getCurrentValues(id, how)),
   ])
   if (!form || !onSite) return undefined
   if (basedOn.length && !onSite.length) {
     return 'qxa.mod_feedback.this_feedback_is_already_submitted'
   }
-  const sent = await versions.list<Responses>(pageKey(id, page))
-  const isStale = isAnsweredElsewhere(form, record, onSite, sent)
+  // Waiting answers that the form has shown may have been sent since.
+  const seen = shown === 'nothing' ? undefined : shown?.responses
+  const isStale = isAnsweredElsewhere(form, record, onSite, seen ? [seen] : [])
   return isStale ? 'qxa.mod_feedback.pageansweredelsewhere' : undefined
 }
 

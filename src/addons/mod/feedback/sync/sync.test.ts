@@ -255,6 +255,22 @@ test('a page that waits keeps its answers when other questions are on it by now'
   expect([await waiting(), await submitted()]).toEqual([[], []])
 })
 
+test.each(['online', 'offline'])(
+  'the newest answer to a moved question counts when it is given %s',
+  async (connection) => {
+    await answerOffline(0, 1)
+    const { items } = (await practiceSite.state()).feedbacks[0]
+    const moved = items.toSorted((a, b) => Number(b.id === 7) - Number(a.id === 7))
+    await practiceSite.change({ feedbacks: { 1: { items: moved } } })
+    if (connection === 'offline') app.goOffline()
+    await leave(0, { responses: { ...answers[0], textfield_7: 'A frog' } })
+    app.goOnline()
+    expect(await sync()).toEqual({ updated: true, warnings: [] })
+    const { unfinished } = (await practiceSite.state()).feedbacks[0]
+    expect(unfinished[3]?.values).toMatchObject({ 4: '2.5', 7: 'A frog' })
+  },
+)
+
 test('after a submission to a form that has become longer, the user is asked to go on', async () => {
   await answerOffline(0, 1, 2)
   const { items } = (await practiceSite.state()).feedbacks[0]
@@ -339,6 +355,18 @@ test('what was answered elsewhere since a page was opened is replaced only after
     await expect(leave(1, { ...opened, shown })).rejects.toContain('already completed')
   }
 })
+
+test.each(['online', 'offline'])(
+  'what another window has sent since a page was opened is not replaced unseen by one saved %s',
+  async (connection) => {
+    await download()
+    const basedOn = await app.qx.$qxaModFeedback.getCurrentValues(1)
+    await leave(0, { responses: { ...answers[0], numeric_4: 5 } })
+    if (connection === 'offline') app.goOffline()
+    await expect(leave(0, { basedOn, shown: 'nothing' })).rejects.toContain('in the meantime')
+    expect(await waiting()).toEqual([])
+  },
+)
 
 test.each([
   ['arrived', {}],

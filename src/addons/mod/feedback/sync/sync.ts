@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
+import type { Reading } from '@/core/components/course/activity/service'
 import type { SaveResult, Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
@@ -17,9 +18,11 @@ import { findObjection, findStalePages } from './stale'
 import {
   byCurrentPage,
   isOutdated,
+  itemIdOf,
   lastPageOf,
   staysOn,
   withOtherAnswers,
+  withoutAnswers,
   type Responses,
   type Step,
 } from '../pages'
@@ -62,8 +65,14 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     }
     const replaced = await this.#store.find({ feedbackid, page }, siteId)
     const record = replaced ? await this.#withOtherAnswers(given, replaced, siteId) : given
+    // Of waiting answers, the site may have these already.
+    const object = async (cache: Reading['cache']) =>
+      replaced ? undefined : findObjection(this.qx, record, shown, { siteId, cache })
+    // Without a connection, too, the device knows what another window has sent.
+    const known = await object('any-age').catch(ignore('compare with the known answers'))
+    if (known) return this.qx.$qxLang.translateAndReject(known)
     const send = () => this.#sendShownPage(record, goPrevious, siteId)
-    return this.sendOrKeep(
+    const result = await this.sendOrKeep(
       item,
       {
         store: this.#store,
@@ -72,8 +81,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         waits: (await this.hasPagesBefore(feedbackid, page, siteId)) ? 'always' : 'if-needed',
         key: pageKey(feedbackid, page),
         send: async () => {
-          // Of waiting answers, the site may have these already.
-          const objection = !replaced && (await findObjection(this.qx, record, siteId))
+          const objection = await object('never')
           return objection
             ? this.#refuse(objection)
             : this.#submitOnce(record, send, 'form', siteId)
@@ -82,6 +90,20 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       },
       siteId,
     )
+    await this.#dropEarlierAnswers(given, siteId).catch(ignore('drop the earlier answers'))
+    return result
+  }
+
+  /** The teacher may have moved a question, whose earlier answer then waits with another page. */
+  #dropEarlierAnswers({ feedbackid, page, responses }: WaitingPage, siteId?: string) {
+    const answered = Object.keys(responses).map(itemIdOf)
+    return this.inTurn(feedbackid, siteId, async () => {
+      for (const record of await this.#store.list({ feedbackid }, siteId)) {
+        if (record.page === page) continue
+        const next = { ...record, responses: withoutAnswers(record.responses, answered) }
+        await this.#store.replaceUnchanged(record, next, siteId)
+      }
+    })
   }
 
   async #withOtherAnswers(given: WaitingPage, replaced: WaitingPage, siteId?: string) {
