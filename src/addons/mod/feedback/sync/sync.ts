@@ -99,9 +99,9 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const answered = Object.keys(responses).map(itemIdOf)
     return this.inTurn(feedbackid, siteId, async () => {
       for (const record of await this.#store.list({ feedbackid }, siteId)) {
-        if (record.page === page) continue
-        const next = { ...record, responses: withoutAnswers(record.responses, answered) }
-        await this.#store.replaceUnchanged(record, next, siteId)
+        const left = withoutAnswers(record.responses, answered)
+        if (record.page === page || isSameJson(left, record.responses)) continue
+        await this.#store.replaceUnchanged(record, { ...record, responses: left }, siteId)
       }
     })
   }
