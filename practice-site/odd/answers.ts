@@ -11,8 +11,12 @@ let answers: ts.Type | undefined
  * missing, numbers are text, and flags are numbers.
  */
 export function answerOddly(called: string, answer: unknown): unknown {
-  answers ??= readAnswerTypes()
-  return changeMember(answers, called, answer)
+  return changeMember(loadAnswerTypes(), called, answer)
+}
+
+/** The first call takes seconds, in which the site answers nobody. */
+export function loadAnswerTypes(): ts.Type {
+  return (answers ??= readAnswerTypes())
 }
 
 /** The `Answers` of `core/sites/wire.ts`, with what every feature adds to them. */

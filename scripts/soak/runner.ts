@@ -8,6 +8,7 @@ import { build, type Plugin } from 'vite'
 import { appFiles } from '../../build-tools/app-files.ts'
 import { servePage } from '../../desktop/server/page-server.ts'
 import { PracticeServer } from '../../practice-site/http/server.ts'
+import { loadAnswerTypes } from '../../practice-site/odd/answers.ts'
 import type { KindSummary } from '../../src/testing/soak/protocol.ts'
 import { findBrowser, testSwitches } from '../browser.mjs'
 import { root } from '../setup.mjs'
@@ -39,6 +40,8 @@ export class Soak {
   static async open(): Promise<Soak> {
     const folder = await mkdtemp(join(tmpdir(), 'kelvra-soak-'))
     await buildPage(folder)
+    // During a history the device would give up waiting for the site.
+    loadAnswerTypes()
     const pages = await servePage(folder, 0)
     const sites = new PracticeServer()
     await sites.start()
