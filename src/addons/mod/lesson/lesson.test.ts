@@ -124,6 +124,23 @@ test('a retake left offline continues where it was, and is sent on return once o
   await expect.poll(async () => (await retakesOnSite(1))[0].attempts).toHaveLength(1)
 })
 
+test('answers to a retake arrive although a teacher has deleted an earlier one meanwhile', async () => {
+  const { $qxaModLesson: lessons } = app.qx
+  await lessons.launchRetake(1, undefined, {})
+  await lessons.finishRetakeOnline(1, false, {})
+  await app.openActivity(geneLesson.moduleId)
+  await click('Start lesson', 'Begin')
+  await field('In the nucleus').click()
+  app.goOffline()
+  await click('Submit')
+  await expect.element(button('Continue')).toBeVisible()
+  await practiceSite.change({ lessons: { 1: { retakes: [] } } })
+  app.goOnline()
+  const result = await app.qx.$qxaModLessonSync.sync({ instance: 1 }, { ignoreBlock: true })
+  expect(result.warnings).toEqual([])
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{}] }])
+})
+
 test.each([true, false])(
   '"Continue" while the end of the retake is being sent only waits for that (retakes allowed: %s)',
   async (retake) => {

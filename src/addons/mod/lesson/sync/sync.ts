@@ -28,6 +28,7 @@ interface Finished {
 interface Target {
   run: SyncRun
   name: string
+  /** Less than that of the waiting work if a teacher has deleted an earlier retake. */
   currentRetake: number
   how: { siteId: string; password?: string }
 }
@@ -113,7 +114,7 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
       const reading = lessons.getAccessInformation(lessonid, how)
       const access = await this.findActivity(reading, run, courseid, waiting)
       // What belongs to finished retakes is given up without entering: the lesson may allow no other.
-      if (work.every(({ retake }) => retake !== access.attemptscount))
+      if (work.every(({ retake }) => retake < access.attemptscount))
         return { accessinfo: access, password: undefined }
       // With a password at hand, or a user to ask for one, it has failed for another reason.
       const hasPassword =
@@ -130,13 +131,13 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   async #sendAttempts(attempts: WaitingAttempt[], target: Target) {
     const { run, currentRetake } = target
     const store = this.#offline.attempts
-    const overtaken = attempts.filter(({ retake }) => retake !== currentRetake)
+    const overtaken = attempts.filter(({ retake }) => retake < currentRetake)
     if (overtaken.length) {
       const texts = overtaken.flatMap((each) => store.textsOf(each))
       await this.#warnOvertaken(target, texts)
     }
     for (const each of overtaken) await store.removeUnchanged(each, run.siteId)
-    const current = attempts.filter(({ retake }) => retake === currentRetake)
+    const current = attempts.filter((each) => !overtaken.includes(each))
     if (!current.length) return
     const tally = await Tally.read(this.qx, current[0].lessonid, currentRetake, run.siteId)
     // Later attempts of a failed page wait: they would raise the count that tells whether it has arrived.
@@ -170,12 +171,12 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   async #sendEnd(retake: WaitingRetake, target: Target): Promise<RetakeEnd | undefined> {
     const { run, name, how, currentRetake } = target
     const store = this.#offline.retakes
-    if (retake.retake !== currentRetake) {
+    if (retake.retake < currentRetake) {
       await this.#warnOvertaken(target)
       await store.removeUnchanged(retake, run.siteId)
       return undefined
     }
-    const noted = { ...retake, unconfirmed: true }
+    const noted = { ...retake, retake: currentRetake, unconfirmed: true }
     if (!(await store.noteAttempt(retake, noted, run.siteId))) return undefined
     try {
       const end = await this.qx.$qxaModLesson.finishRetakeOnline(
