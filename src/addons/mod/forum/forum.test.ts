@@ -301,6 +301,21 @@ test('a waiting reply counts in the list, and is discarded with its files', asyn
   await expect(app.qx.$qxFS.getDirectoryContents(folder)).rejects.toBeDefined()
 })
 
+test('"Discard" deletes nothing that another window has saved since the form was filled', async () => {
+  await openDiscussion(temperatures)
+  await button('Reply').click()
+  app.goOffline()
+  await post({ message: 'Ice today' })
+  await button('Edit').click()
+  await expect.element(button('Discard')).toBeVisible()
+  const { replies } = app.qx.$qxaModForumOffline
+  await replies.put({ ...(await replies.list())[0], message: 'An hour of work' })
+  await button('Discard').click()
+  await button('Delete').click()
+  await expect.element(shownText(/such as in another window/)).toBeVisible()
+  expect(await replies.list()).toMatchObject([{ message: 'An hour of work' }])
+})
+
 test('a discussion whose answer is lost keeps its form, and posting again adds no second one', async () => {
   await app.openActivity(modules.fieldNotes)
   await button(addButton).click()

@@ -133,7 +133,7 @@ async function fillIn<P extends WaitingPost>(user: User<Data>, form: Form<P>) {
     const edited = user.pieces.findLast(({ mark }) => waiting?.message.includes(mark))
     const slot = edited?.slot ?? mark
     if (waiting && random.chance(0.25)) {
-      return await user.discard(slot, () => sync.discard(item, form.store, form.key))
+      return await user.discard(slot, () => sync.discard(item, form.store, waiting))
     }
     const files = await reviseFiles(user, waiting ? await sync.restoreFiles(waiting) : [], 2)
     const message = reviseText(user, mark, waiting?.message)

@@ -94,7 +94,7 @@ const pages: SoakKind<Page> = {
       if (await promiseWorks(sync.sync(toItem(ids)))) continue
       if (!(await offline.getNewPage(title, ids)) || !(await wikis.isTitleUsed(ids, title)))
         continue
-      const remove = () => sync.discard(toItem(ids), offline.pages, { ...ids, title })
+      const remove = () => sync.discard(toItem(ids), offline.pages, page)
       await discard(slotOf({ qx, userid }, ids, title), remove)
     }
   },

@@ -107,8 +107,9 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   }
 
   async function discard() {
-    const remove = () => sync.discard(item, discussions, { forumid, userid, timecreated })
-    if (await editing.discard(remove)) await returnToDiscussions()
+    const shown = waiting
+    if (shown && (await editing.discard(() => sync.discard(item, discussions, shown))))
+      await returnToDiscussions()
   }
 
   /** In a detail pane the form stays, for another, new discussion. */

@@ -106,8 +106,8 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
 
   /** Deletes the waiting reply that is being edited. */
   async function discard() {
-    const key = { postid: target.value?.postid, userid: item().userid }
-    if (await editing.discard(() => sync.discard(item(), replies, key))) finish()
+    const { waiting } = target.value ?? {}
+    if (waiting && (await editing.discard(() => sync.discard(item(), replies, waiting)))) finish()
   }
 
   function finish() {

@@ -159,11 +159,17 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return this.#onceOnly.isUnconfirmed(key, siteId)
   }
 
-  /** Deletes waiting records and their files at the user's request. */
-  discard<R extends object>(item: Item, store: WaitingStore<R>, match: Partial<R>): Promise<void> {
+  /**
+   * Deletes a waiting record and its files at the user's request. Rejects when another window has changed or sent
+   * it since it was `shown`.
+   */
+  discard<R extends object>(item: Item, store: WaitingStore<R>, shown: R): Promise<void> {
     const siteId = this.#currentSiteId
     return this.inTurn(this.idOf(item), siteId, async () => {
-      for (const record of await store.list(match, siteId)) await store.remove(record, siteId)
+      if (await store.removeUnchanged(shown, siteId)) return
+      const hasOther = await store.reread(shown, siteId)
+      const reason = hasOther ? 'errorotherworkwaits' : 'errorshownworkgone'
+      return this.qx.$qxLang.translateAndReject(`qx.core.${reason}`)
     })
   }
 
