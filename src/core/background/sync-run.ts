@@ -52,7 +52,7 @@ export class SyncRun {
 
   /**
    * Gives a record up, unless it was edited meanwhile; tells which. The warning is stored first, with what
-   * the user has typed.
+   * the user has typed, and where their files are now.
    */
   async discard<R extends object>(
     store: WaitingStore<R>,
@@ -60,7 +60,10 @@ export class SyncRun {
     warning: string,
   ): Promise<boolean> {
     if (!(await store.isUnchanged(record, this.siteId))) return false
-    await this.warn(withUnsentText(warning, ...store.textsOf(record)))
+    const files = await store.restoreFiles(record, this.siteId)
+    const place = files.length && (await this.qx.$qxSharedFiles.keepUnsent(files, this.siteId))
+    const words = withUnsentText(warning, ...store.textsOf(record))
+    await this.warn(place ? `${words} ${place}` : words)
     this.changed()
     return store.removeUnchanged(record, this.siteId)
   }

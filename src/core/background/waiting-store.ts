@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle, StoreChange, StoreSchema } from '@/core/database'
+import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { ignoreMissing } from '@/core/files/errors'
 import { copy, isSameJson } from '@/core/util/records'
 import type { RecordPlace } from './record-version'
@@ -13,7 +14,11 @@ interface Options<R> {
   upgrade?(record: R): R
   /** The texts that the user has typed, for the warning when the record is given up. Others are left out. */
   textsOf?(record: R): unknown[]
+  /** The attachments, with their folders relative to the site's. The user keeps them when the record is given up. */
+  filesOf?(record: R): { folder: string; files?: StoredFiles }[]
 }
+
+const noFiles: StoredFiles = { online: [], offline: 0 }
 
 /**
  * One store of work that waits on the device. Writes are on disk before they resolve, and a failed
@@ -114,6 +119,15 @@ export class WaitingStore<R extends object> {
     return this.options.textsOf?.(record) ?? []
   }
 
+  /** A record's attachments. Those that are gone from the device are left out. */
+  async restoreFiles(record: R, siteId: string): Promise<Attachment[]> {
+    const lists = this.options.filesOf?.(record) ?? []
+    const restored = lists.map(({ folder, files = noFiles }) =>
+      this.qx.$qxFileUploaderHelper.restoreAttachments(this.#pathOf(folder, siteId), files),
+    )
+    return (await Promise.all(restored)).flat()
+  }
+
   placeOf(record: R): RecordPlace {
     return { store: this.schema.name, key: this.#keyOf(record) }
   }
@@ -121,7 +135,11 @@ export class WaitingStore<R extends object> {
   /** The path of a record's folder for `$qxFS`. */
   folder(record: R, siteId = this.#currentSiteId): string | undefined {
     const folder = this.options.folderOf?.(record)
-    return folder ? `${this.qx.$qxFS.getSiteFolder(siteId)}/${folder}` : undefined
+    return folder ? this.#pathOf(folder, siteId) : undefined
+  }
+
+  #pathOf(folder: string, siteId: string): string {
+    return `${this.qx.$qxFS.getSiteFolder(siteId)}/${folder}`
   }
 
   async #findStored(record: R, siteId?: string): Promise<R | undefined> {

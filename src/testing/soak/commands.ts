@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreSynchronizationStore } from '@/core/background/synchroniser'
+import { qxSharedFilesFolder } from '@/core/components/sharedfiles/sharedfiles'
 import { qxCoreEventOnline, qxCoreEventOnlineStatusChanged } from '@/core/events'
 import { textOfFailure } from '@/core/util/failures'
 import type { Device } from './device'
@@ -168,11 +169,11 @@ export class SoakCommands implements Commands {
     return this.callsUnderWay.size > 0 || this.qx.$qxSync.ongoing.size > 0
   }
 
-  /** Downloads, which lie in the file pool, are meant to stay. */
+  /** Downloads, which lie in the file pool, are meant to stay, and so are the files of work that was given up. */
   async #filesIn(folder: string): Promise<string[]> {
     const entries = await this.qx.$qxFS.getDirectoryContents(folder).catch(() => [])
     const found = entries
-      .filter(({ name }) => name !== 'filepool')
+      .filter(({ name }) => name !== 'filepool' && name !== qxSharedFilesFolder)
       .map(async ({ name, isFile }) =>
         isFile ? [`the file ${folder}/${name}`] : this.#filesIn(`${folder}/${name}`),
       )

@@ -4,11 +4,15 @@ import { maybeSync, placeOf, whileHolding } from '@/testing/soak/visit'
 import { reviseFiles, reviseText } from '@/testing/soak/writing'
 import { qxaModAssignComponent as component } from './constants'
 import { commentsField } from './feedback/comments'
-import { qxaModAssignSubmissionsGradeStore, qxaModAssignSubmissionsStore } from './sync/offline'
+import {
+  filesField,
+  qxaModAssignSubmissionsGradeStore,
+  qxaModAssignSubmissionsStore,
+} from './sync/offline'
 import { readForEditing } from './screens/read-for-editing'
 import { readReview } from './screens/read-grading'
 import { readSubmission } from './screens/read-submission'
-import { FileHandler, filesField } from './submission/file'
+import { FileHandler } from './submission/file'
 import { OnlineTextHandler, textField } from './submission/onlinetext'
 import { itemOf, type OwnWork } from './sync/sync'
 

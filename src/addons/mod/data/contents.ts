@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
-import type { Attachment, StoredFiles } from '@/core/files/attachments'
+import type { Attachment } from '@/core/files/attachments'
 import type { Contents, EditValue } from './fields/types'
-import { decodeValue, getEntryFieldFolder, type WaitingAction } from './sync/offline'
+import { decodeValue, getEntryFieldFolder, isStoredFiles, type WaitingAction } from './sync/offline'
 import type { ContentItem, Field, FieldNotification } from './wire'
 
 /* An entry's values in their three forms: as the fields give them, encoded, and as shown. */
@@ -41,10 +41,6 @@ export function restoreValues(
     return { fieldid, subfield, files }
   }
   return Promise.all((action.fields || []).map(restore))
-}
-
-function isStoredFiles(value: unknown): value is StoredFiles {
-  return typeof value === 'object' && !!value && 'online' in value && 'offline' in value
 }
 
 /** The contents as they will be once the site has these values. */

@@ -2,9 +2,11 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   filenameOf,
+  filenameOfLocal,
   isOnlineAttachment,
   uniqueFilenames,
   type Attachment,
+  type LocalAttachment,
   type StoredAttachment,
   type StoredFiles,
 } from '@/core/files/attachments'
@@ -40,7 +42,11 @@ export async function storeFiles(
 }
 
 /** Resolves with the names in the folder. A failure rolls back the copies made so far. */
-async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Promise<string[]> {
+async function copyInto(
+  qx: Services,
+  folder: string,
+  entries: LocalAttachment[],
+): Promise<string[]> {
   const { $qxFS: files } = qx
   const freeName = await freeNamesIn(qx, folder)
   const names: string[] = []
@@ -48,7 +54,7 @@ async function copyInto(qx: Services, folder: string, entries: FileEntry[]): Pro
   try {
     for (const entry of entries) {
       const isStored = entry.fullPath === (await files.getFullPath(`${folder}/${entry.name}`))
-      const name = isStored ? entry.name : freeName(entry.name)
+      const name = isStored ? entry.name : freeName(filenameOfLocal(entry))
       if (!isStored)
         copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))
       // The folder went with an item that another window has sent, while a form still showed it.

@@ -1,4 +1,3 @@
-import { isPlatform } from '@ionic/vue'
 import { folderOutline } from 'ionicons/icons'
 import type { Services } from '@/kernel/services'
 import type { FilePickerHandler } from '@/core/components/fileuploader/delegate'
@@ -8,7 +7,7 @@ export class SharedFilesHandlers {
 
   filePicker(): FilePickerHandler {
     return {
-      isEnabled: () => isPlatform('ios'),
+      isEnabled: () => this.qx.$qxSharedFiles.areOffered(),
       getSupportedMimeTypes: (types) => types,
       getData: () => ({
         name: 'sharedfiles',

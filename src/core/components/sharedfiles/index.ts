@@ -2,11 +2,11 @@ import { isPlatform } from '@ionic/vue'
 import type { Module } from '@/kernel/module'
 import { SharedFilesHandlers } from './handlers'
 import { chooseSiteScreen, SharedFilesHelper } from './helper'
-import { qxSharedFilesStore, SharedFiles } from './sharedfiles'
+import { qxSharedFilesEventFileShared, qxSharedFilesStore, SharedFiles } from './sharedfiles'
 
 const qxSharedFilesPickerPriority = 1000
 
-/** iOS only: files that other apps hand over with "Open in". */
+/** Files that other apps hand over with "Open in" on iOS, and those of work that was given up. */
 export const sharedFiles: Module = {
   name: 'qx.core.sharedfiles',
   services: {
@@ -37,6 +37,8 @@ export const sharedFiles: Module = {
     )
   },
   run(qx) {
+    const update = () => void qx.$qxFileUploaderDelegate.update()
+    qx.$qxEvents.on(qxSharedFilesEventFileShared, update)
     if (!isPlatform('ios')) return
     const search = () => void qx.$qxSharedFilesHelper.searchIOSNewSharedFiles()
     document.addEventListener('resume', search)

@@ -81,8 +81,6 @@ test('with several accounts the user chooses one', async () => {
 
 test('the picker lists folders and accepted types, and attaches a copy', async () => {
   for (const name of ['photo.jpg', 'Essays/essay.pdf']) await qx.$qxFS.writeFile(stored(name), name)
-  const picker = { ...qx.$qxSharedFilesHandlers.filePicker(), isEnabled: () => true }
-  qx.$qxFileUploaderDelegate.registerHandler('onAnyPlatform', picker, 1)
   await qx.$qxFileUploaderDelegate.update()
 
   const types = ['application/pdf']

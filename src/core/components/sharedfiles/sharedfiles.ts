@@ -1,9 +1,12 @@
+import { isPlatform } from '@ionic/vue'
 import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Attachment } from '@/core/files/attachments'
 import type { Entry, FileEntry } from '@/core/files/entries'
 import { getFileExtension, getMimeType } from '@/core/files/mime'
 import { concatenatePaths } from '@/core/files/paths'
+import { escapeHTML } from '@/core/text/markup'
 
 /** Marks the inbox files that are being handled, by the MD5 of their name. */
 export const qxSharedFilesStore = 'shared_files'
@@ -13,7 +16,10 @@ export const qxSharedFilesEventFileShared = 'file_shared'
 /** Where iOS puts the files that other apps share with this one. */
 const inbox = 'Inbox'
 
-/** The inbox, and the folder of each site that received files are moved to. */
+/**
+ * The inbox, and the folder of each site that received files are moved to. It also has the files of work that was
+ * given up, on every platform.
+ */
 export class SharedFiles {
   constructor(private readonly qx: Services) {}
 
@@ -64,6 +70,27 @@ export class SharedFiles {
     const stored = await this.qx.$qxFS.moveFile(entry.fullPath, target)
     this.qx.$qxEvents.trigger(qxSharedFilesEventFileShared, { siteid: siteId, name })
     return stored
+  }
+
+  /**
+   * Copies the attachments of work that is given up, which may exist nowhere else. Resolves with where they are, as
+   * HTML, or with nothing if all of them are on the site.
+   */
+  async keepUnsent(attachments: Attachment[], siteid: string): Promise<string | undefined> {
+    const { $qxEvents: events, $qxFileUploader: uploader, $qxLang: language } = this.qx
+    const folder = this.getSiteSharedFilesDirPath(siteid)
+    const { names = [] } = await uploader.storeFilesToUpload(folder, attachments)
+    if (!names.length) return undefined
+    for (const name of names)
+      events.triggerEverywhere(qxSharedFilesEventFileShared, { siteid, name })
+    const place = language.instant('qx.sharedfiles.sharedfiles')
+    const params = { place, names: escapeHTML(names.join(', ')) }
+    return language.instant('qx.sharedfiles.unsentfileskept', params)
+  }
+
+  /** Whether the current site's files are offered. Only iOS receives some from other apps. */
+  async areOffered(): Promise<boolean> {
+    return isPlatform('ios') || (await this.getSiteSharedFiles()).length > 0
   }
 
   get #db() {

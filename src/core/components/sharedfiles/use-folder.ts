@@ -1,4 +1,5 @@
 import { onUnmounted, shallowRef, watch } from 'vue'
+import { isPlatform } from '@ionic/vue'
 import { useServices } from '@/kernel/vue'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { qxSharedFilesEventFileShared } from './sharedfiles'
@@ -18,5 +19,6 @@ export function useSharedFolder(start: { siteId?: string; path?: string; mimetyp
   })
   onUnmounted(() => observer.off())
 
-  return { ...screen, siteId, path }
+  // Elsewhere the next user of the device must not get at these files.
+  return { ...screen, siteId, path, canChangeSite: isPlatform('ios') }
 }

@@ -5,10 +5,14 @@ import {
   isOnlineAttachment,
   isPickedAttachment,
   type Attachment,
-  type StoredFiles,
 } from '@/core/files/attachments'
 import { qxaModAssignComponent } from '../constants'
-import { getSubmissionFolder, type WaitingSubmission } from '../sync/offline'
+import {
+  filesField,
+  getSubmissionFilesFolder,
+  storedFilesOf,
+  type WaitingSubmission,
+} from '../sync/offline'
 import {
   getSubmissionPluginAttachments,
   type InputData,
@@ -18,18 +22,6 @@ import {
 import type { Assignment, Plugin, Submission } from '../wire'
 import type { SubmissionHandler } from './delegate'
 import { getUploadSize } from './sizes'
-
-const qxaModAssignSubmissionFileName = 'submission_file'
-
-/**
- * The key of its data, and the hidden field that names the form's list in the file session. Each form
- * has its own list, because an editor that is closing may overlap with the next one.
- */
-export const filesField = 'files_filemanager'
-
-const storedFilesOf = (data?: PluginData) => data?.[filesField] as StoredFiles | undefined
-const getSubmissionPluginFolder = (assignmentid: number, userid: number) =>
-  `${getSubmissionFolder({ assignmentid, userid })}/${qxaModAssignSubmissionFileName}`
 
 /** Attached files. Every save replaces them all, so those that the site has are uploaded again. */
 export class FileHandler implements SubmissionHandler {
@@ -48,7 +40,7 @@ export class FileHandler implements SubmissionHandler {
     const waiting = await this.qx.$qxaModAssignOffline.getSubmission(assign.id, userid)
     const stored = storedFilesOf(waiting?.plugindata)
     if (!waiting || !stored) return getSubmissionPluginAttachments(plugin)
-    return this.#files().restore(getSubmissionPluginFolder(assign.id, waiting.userid), stored)
+    return this.#files().restore(getSubmissionFilesFolder(waiting), stored)
   }
 
   getPluginFiles(_assign: Assignment, _submission: ShownSubmission, plugin: Plugin) {
@@ -103,7 +95,10 @@ export class FileHandler implements SubmissionHandler {
       Object.assign(file, current)
     }
     pluginData[filesField] = keepFiles
-      ? await keepFiles(getSubmissionPluginFolder(assign.id, userId), files)
+      ? await keepFiles(
+          getSubmissionFilesFolder({ assignmentid: assign.id, userid: userId }),
+          files,
+        )
       : await this.#files(siteId).upload(files, assign.id)
   }
 
@@ -128,7 +123,7 @@ export class FileHandler implements SubmissionHandler {
     const stored = storedFilesOf(waiting.plugindata)
     if (!stored) return
     pluginData[filesField] = await this.#files(siteId).uploadStored(
-      getSubmissionPluginFolder(id, waiting.userid),
+      getSubmissionFilesFolder(waiting),
       stored,
       id,
     )

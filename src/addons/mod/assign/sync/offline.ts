@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
+import type { StoredFiles } from '@/core/files/attachments'
 import type { EditorData, PluginData } from '../plugins/plugins'
 
 export const qxaModAssignSubmissionsStore = 'qxa_mod_assign_submissions'
@@ -115,6 +116,20 @@ export function getSubmissionFolder({ assignmentid, userid }: Key): string {
   return `${filesFolder}/${assignmentid}/${userid}`
 }
 
+/**
+ * The key of the file plug-in's data, and the hidden field that names the form's list in the file session. Each
+ * form has its own list, because an editor that is closing may overlap with the next one.
+ */
+export const filesField = 'files_filemanager'
+
+export function storedFilesOf(data?: PluginData): StoredFiles | undefined {
+  return data?.[filesField] as StoredFiles | undefined
+}
+
+export function getSubmissionFilesFolder(key: Key): string {
+  return `${getSubmissionFolder(key)}/submission_file`
+}
+
 const textsOf = ({ plugindata }: { plugindata: PluginData }) =>
   Object.values(plugindata).map((data) => (data as Partial<EditorData> | undefined)?.text)
 
@@ -130,6 +145,9 @@ export class AssignOffline {
     this.submissions = new WaitingStore<WaitingSubmission>(qx, submissionsSchema, {
       folderOf: getSubmissionFolder,
       textsOf,
+      filesOf: (record) => [
+        { folder: getSubmissionFilesFolder(record), files: storedFilesOf(record.plugindata) },
+      ],
     })
     this.grades = new WaitingStore<WaitingGrade>(qx, gradesSchema, { textsOf })
   }

@@ -338,7 +338,8 @@ test('a change on the site is reported, also after a save that never arrived', a
   await app.qx.$qxaModAssign.saveSubmissionOnline(item.instance, { onlinetext_editor: elsewhere })
   await sync().syncAll()
   expect(await sync().getSyncWarnings(item.instance)).toEqual([
-    "Offline data of Assignment 'Compare two maps' has been deleted. The user submission was modified in the site. “Borders :-)”",
+    "Offline data of Assignment 'Compare two maps' has been deleted. The user submission was modified in the site. “Borders :-)” " +
+      'Your files are still on this device, in the settings under "Shared files": a.txt, b.txt.',
   ])
   expect(await attemptOnSite(maps)).toMatchObject({ text: elsewhere.text, files: [] })
   expect(await listWaiting(app.qx)).toEqual([])

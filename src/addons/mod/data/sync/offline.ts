@@ -2,6 +2,7 @@ import type { Services } from '@/kernel/services'
 import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
+import type { StoredFiles } from '@/core/files/attachments'
 import type { ContentItem } from '../wire'
 
 export const qxaModDataEntriesStore = 'qxa_mod_data_entry'
@@ -56,9 +57,20 @@ export function decodeValue({ value }: ContentItem): unknown {
   return value && typeof value === 'string' ? JSON.parse(value) : value
 }
 
+export function isStoredFiles(value: unknown): value is StoredFiles {
+  return typeof value === 'object' && !!value && 'online' in value && 'offline' in value
+}
+
 /** Without the parts of dates and places. */
 const textsOf = ({ fields }: WaitingAction) =>
   (fields || []).filter(({ subfield }) => !subfield).map(decodeValue)
+
+const filesOf = (action: WaitingAction) =>
+  (action.fields || []).flatMap((item) => {
+    const files = decodeValue(item)
+    const folder = getEntryFieldFolder(action, item.fieldid)
+    return isStoredFiles(files) ? { folder, files } : []
+  })
 
 export class DataOffline {
   /** A database's actions share one folder, which goes with the last of them. */
@@ -68,6 +80,7 @@ export class DataOffline {
     this.actions = new WaitingStore<WaitingAction>(qx, actionsSchema, {
       folderOf: getDatabaseFolder,
       textsOf,
+      filesOf,
     })
   }
 

@@ -307,14 +307,16 @@ test.each([
       await loseAnswer('mod_data_update_entry')
       await expect(sync()).rejects.toBeDefined()
       await writeElsewhere('Look again')
-      await offline(() => edit(tadpole, 'Elver', notes('Thin')))
+      await offline(async () => edit(tadpole, 'Elver', notes('Thin'), await photo()))
     },
   ],
 ])('an edit gives way to one that somebody else makes %s', async (_, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
-  await offline(() => edit(tadpole, 'Eel', notes('Thin')))
+  await offline(async () => edit(tadpole, 'Eel', notes('Thin'), await photo()))
   await change()
-  expect((await sync()).warnings).toEqual([expect.stringMatching(/modified on the site.*“.*Thin/)])
+  expect((await sync()).warnings).toEqual([
+    expect.stringMatching(/modified on the site.*“.*Thin.*: eel\.png/s),
+  ])
   const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
 })

@@ -67,6 +67,9 @@ export function folderOf(post: WaitingPost): string {
 }
 
 const textsOf = ({ message }: WaitingPost) => [message]
+const filesOf = (post: WaitingPost) => [
+  { folder: folderOf(post), files: post.options.attachmentsid },
+]
 
 /** Before version 2018 a post had these in place of `options`. */
 interface OldFields {
@@ -91,7 +94,7 @@ export class ForumOffline {
   readonly replies: WaitingStore<WaitingReply>
 
   constructor(qx: Services) {
-    const options = { folderOf, upgrade: upgradePost, textsOf }
+    const options = { folderOf, upgrade: upgradePost, textsOf, filesOf }
     this.discussions = new WaitingStore<WaitingDiscussion>(qx, discussionsSchema, options)
     this.replies = new WaitingStore<WaitingReply>(qx, repliesSchema, options)
   }

@@ -293,15 +293,16 @@ test.each([
   expect(await waiting()).toEqual([])
 })
 
-test('the forum gives the words of a reply back that was given up because its discussion is gone', async () => {
-  await offline(() => saves.reply([]))
+test('the forum gives the words and files of a reply back that was given up because its discussion is gone', async () => {
+  const files = await pickTwo()
+  await offline(() => saves.reply(files))
   await practiceSite.change({ discussions: { [eggs]: null } })
   await sync().syncAll()
   await app.restart()
   await app.openActivity(modules.fieldNotes)
-  await expect
-    .element(shownText(/^Offline data of Forum 'Field notes' has been.*“A newt & its tail :-\)”$/))
-    .toBeVisible()
+  const warning =
+    /^Offline data of Forum 'Field notes' has been.*“A newt & its tail :-\)” .*: a\.txt, b\.txt\.$/
+  await expect.element(shownText(warning)).toBeVisible()
 })
 
 test('a site without emoji gets a post once, also when its answer is lost before a restart', async () => {

@@ -45,6 +45,7 @@ export class GlossaryOffline extends WaitingStore<WaitingEntry> {
     super(qx, entriesSchema, {
       folderOf: getEntryFolder,
       textsOf: ({ definition }) => [definition],
+      filesOf: (entry) => [{ folder: getEntryFolder(entry), files: entry.attachments }],
     })
   }
 }

@@ -22,7 +22,10 @@ export class EssaySync extends ActivitySync<SyncItem> {
   override readonly component = 'qxaModEssay'
   protected override readonly moduleName = 'assign'
   protected override readonly filesFolder = 'essays'
-  readonly essays = new WaitingStore<Essay>(this.qx, schema, { folderOf })
+  readonly essays = new WaitingStore<Essay>(this.qx, schema, {
+    folderOf,
+    filesOf: (essay) => [{ folder: folderOf(essay), files: essay.files }],
+  })
   readonly invalidated: number[] = []
 
   idOf({ instance }: SyncItem) {

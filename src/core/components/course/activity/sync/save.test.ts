@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
@@ -170,6 +171,20 @@ test('a file refused in the background keeps the work, and the user is told', as
   expect(await sync().getSyncWarnings(1)).toEqual([
     expect.stringMatching(/one of its files.*Too late/),
   ])
+})
+
+test('the files of work that the site has refused can be attached once more', async () => {
+  await keep('a.essay')
+  await practiceSite.fault({ on: handInFunction, refuse, times: 1 })
+  const { warnings } = await sync().sync(item)
+  expect(warnings).toEqual([expect.stringMatching(/Too late.* "Shared files": a\.essay/)])
+  await app.restart()
+  await app.qx.$qxFileUploaderDelegate.whenLoaded()
+  const picked = app.qx.$qxFileUploaderHelper.selectFile(-1, true)
+  await page.getByRole('button', { name: 'Shared files' }).click()
+  await page.getByRole('button', { name: 'a.essay' }).click()
+  await sync().handIn([await picked])
+  expect(await namesOnSite()).toEqual(['a.essay'])
 })
 
 test('the periodic task sends the work of every account while nobody is signed in', async () => {
