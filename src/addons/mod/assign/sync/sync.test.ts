@@ -229,6 +229,19 @@ test('a copy of the previous attempt replaces nothing that another device has wr
   expect(await attemptOnSite(report)).toMatchObject(written)
 })
 
+test('a copy of the previous attempt replaces no work that waits from another window', async () => {
+  const work = await open(report, 2)
+  app.goOffline()
+  await write(work, '<p>Osmosis</p>')
+  app.goOnline()
+  const { submissions } = app.qx.$qxaModAssignOffline
+  const waiting = await submissions.list()
+  dropAfter('saveSubmissionOnline')
+  const previous = [{ type: 'onlinetext', editorfields: [{ text: 'Old' }] }]
+  await expect(sync().copyPreviousAttempt(work, previous)).rejects.toMatch('another window')
+  expect(await submissions.list()).toEqual(waiting)
+})
+
 async function submitAndDrop(submissiondrafts = 1) {
   await write(await open())
   await practiceSite.change({ assignments: { 3: { settings: { submissiondrafts } } } })

@@ -140,6 +140,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const { assign } = work
     const siteId = this.qx.$qxSite.getId() ?? ''
     const blank = this.#blankRecord(work)
+    if (hasPluginData(await this.#offline.submissions.reread(blank, siteId))) {
+      return this.qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
+    }
     await new WaitingSender(this.qx, assign, siteId).checkSubmission(blank)
     const data = await plugins.copyPluginSubmissionData(assign, previous, siteId)
     if (!Object.keys(data).length) return
