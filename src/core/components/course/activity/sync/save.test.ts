@@ -68,6 +68,16 @@ test.each([
   expect(await app.qx.$qxFS.readFile(picked.fullPath)).toBe('new.essay')
 })
 
+test('work waits after a failure that would be shown in its form, if its user has left', async () => {
+  await practiceSite.fault({ on: handInFunction, delay: 1000, status: 502, times: 1 })
+  const saving = sync().handIn(await pick('a.essay'), 'until-uploaded')
+  await expect.poll(() => practiceSite.requests(handInFunction)).toHaveLength(1)
+  await app.qx.$qxSitesManager.logout()
+  expect(await saving).toEqual({ sent: false })
+  await sync().syncAll()
+  expect(await namesOnSite()).toEqual(['a.essay'])
+})
+
 test('work outlasts the end of the application during the attempt to send it', async () => {
   await keep('old.essay')
   await practiceSite.fault({ on: handInFunction, delay: 3000 })

@@ -89,26 +89,27 @@ export async function sendOrKeep<R extends object, A>(
 }
 
 /**
- * Resolves with `sent: false` after a failure that lets the work wait. So does a refusal when its user has
- * left: the next synchronisation stores a warning.
+ * Resolves with `sent: false` after a failure that lets the work wait. So does any other when its user has left,
+ * and no form would show it: the next synchronisation tries again, and stores a warning of a refusal.
  */
 async function send<R extends object, A>(
   { files, qx, siteId }: SaveContext,
   save: Save<R, A>,
   keepNow: () => Promise<void>,
 ): Promise<SaveResult<A>> {
-  let mayWait = save.waits !== 'never'
+  let isUploaded = false
   const upload: Upload = async (attachments, componentId) => {
     const draftId = await files.upload(attachments, componentId)
-    if (attachments.length && save.waits === 'until-uploaded') mayWait = false
+    isUploaded ||= attachments.length > 0
     return draftId
   }
   try {
     return { sent: true, answer: await save.send(upload, keepNow) }
   } catch (failure) {
     const { error, wserror } = toWriteFailure(failure)
-    const isRefused = wserror && qx.$qxSitesManager.isCurrentSite(siteId)
-    return mayWait && !isRefused ? { sent: false } : Promise.reject(error)
+    const isFinal = wserror || (save.waits === 'until-uploaded' && isUploaded)
+    const isShown = save.waits === 'never' || (isFinal && qx.$qxSitesManager.isCurrentSite(siteId))
+    return isShown ? Promise.reject(error) : { sent: false }
   }
 }
 
