@@ -1,11 +1,18 @@
 import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import {
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+} from '@/core/events'
 import { TransferError } from '@/core/files/errors'
 import { guessExtensionFromUrl } from '@/core/files/mime'
 import type { DownloadedFile } from '@/core/sites/calls/transfers'
 import type { TransferProgress } from '@/core/sites/types'
-import { limitTo, settleAll } from '@/core/util/promises'
+import { limitTo, promiseWorks, settleAll } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
 import { getFileDownloadId } from './ids'
 import { maxLimitedDuration } from './limits'
@@ -14,6 +21,17 @@ import type { FileUse, PoolEntry, WantedFile } from './types'
 
 type Download = Job<string, TransferProgress>
 type Report = (progress: TransferProgress) => void
+
+const httpForbidden = 403
+
+/** The states of an account in which the site refuses everything. */
+const accountEvents = [
+  qxCoreEventPasswordChangeForced,
+  qxCoreEventSessionExpired,
+  qxCoreEventSitePolicyNotAgreed,
+  qxCoreEventUserDeleted,
+  qxCoreEventUserNotFullySetup,
+] as const
 
 /** Browsers allow six connections per host; leave some for web service calls. */
 const maxTransfers = 4
@@ -184,18 +202,38 @@ export class Downloads {
         this.#exceeded.set(this.#downloadId(wanted, path), maxBytes)
         return Promise.reject()
       }
-      // Retry if the token was renewed during the request.
+      const { http_status } = (error ?? {}) as Partial<TransferError>
+      const reason =
+        http_status === httpForbidden ? await this.#explainRefusal(wanted.siteId, error) : error
+      // Retry if the token was renewed meanwhile.
       const latest = await this.#findAddress(wanted).catch(
         ignore('renew the address of a download', () => address),
       )
-      return latest === address
-        ? Promise.reject(error)
-        : this.#transfer(wanted, path, report, signal)
+      if (latest !== address) return this.#transfer(wanted, path, report, signal)
+      throw reason
     } finally {
       clearTimeout(timer)
       removeEventListener('offline', end)
       signal.removeEventListener('abort', end)
     }
+  }
+
+  /**
+   * A site refuses a file also when it refuses the account, or everybody, as during maintenance. Asking for
+   * the state of the account also prompts its user to sign in again, if need be.
+   */
+  async #explainRefusal(siteId: string, refusal: unknown): Promise<unknown> {
+    let needsUser = false
+    const observers = accountEvents.map((event) =>
+      this.qx.$qxEvents.on(event, (data) => {
+        needsUser ||= (typeof data === 'string' ? data : data.siteid) === siteId
+      }),
+    )
+    const site = await this.qx.$qxSitesManager.getSite(siteId).catch(ignore('find the site'))
+    const isAnswering = !!site && (await promiseWorks(site.fetchSiteInfo()))
+    for (const observer of observers) observer.off()
+    if (needsUser) return new TransferError(TransferError.ACCOUNT_ERR)
+    return isAnswering ? refusal : new TransferError(TransferError.NO_ANSWER)
   }
 
   /** The download URL with the current token. */

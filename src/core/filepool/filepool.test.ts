@@ -415,6 +415,24 @@ test.each([
   expect(await pool.getPackageCurrentStatus(siteId, component, 7)).toBe(status)
 })
 
+test.each([
+  ['an expired token', (site: Student['practice']) => site.expireTokens()],
+  [
+    'maintenance',
+    (site: Student['practice']) => site.change({ settings: { maintenance: 'Back at noon' } }),
+  ],
+])('a package that %s has interrupted is not complete', async (_, interrupt) => {
+  const { practice, file } = student
+  await practice.fault({ on: 'pond.mp3', hold: true })
+  const arrived = pool.downloadPackage(siteId, [file('peas.csv'), file('pond.mp3')], component, 7)
+  const isThere = () => pool.getFileStateByUrl(siteId, file('peas.csv').fileurl)
+  await expect.poll(isThere).toBe('downloaded')
+  await interrupt(practice)
+  await practice.clearFaults()
+  await expect(arrived).rejects.toBeUndefined()
+  expect(await pool.getPackageCurrentStatus(siteId, component, 7)).toBe('notdownloaded')
+})
+
 test('removing a package also removes its folder', async () => {
   const { file } = student
   const list = [file('Sheet 1.pdf'), file('peas.csv')]

@@ -1,17 +1,8 @@
 import { ignore, logFailure } from '@/kernel/log'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import {
-  qxCoreEventPasswordChangeForced,
-  qxCoreEventQueueEmpty,
-  qxCoreEventSessionExpired,
-  qxCoreEventSitePolicyNotAgreed,
-  qxCoreEventSiteUpdated,
-  qxCoreEventUserDeleted,
-  qxCoreEventUserNotFullySetup,
-} from '@/core/events'
+import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
 import { TransferError } from '@/core/files/errors'
-import type { Site } from '@/core/sites/site'
 import type { TransferProgress } from '@/core/sites/types'
 import { limitTo } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
@@ -26,20 +17,9 @@ import {
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
 
-const httpForbidden = 403
-
 interface Failure {
   reason: unknown
 }
-
-/** The states of an account in which the site refuses everything. */
-const accountEvents = [
-  qxCoreEventPasswordChangeForced,
-  qxCoreEventSessionExpired,
-  qxCoreEventSitePolicyNotAgreed,
-  qxCoreEventUserDeleted,
-  qxCoreEventUserNotFullySetup,
-] as const
 
 /** The job shared by all callers that wait for one file. */
 interface Waiter {
@@ -190,23 +170,16 @@ export class DownloadQueue {
 
   /** Processes one item. Resolves to whether the queue can continue. */
   async #process(item: QueueItem): Promise<boolean> {
-    const site = await this.qx.$qxSitesManager.getSite(item.siteId).catch(ignore('find the site'))
-    const token = site?.getToken()
     try {
       await this.#download(item)
     } catch (error) {
       logFailure('Could not download a queued file', error)
       // The connection is gone, so the item stays queued.
       if (!this.#canWork()) return false
-      const { code, http_status } = (error ?? {}) as Partial<TransferError>
-      if (http_status === httpForbidden && site) {
-        const needsUser = await this.#needsUser(site)
-        // A login meanwhile has renewed the token, so the item gets another try.
-        if (site.getToken() !== token) return true
-        if (needsUser) {
-          this.#pauseUntilLogin(item.siteId)
-          return true
-        }
+      const { code } = (error ?? {}) as Partial<TransferError>
+      if (code === TransferError.ACCOUNT_ERR) {
+        this.#pauseUntilLogin(item.siteId)
+        return true
       }
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, { reason: error })
       this.#announce(item, { reason: error })
@@ -214,22 +187,6 @@ export class DownloadQueue {
       return !(await this.#items.find(item))
     }
     return this.#finish(item)
-  }
-
-  /**
-   * Whether the account gets no files until its user has done something, such as signing in again; asking
-   * for it also prompts for that. A site that does not answer says nothing.
-   */
-  async #needsUser(site: Site): Promise<boolean> {
-    let needsUser = false
-    const observers = accountEvents.map((event) =>
-      this.qx.$qxEvents.on(event, (data) => {
-        needsUser ||= (typeof data === 'string' ? data : data.siteid) === site.getId()
-      }),
-    )
-    await site.fetchSiteInfo().catch(ignore('ask for the state of the account'))
-    for (const observer of observers) observer.off()
-    return needsUser
   }
 
   #pauseUntilLogin(siteId: string) {

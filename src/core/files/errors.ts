@@ -27,6 +27,8 @@ export class TransferError {
   static readonly ABORT_ERR = 4
   /** There was no response. */
   static readonly NO_ANSWER = -1
+  /** The account gets no files until its user has done something, such as signing in again. */
+  static readonly ACCOUNT_ERR = -2
 
   constructor(
     readonly code: number,
