@@ -72,22 +72,24 @@ test.each([
   expect(await pool.getFileStateByUrl(site.getId() ?? '', fileurl)).toBe('downloaded')
 })
 
-test('an update brings a picture that was replaced under its name', async () => {
+test('a first download and an update bring a picture that was replaced under its name', async () => {
   const { $qxCoursePrefetchDelegate: downloads, $qxFilepool: pool, $qxSite: site } = app.qx
   const { files } = await practiceSite.state()
   const { area, path, name } = files.find((file) => file.area.includes('/course/section/'))!
-  const intro = `<p><img src="${practiceSite.url}/pluginfile.php${area}${path}${name}"></p>`
+  const url = `${practiceSite.url}/pluginfile.php${area}${path}${name}`
+  const intro = `<p><img src="${url}"></p>`
   await practiceSite.change({ modules: { 125: { intro } } })
   const module = await app.findModule(125)
+  await pool.downloadUrl(site.getId() ?? '', url, false, 'qxaModChoice', module.id)
   const transfers = async () =>
     (await listRequests()).filter(({ about }) => about.endsWith(encodeURIComponent(name)))
 
   await downloads.prefetchModule(module, module.course)
   await downloads.prefetchModule(module, module.course)
-  expect(await transfers()).toHaveLength(1)
+  expect(await transfers()).toHaveLength(2)
   await pool.storePackageStatus(site.getId() ?? '', 'qxaModChoice', module.id, 'outdated')
   await downloads.prefetchModule(module, module.course)
-  expect(await transfers()).toHaveLength(2)
+  expect(await transfers()).toHaveLength(3)
 })
 
 test('a graded assignment can be downloaded although its course hides the gradebook', async () => {

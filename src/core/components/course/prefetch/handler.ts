@@ -149,7 +149,7 @@ export class ModulePrefetchHandler implements Handler {
   #withStatus(at: Place, download: () => Promise<void>): Promise<void> {
     const { $qxApp: app, $qxLang: language } = this.qx
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
-    return this.addOngoingDownload(at, async () => {
+    const run = async () => {
       try {
         await this.#expireUnversionedFiles(at).catch(ignore('expire the files of an update'))
         await this.setDownloading(at)
@@ -157,15 +157,31 @@ export class ModulePrefetchHandler implements Handler {
       } catch (error) {
         return this.setPreviousStatusAndReject(at, error)
       }
+    }
+    return this.addOngoingDownload(at, () => this.#joinOtherWindow(at, run))
+  }
+
+  /** Waits for a download of the module in another window, which would write to the same files. */
+  async #joinOtherWindow(at: Place, download: () => Promise<void>): Promise<void> {
+    const name = `download ${this.getUniqueId(at)}`
+    const isFree = await navigator.locks.request(name, { ifAvailable: true }, async (lock) => {
+      if (lock) await download()
+      return !!lock
+    })
+    if (isFree) return
+    await navigator.locks.request(name, async () => {
+      const status = await this.qx.$qxFilepool.getPackageCurrentStatus(...this.#packageOf(at))
+      if (status !== qxCoreDownloaded) await download()
     })
   }
 
-  /** An update fetches them anew, because the pool takes its copies for current. */
+  /** They come anew, because the pool takes its copies for current, such as those of texts seen earlier. */
   async #expireUnversionedFiles(at: Place): Promise<void> {
     const { $qxFilepool: pool } = this.qx
     const stored = await pool.getPackageCurrentStatus(...this.#packageOf(at))
     const status = this.determineStatus(stored, offersUpdateCheck(at.site), at.module)
-    if (status === qxCoreOutdated) await pool.invalidateUnversionedFiles(...this.#packageOf(at))
+    if (status === qxCoreDownloaded || status === qxCoreDownloading) return
+    await pool.invalidateUnversionedFiles(...this.#packageOf(at))
   }
 
   /** Starts a download and records it until it settles, unless one is recorded already. */

@@ -199,6 +199,22 @@ test('downloads of a module are joined, and a failure restores the status', asyn
   expect(stored).toMatchObject({ status: 'downloaded', revision: 5 })
 })
 
+test('a download in another window is joined, and repeated if it has failed', async () => {
+  await start()
+  const other = new WorkshopPrefetch(qx)
+  const download = () =>
+    Promise.allSettled(
+      [workshops, other].map((each) => each.prefetch({ module: workshop, courseId: 2, site })),
+    )
+  await download()
+  expect(other.fetch).not.toHaveBeenCalled()
+  await registry.removeModuleFiles(workshop, biologyId)
+  workshops.fetch.mockRejectedValue('Gone')
+  await download()
+  expect(other.fetch).toHaveBeenCalledOnce()
+  expect(await registry.getModuleStatus(workshop, biologyId)).toBe('downloaded')
+})
+
 test('every change of status is announced for the section, on the current site only', async () => {
   const other = await signInForCourses(qx, 'teacher')
   await start()
