@@ -72,7 +72,9 @@ export class OpenedCopies {
     const path = await this.#locate(name)
     await fs.chmod(path, 0o444)
     const { size, mtimeMs: modified } = await fs.stat(path)
-    await fs.appendFile(await this.#locate(listFile), `${size} ${modified} ${name}\n`)
+    // Without an entry, as on a full disk, the copy outlasts this run.
+    const listed = fs.appendFile(await this.#locate(listFile), `${size} ${modified} ${name}\n`)
+    await listed.catch(ignore('list a copy'))
     return { name, size, modified }
   }
 

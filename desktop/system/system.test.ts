@@ -70,6 +70,14 @@ test('the copies of a folder’s files go with it, unless they were changed', as
   expect(readdirSync(`${root}opened`).sort()).toEqual(['.copies', 'b.odt', 'c.pdf'])
 })
 
+test('a copy that cannot be listed, as on a full disk, opens all the same', async () => {
+  const { root, launch, system } = await setUp()
+  writeFileSync(`${root}a.pdf`, '')
+  mkdirSync(`${root}opened/.copies`, { recursive: true })
+  expect(await system.openItem('a.pdf')).toBe(true)
+  expect(launch).toHaveBeenCalledOnce()
+})
+
 test('shows a file in its folder when nothing opens it', async () => {
   const { root, launch, system } = await setUp()
   writeFileSync(`${root}a.odt`, '')
