@@ -33,11 +33,15 @@ test('lists the files of a text that can be downloaded, without loading any', as
   const html =
     `<a href="${file}">1</a><img src="${file}"><img src="data:," onerror="document.title = 'run'">` +
     '<img src="https://elsewhere.org/b.png">' +
-    '<video src="https://school.org/pluginfile.php/v.mp4" poster="https://school.org/theme/image.php/p">'
+    '<video src="https://school.org/pluginfile.php/v.mp4" poster="https://school.org/theme/image.php/p"></video>' +
+    '<iframe src="https://school.org/pluginfile.php/reading.pdf"></iframe>' +
+    '<object data="https://school.org/pluginfile.php/plan.pdf"></object>'
   expect(extractDownloadableFilesFromHtml(html)).toEqual([
     encodeURI(file),
     'https://school.org/pluginfile.php/v.mp4',
     'https://school.org/theme/image.php/p',
+    'https://school.org/pluginfile.php/reading.pdf',
+    'https://school.org/pluginfile.php/plan.pdf',
   ])
   // The same image in the live document fails after the parsed one would have.
   await expect(Object.assign(new Image(), { src: 'data:,' }).decode()).rejects.toThrow()

@@ -44,16 +44,18 @@ export function restoreSourcesInHtml(
   return container.innerHTML
 }
 
-/** The distinct downloadable URLs in HTML. */
+/** The distinct downloadable URLs in HTML: those of links, media and embedded files. */
 export function extractDownloadableFilesFromHtml(html: string): string[] {
   const elements = parseInertly(html).querySelectorAll<HTMLElement>(
-    'a, img, audio, video, source, track',
+    'a, area, img, audio, video, source, track, iframe, embed, object',
   )
   const addresses = [...elements].flatMap((element) => [
-    element instanceof HTMLAnchorElement ? element.href : (element as HTMLMediaElement).src,
-    ...(element instanceof HTMLVideoElement ? [element.getAttribute('poster') ?? ''] : []),
+    ...['href', 'src', 'data'].map((name): unknown => Reflect.get(element, name)),
+    element.getAttribute('poster'),
   ])
-  return [...new Set(addresses)].filter(isDownloadableUrl)
+  return [...new Set(addresses)]
+    .filter((address) => typeof address === 'string')
+    .filter(isDownloadableUrl)
 }
 
 export function extractDownloadableFilesFromHtmlAsFakeFileObjects(
