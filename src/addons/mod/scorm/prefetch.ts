@@ -130,6 +130,9 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     const url = getPackageUrl(scorm)
     try {
       report('qx.core.downloading')
+      // An interrupted download may have left an earlier version.
+      const left = files.getFileSize(await pool.getFilePathByUrl(siteId, url)).catch(ignoreMissing)
+      if ((await left) !== scorm.packagesize) await this.#removeZip(scorm, siteId)
       const transfer = prefetch
         ? pool.addToQueueByUrl(siteId, url, this.component, scorm.coursemodule)
         : pool.downloadUrl(siteId, url, true, this.component, scorm.coursemodule)

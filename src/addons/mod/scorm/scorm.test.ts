@@ -410,3 +410,32 @@ test('an attempt that was sent but not read back is continued offline, not begun
   await app.qx.$qxaModScormSync.sync(item)
   expect(await onSite()).toEqual({ 1: { 2: toValues(at('here')), 3: toValues(at('here')) } })
 })
+
+test('an interrupted download does not bring an earlier package', async () => {
+  const { $qxaModScorm: scorms, $qxaModScormPrefetchHandler: handler, $qxFilepool: pool } = app.qx
+  const at = await findPlace()
+  const siteId = at.site.getId()
+  const readScorm = () => scorms.getScorm(2, 122, at.module.url)
+  const { packageurl = '' } = await readScorm()
+  await pool.downloadUrl(siteId, packageurl, false, handler.component, 122)
+  await pool.storePackageStatus(siteId, handler.component, 122, 'downloading')
+  const { files } = await practiceSite.state()
+  const zip = files.find(({ area }) => area.includes('mod_scorm/package'))!
+  zip.source = { packed: 'activities/scorm/cadiz' }
+  await practiceSite.change({ files })
+  await scorms.invalidateScormData(2)
+  await handler.prefetch(at)
+  const folder = await scorms.getScormFolder(await readScorm(), siteId)
+  await app.qx.$qxFS.getFile(`${folder}/course.js`)
+})
+
+test('a package that the disk has lost can be downloaded again', async () => {
+  const { $qxaModScorm: scorms, $qxaModScormPrefetchHandler: handler, $qxFilepool: pool } = app.qx
+  const at = await findPlace()
+  await handler.prefetch(at)
+  const scorm = await scorms.getScorm(2, 122, at.module.url)
+  await app.qx.$qxFS.removeDir(await scorms.getScormFolder(scorm, at.site.getId()))
+  await app.qx.$qxNavigation.go('site.mod_scorm-player', { scorm })
+  const status = () => pool.getPackageCurrentStatus(at.site.getId(), handler.component, 122)
+  await expect.poll(status).toBe('notdownloaded')
+})

@@ -2,6 +2,8 @@ import { computed, reactive, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
+import { qxCoreNotDownloaded } from '@/core/constants'
+import { ignoreMissing } from '@/core/files/errors'
 import { useEvent } from '@/core/ui/events'
 import { findNeighbours } from '@/core/ui/navigation/toc'
 import {
@@ -84,14 +86,11 @@ export function usePlayer(container: () => Element | null) {
 
   async function findPackage() {
     const folder = await scorms.getScormFolder(scorm, siteId)
-    await qx.$qxFS
-      .getDir(folder)
-      .catch(
-        ignore('find the package', () =>
-          language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name }),
-        ),
-      )
-    return openPackageSite(qx, folder)
+    if (await qx.$qxFS.getDir(folder).catch(ignoreMissing)) return openPackageSite(qx, folder)
+    // The disk has lost it, so it has to be downloaded again.
+    const owner = [siteId, qxaModScormComponent, scorm.coursemodule] as const
+    await qx.$qxFilepool.storePackageStatus(...owner, qxCoreNotDownloaded)
+    return language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name })
   }
 
   /** Built from the player's own values, so that a slow site never keeps the next part locked. */
