@@ -259,16 +259,19 @@ test('tracks that neither the site nor the device took are kept for the next try
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'kept' } } })
 })
 
-test('a package that another window plays is not played a second time', async () => {
-  const { qx } = app
-  const scorm = await qx.$qxaModScorm.getScormById(2, item.instance)
-  const blocked = JSON.stringify([qx.$qxSite.getId(), `${qxaModScormComponent}#${item.instance}`])
-  const { promise, resolve } = Promise.withResolvers<void>()
-  onTestFinished(() => resolve())
-  void navigator.locks.request(`sync-block ${blocked} another window`, () => promise)
-  await qx.$qxNavigation.go('site.mod_scorm-player', { scorm })
-  await expect.element(shownText(/open in another window/)).toBeVisible()
-})
+test.each(['normal', 'browse'])(
+  'another window keeps a package from play in %s mode',
+  async (mode) => {
+    const { qx } = app
+    const scorm = await qx.$qxaModScorm.getScormById(2, item.instance)
+    const blocked = JSON.stringify([qx.$qxSite.getId(), `${qxaModScormComponent}#${item.instance}`])
+    const { promise, resolve } = Promise.withResolvers<void>()
+    onTestFinished(() => resolve())
+    void navigator.locks.request(`sync-block ${blocked} another window`, () => promise)
+    await qx.$qxNavigation.go('site.mod_scorm-player', { scorm, mode })
+    await expect.element(shownText(/open in another window/)).toBeVisible()
+  },
+)
 
 test('a commit that the cache has missed does not split a later play offline', async () => {
   const first = await startSaver()

@@ -52,11 +52,9 @@ export function usePlayer(container: () => Element | null) {
   let isDestroyed = false
 
   async function open() {
-    // Two plays of one attempt would overwrite each other's values, on the site and on the device.
-    const isPlayedElsewhere =
-      mode === 'normal' &&
-      (await qx.$qxSyncBlock.isBlockedElsewhere(qxaModScormComponent, scorm.id, siteId))
-    if (isPlayedElsewhere) {
+    // Two plays of one attempt would overwrite each other's values, on the site and on the device. A preview,
+    // too, marks the parts that were new when it began.
+    if (await qx.$qxSyncBlock.isBlockedElsewhere(qxaModScormComponent, scorm.id, siteId)) {
       qx.$qxSyncBlock.unblockOperation(...block)
       problem.value = language.instant('qxa.mod_scorm.errorplayedelsewhere')
       return
