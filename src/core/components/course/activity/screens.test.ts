@@ -137,15 +137,21 @@ test('hold waits for a running synchronisation, and blocks others until the scre
   await expect.poll(() => promiseWorks(sync().sync(item))).toBe(true)
 })
 
-test('what waits for a synchronisation, such as a new attempt, does not begin for the next user', async () => {
-  const editing = await openScreen(() => useEditing())
-  const { promise, resolve } = Promise.withResolvers<void>()
-  void sync().inTurn(item.instance, undefined, () => promise)
-  const holding = editing.hold(sync(), item)
-  await signIn(app.qx, 'teacher')
-  resolve()
-  await expect(holding).rejects.toBe(qxCoreDontShowError)
-})
+test.each([
+  ['for the next user', () => signIn(app.qx, 'teacher')],
+  ['once its screen is closed', () => app.qx.$qxNavigation.back()],
+])(
+  'what waits for a synchronisation, such as a new attempt, does not begin %s',
+  async (_, leave) => {
+    const editing = await openScreen(() => useEditing())
+    const { promise, resolve } = Promise.withResolvers<void>()
+    void sync().inTurn(item.instance, undefined, () => promise)
+    const holding = editing.hold(sync(), item)
+    await leave()
+    resolve()
+    await expect(holding).rejects.toBe(qxCoreDontShowError)
+  },
+)
 
 test.each([
   ['has changed', () => true],

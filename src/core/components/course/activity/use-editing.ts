@@ -97,8 +97,9 @@ export function useEditing(form?: EditedForm) {
     if (!isDestroyed) blocks.blockOperation(...block)
     releases.push(release)
     await sync.waitForSync(sync.idOf(item), siteId)
-    // What follows, such as a new attempt, would be the next user's.
-    return qx.$qxSite.getId() === siteId ? release : Promise.reject(qxCoreDontShowError)
+    // What follows, such as a new attempt, would begin unseen, or be the next user's.
+    const goesOn = !isDestroyed && qx.$qxSite.getId() === siteId
+    return goesOn ? release : Promise.reject(qxCoreDontShowError)
   }
 
   /**
