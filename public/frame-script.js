@@ -35,14 +35,16 @@
     if (shown) windows.set(shown, () => shown.close())
     return shown
   }
+  /** Left to the browser. In a window of the package there is no application around to open the rest. */
+  const isShown = (url) => windows?.has(top) || (isOwn(url) && !isPdf(url))
   const canOpen = (target) => nativeOpen && !/^_(top|parent)$/i.test(target)
 
   const open = (url, wanted, features) => {
     const target = wanted === window.name || /^_self$/i.test(wanted) ? '' : wanted
     const frame = isServed && (target ? findFrame(target) : window)
-    if (!isOwn(url)) post({ link: url.href })
-    else if (frame && !isPdf(url)) frame.location.href = url
-    else if (canOpen(target) && !isPdf(url)) return openWindow(url, target, features)
+    if (frame && isShown(url)) frame.location.href = url
+    else if (canOpen(target) && isShown(url)) return openWindow(url, target, features)
+    else if (!isOwn(url)) post({ link: url.href })
     else post({ file: url.pathname.slice(folder.length), rest: url.search + url.hash, target })
     return undefined
   }
@@ -135,9 +137,8 @@
     if (link.hasAttribute('download') && /^(blob|data):$/.test(url.protocol)) return
     const target =
       link.getAttribute('target') || document.querySelector('base[target]')?.target || '_self'
-    // The browser can follow these itself.
-    const isNative = isServed ? isOwn(url) && !isPdf(url) : address.startsWith('#')
-    if (isNative && (target === window.name || /^_self$/i.test(target))) return
+    const isNative = isServed ? isShown(url) : address.startsWith('#')
+    if (isNative && (!isOwn(url) || target === window.name || /^_self$/i.test(target))) return
     event.preventDefault()
     open(url, target)
   }

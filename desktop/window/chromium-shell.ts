@@ -16,7 +16,7 @@ interface ChromiumOptions extends LaunchOptions {
   cookie: { name: string; value: string }
   /** The main window's init script. */
   introduction: string
-  /** The init script of its frames. */
+  /** The init script of downloaded pages, also in windows that these open. */
   frameScript: string
   shortcuts: Shortcuts
   onWindowEvent(event: HostWindowEvent): void
@@ -152,6 +152,7 @@ export class ChromiumShell implements Shell {
     await Promise.all([
       context.addCookies([{ ...cookie, httpOnly: true, sameSite: 'Strict' }]),
       context.addInitScript(disableBrowserCommands),
+      context.addInitScript(this.options.frameScript),
       grantPermissions(context),
       closeBrowserPages(context),
     ])
@@ -159,12 +160,11 @@ export class ChromiumShell implements Shell {
   }
 
   async #openMainWindow(page: Page): Promise<void> {
-    const { introduction, frameScript } = this.options
+    const { introduction } = this.options
     this.#mainWindow = page
     page.on('close', () => (this.#mainWindow = undefined))
     await Promise.all([
       page.addInitScript(introduction),
-      page.addInitScript(frameScript),
       this.#disableFocusEmulation(page),
       keepOnOrigin(this.context, page, pageOrigin),
     ])

@@ -6,19 +6,17 @@
 {
   const key = Symbol.for('qx.package')
   const container = parent
-  /** What a page has noted here; those of the application are out of reach. */
-  const noteOf = (page) => {
+  const isTop = container === window
+  /** What the page around this one has noted here, or the opener's; the application's are out of reach. */
+  const around = (() => {
     try {
-      return page?.[key]
+      return (isTop ? opener : container)?.[key]
     } catch {
       return undefined
     }
-  }
-  const noted = noteOf(container)
-  // In a browser, the top page of a window that the package has opened has no such scripts.
-  const around = noted ?? noteOf(top.opener)
-  // The wrapper of a SCORM package lends nothing, and a top page is its own parent.
-  const isInner = container !== window && !!noted?.lend
+  })()
+  // The wrapper of a SCORM package lends nothing.
+  const isInner = !isTop && !!around?.lend
 
   const isReachable = (frame) => {
     try {
@@ -63,7 +61,7 @@
 
   /** The frame that a link's target names, anywhere in the package. */
   const findFrame = (name, within = root) => {
-    if (isInner && /^_parent$/i.test(name)) return parent
+    if (/^_(parent|top)$/i.test(name)) return isInner && /parent/i.test(name) ? parent : root
     if (!isReachable(within)) return undefined
     const inner = Array.from({ length: within.length }, (_, index) => within[index])
     const isNamed = (frame) => (isReachable(frame) ? frame.name : within[name] === frame && name)

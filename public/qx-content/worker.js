@@ -33,8 +33,8 @@ async function store() {
 
 async function serve(path, { headers: asked, destination }) {
   const stored = await requestFile(path)
-  const isFramed = /^i?frame$/.test(destination)
-  const isPage = isFramed && /^text\/html|(xhtml|svg)\+xml/.test(stored?.type)
+  const isLoaded = /^(document|i?frame)$/.test(destination)
+  const isPage = isLoaded && /^text\/html|(xhtml|svg)\+xml/.test(stored?.type)
   const file = isPage ? await withScripts(stored) : stored
   if (!file) return new Response('Not found', { status: 404 })
   const { size, type } = file

@@ -40,10 +40,7 @@ export async function findLeaks(app: Visitor): Promise<string[]> {
  * browser's storage, reads its structure synchronously, and saves only in an unload handler, after an alert.
  * It has a window for notes, which saves them when it closes.
  */
-export async function playOldCourse(
-  app: Visitor,
-  useNotes?: (notes: Visitor['page']) => Promise<void>,
-): Promise<void> {
+export async function playOldCourse(app: Visitor): Promise<void> {
   const course = app.page.frameLocator('.qxa-scorm-stage iframe').frameLocator('iframe')
   const menu = course.frameLocator('frame[name=menu]')
   const stage = course.frameLocator('frame[name=stage]')
@@ -67,7 +64,8 @@ export async function playOldCourse(
   await menu.getByText('Notes').click()
   const notes = await opening
   await notes.getByLabel('Notes').fill('Who is a citizen?')
-  await useNotes?.(notes)
+  await notes.frameLocator('[title=Words]').getByText('What happened').click()
+  await notes.frameLocator('[name=reading]').getByText('A constitution under siege').waitFor()
 
   await app.back()
   await app.see('Grade reported')
@@ -133,9 +131,6 @@ export default {
     await app.start()
     // Under bare localhost a window of the package is another site, without the service worker.
     await app.page.goto(app.page.url().replace('localhost', 'kelvra.localhost'))
-    await playOldCourse(app, async (notes) => {
-      await notes.frameLocator('[title=Words]').getByText('What happened').click()
-      await notes.frameLocator('[name=reading]').getByText('A constitution under siege').waitFor()
-    })
+    await playOldCourse(app)
   },
 } satisfies Tour
