@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { qxCoreOutdated } from '@/core/constants'
 import { setUpActivityTests } from '@/testing/activity'
@@ -33,6 +33,16 @@ test('a download asks for the password, which is then stored encrypted and opens
   expect(stored).toHaveLength(1)
   expect(JSON.stringify(stored)).not.toContain('light')
   await app.openActivity(timedLesson.moduleId)
+  await see('Start lesson')
+})
+
+test('a password opens the lesson although the disk has no room for it', async () => {
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(database, 'insert').mockRejectedValue(isFull)
+  await app.openActivity(timedLesson.moduleId)
+  await field('Lesson password').fill('lens&light')
+  await click('Continue')
   await see('Start lesson')
 })
 

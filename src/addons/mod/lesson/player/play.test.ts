@@ -138,6 +138,13 @@ test('a lost answer doubles no page on a full disk', async () => {
   await expectWholeRetakeOnSite()
 })
 
+test('a full disk keeps nobody from finishing online', async () => {
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(app.qx.$qxaModLessonOffline.retakes, 'put').mockRejectedValue(isFull)
+  await play(moves)
+  await expectWholeRetakeOnSite()
+})
+
 test.each([{ status: 502 }, { lose: true }])(
   'online play goes on offline after %o, and counts the page once',
   async (fault) => {

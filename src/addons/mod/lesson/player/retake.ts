@@ -268,7 +268,9 @@ export class Retake {
 
     const isNoted = this.connection.mayFallBack
     const forget = () => offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))
-    if (isNoted) await offline.finishRetake(id, { outoftime, unconfirmed: true }, siteId)
+    const note = () => offline.finishRetake(id, { outoftime, unconfirmed: true }, siteId)
+    // No full disk holds the end up.
+    if (isNoted) await note().catch(ignore('note the end'))
     this.#isEndUnconfirmed = !review
     try {
       const end = await this.#lessons.finishRetakeOnline(lesson.id, outoftime, this.#how)
