@@ -227,6 +227,17 @@ test('the menu asks before it drops an answer', async () => {
   await expect.element(field('In the nucleus')).toBeChecked()
 })
 
+test('after the end of a timed lesson, a page of the menu starts the next clock only with a yes', async () => {
+  await startTimedLesson()
+  await answerToTheEnd()
+  await click('Lesson menu', 'Before you start', 'Cancel')
+  await see('Your grade is 5 out of 10.')
+  expect(await retakesOnSite(2)).toHaveLength(1)
+  await click('Lesson menu', 'Before you start', 'OK')
+  await expect.element(page.getByRole('timer')).toBeVisible()
+  expect(await retakesOnSite(2)).toHaveLength(2)
+})
+
 test('a retake left online continues at the page that is due', async () => {
   await app.openActivity(geneLesson.moduleId)
   await click('Start lesson', 'Begin')

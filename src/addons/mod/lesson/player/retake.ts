@@ -101,7 +101,7 @@ export class Retake {
         return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.errorstarttimedoffline')
       return start
     }
-    if (this.#isTimed) {
+    if (this.isTimed) {
       const timers = await this.#readTimers().catch(ignore('read the timers'))
       if (timers) this.#launched = { time: performance.now(), timerCount: timers.length }
     }
@@ -113,11 +113,11 @@ export class Retake {
   /** When the time is up, in seconds; undefined without a limit or a timer. */
   get endTime(): number | undefined {
     const { timelimit = 0 } = this.play.lesson
-    return this.#isTimed && this.#startTime ? this.#startTime + timelimit : undefined
+    return this.isTimed && this.#startTime ? this.#startTime + timelimit : undefined
   }
 
   async readEndTime(): Promise<number | undefined> {
-    if (!this.#isTimed) return undefined
+    if (!this.isTimed) return undefined
     const { access } = this.play
     const reading = this.connection.either(
       async () => this.#startOfLast(await this.#readTimers()),
@@ -160,7 +160,7 @@ export class Retake {
     return this.#lessons.getTimers(this.play.lesson.id, this.#how)
   }
 
-  get #isTimed(): boolean {
+  get isTimed(): boolean {
     const { lesson, access } = this.play
     return !!lesson.timelimit && !access.canmanage
   }
@@ -303,7 +303,7 @@ export class Retake {
   /** Only the site can start the clock of a timed retake. */
   async #mayBeginOffline(): Promise<boolean> {
     const { lesson, siteId } = this.play
-    if (!this.#isTimed || (await this.readEndTime())) return true
+    if (!this.isTimed || (await this.readEndTime())) return true
     return this.qx.$qxaModLessonOffline.hasOfflineData(lesson.id, siteId)
   }
 

@@ -5,6 +5,7 @@ import { handIn } from '@/core/components/course/activity/hand-in'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { siteTime } from '@/core/sites/time'
 import { reduceOptions } from '@/core/text/multilang'
+import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
@@ -160,6 +161,8 @@ export function usePlayer() {
     const { courseid, lessonid } = params
     // What is answered after the end belongs to the next retake.
     const isNext = step.value?.kind === 'end' && !state.review
+    const startsClock = isNext && retake.isTimed
+    if (startsClock && !(await userConfirms(qx, 'qxa.mod_lesson.confirmstart'))) return
     const show = () => (isNext ? begin({ courseid, lessonid }, pageId) : showPage(pageId))
     run(show, 'qxa.mod_lesson.errorloadingpage')
   }
