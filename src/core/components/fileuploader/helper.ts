@@ -111,7 +111,7 @@ export class FileUploaderHelper {
   }
 
   async copyAndUploadFile(file: File, upload: boolean): Promise<PickResult> {
-    const copy = await this.#copyToTmp(file)
+    const copy = await this.qx.$qxSitesManager.forCurrentUser(this.#copyToTmp(file))
     return upload ? this.uploadGenericFile(copy.toURL(), file.name, file.type, true) : copy
   }
 

@@ -8,6 +8,7 @@ import QxOverlays from '@/core/ui/overlays/QxOverlays.vue'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import { answerFileChooser } from '@/testing/picked-file'
+import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
 import QxAttachments from './ui/QxAttachments.vue'
 
@@ -124,6 +125,23 @@ test('the sheet stays open until a file has the right type and size', async () =
   await click('Delete')
   await expect.element(button('Add file')).toBeVisible()
   expect(files).toEqual([])
+})
+
+test('an upload whose user has left neither blocks the next one nor asks them to repeat it', async () => {
+  await practiceSite.fault({ on: 'upload.php', hold: true, status: 503 })
+  const selection = expect(helper.selectAndUploadFile()).rejects.toBeUndefined()
+  await choose(new File(['1'], 'mine.txt'))
+  const progress = page.getByRole('dialog', { name: 'Uploading' })
+  await expect.element(progress).toBeVisible()
+  const next = await signIn(qx, 'teacher')
+  await selection
+  await expect.element(progress).not.toBeInTheDocument()
+  await practiceSite.clearFaults()
+  await expect
+    .poll(async () => (await practiceSite.requests('upload.php')).map(({ status }) => status))
+    .toEqual([503])
+  await next.getConfig(undefined, true)
+  expect(qx.$qxOverlays.popups).toEqual([])
 })
 
 test('removing a stored attachment changes the list and leaves its file', async () => {

@@ -18,6 +18,7 @@ export interface UploadRequest {
 
 /** Uploads behind a progress dialog, and offers to retry until it works or the user gives up. */
 export async function uploadWithRetry(qx: Services, request: UploadRequest): Promise<UploadedFile> {
+  const user = qx.$qxSite.getId()
   let failure: unknown
   do {
     if (!qx.$qxApp.isOnline()) {
@@ -31,7 +32,8 @@ export async function uploadWithRetry(qx: Services, request: UploadRequest): Pro
       logFailure('An upload failed', error)
       failure = error
     }
-  } while (await askToRetry(qx, failure))
+    // The next user would upload it to their own files.
+  } while (qx.$qxSite.getId() === user && (await askToRetry(qx, failure)))
 
   if (request.deleteAfterUpload) {
     qx.$qxFS.removeExternalFile(request.path).catch(ignore('delete an abandoned upload'))

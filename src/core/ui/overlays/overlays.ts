@@ -87,17 +87,22 @@ export class Overlays {
     const close = () => props.onClose?.()
     let isLoaded = false
     const view = defineAsyncComponent(() => load().finally(() => (isLoaded = true)))
+    const remove = () => {
+      for (const stop of stopListening) stop()
+      this.dialogs.delete(id)
+    }
     this.dialogs.set(id, { view, props, visit })
     const stopListening = [
       // Once it is there, the dialog follows its screen by itself.
       navigation.on('start', () => isLoaded || close()),
       navigation.on('end', () => visit && !navigation.isOpen(visit) && close()),
-      this.#onAccountLeft(close),
+      this.#onAccountLeft(() => {
+        close()
+        // The next user could not close one that lasts as long as its work, such as an upload.
+        remove()
+      }),
     ]
-    return () => {
-      for (const stop of stopListening) stop()
-      this.dialogs.delete(id)
-    }
+    return remove
   }
 
   /**
