@@ -40,8 +40,13 @@ export class Chat extends ActivityService<ChatRecord> {
   }
 
   /** A write, so that the cache never holds or answers it. */
-  async getLatestMessages(chatsid: string, chatlasttime: number): Promise<LatestMessages> {
-    return (await this.site()).write('mod_chat_get_chat_latest_messages', { chatsid, chatlasttime })
+  async getLatestMessages(
+    chatsid: string,
+    chatlasttime: number,
+    siteId?: string,
+  ): Promise<LatestMessages> {
+    const site = await this.site(siteId)
+    return site.write('mod_chat_get_chat_latest_messages', { chatsid, chatlasttime })
   }
 
   /** Adds the senders' names and pictures; an unknown sender goes by their id. */

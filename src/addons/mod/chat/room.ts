@@ -146,7 +146,7 @@ export class Room {
 
   async #getMessages(): Promise<void> {
     const { $qxaModChat: chats } = this.qx
-    const answer = await chats.getLatestMessages(this.#chatsid, this.#lastTime)
+    const answer = await chats.getLatestMessages(this.#chatsid, this.#lastTime, this.#siteId)
     this.#lastTime = answer.chatnewlasttime
     const arrived = await chats.getMessagesUserData(answer.messages ?? [], this.courseId)
     if (arrived.length) this.messages.value = [...this.messages.value, ...arrived]

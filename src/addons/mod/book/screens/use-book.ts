@@ -42,7 +42,7 @@ export function useBook() {
       const content = await books.getChapterContent(getContentsMap(module.contents), id, module.id)
       if (!isLatest()) return
       shown.value = { id, content }
-      activity.reportView(books.logView(module.instance, id), !neighbours.value.next)
+      activity.reportView(() => books.logView(module.instance, id), !neighbours.value.next)
     } catch (error) {
       if (!isLatest()) return
       logFailure('Could not show a chapter', error)

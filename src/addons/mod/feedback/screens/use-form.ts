@@ -42,6 +42,7 @@ export function useForm() {
   const { $qxaModFeedback: feedbacks, $qxaModFeedbackHelper: helper, $qxUtil: util } = qx
   const view = useView<FormParams>()
   const { module, courseid } = view.params
+  const siteId = qx.$qxSite.getId()
   const toForms = useItemForms()
   const openFeature = useOpenFeature()
   const access = shallowRef<FeedbackAccess>()
@@ -84,8 +85,8 @@ export function useForm() {
 
   /** Reads from the site, and switches to the cache when the site does not answer. */
   async function readFresh<T>(read: (how: Reading) => Promise<T>): Promise<T> {
-    if (form.offline) return read({ cache: 'any-age' })
-    return read({ cache: 'never' }).catch((error) => {
+    if (form.offline) return read({ cache: 'any-age', siteId })
+    return read({ cache: 'never', siteId }).catch((error) => {
       if (isRefusal(error)) throw error
       logFailure('Could not read the form from the site', error)
       form.offline = true
@@ -106,6 +107,7 @@ export function useForm() {
     form.preview ||= !cansubmit || isempty
     if (form.preview) form.items = toForms(await feedbacks.getItems(feedbackid), true)
     else await resume()
+    if (isDestroyed) return
     feedbacks.logView(feedbackid, true).then(checkCompletion, ignore('log the view'))
   }
 

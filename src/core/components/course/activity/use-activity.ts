@@ -74,6 +74,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   const hasWaiting = ref(false)
   const latest = new Latest()
   let hasLoaded = false
+  let isDestroyed = false
 
   const waiting =
     sync &&
@@ -113,7 +114,8 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     const [data, waits = false] = await Promise.all([options.read(found), waiting?.hasWaiting()])
     if (!isLatest()) return data
     hasWaiting.value = waits
-    if (!hasLoaded && options.logView) reportView(options.logView(found, data))
+    const { logView } = options
+    if (!hasLoaded && logView) reportView(() => logView(found, data))
     hasLoaded = true
     return data
   }
@@ -122,8 +124,10 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     course.checkModuleCompletion(courseId, module.completionstatus)
   }
 
-  function reportView(logging: Promise<unknown>, checks = options.checksCompletion ?? true) {
-    logging.then(() => checks && checkCompletion(), ignore('log the view'))
+  function reportView(log: () => Promise<unknown>, checks = options.checksCompletion ?? true) {
+    // It would count for whoever has signed in since.
+    if (isDestroyed) return
+    log().then(() => checks && checkCompletion(), ignore('log the view'))
   }
 
   /** How many turning points have passed. */
@@ -140,7 +144,10 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   )
 
   const view = useView()
-  view.onDestroyed(() => latest.cancel())
+  view.onDestroyed(() => {
+    isDestroyed = true
+    latest.cancel()
+  })
   view.onEntered(({ back, other }) => {
     if (!back || !reloadsAfter || other?.state !== reloadsAfter) return
     checkCompletion()
@@ -160,7 +167,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     description: computed(() => instance.value?.intro || module.description),
     canSync: !!sync,
     hasWaiting,
-    /** Checks completion once the given report of a view has succeeded. */
+    /** Reports a view while the screen is open, and checks completion once that has succeeded. */
     reportView,
     checkCompletion,
   })
