@@ -53,6 +53,7 @@ async function numberAnew() {
   await practiceSite.change({ messages: { 1: { id: 2 } } })
 }
 
+const readFunction = 'core_message_get_messages'
 const deleteFunction = 'core_message_delete_message'
 const deletedTexts = async () =>
   (await practiceSite.state()).messages.filter(({ deletedBy }) => deletedBy).map(({ text }) => text)
@@ -163,7 +164,7 @@ describe('a conversation', () => {
       document.querySelector<HTMLElement>('.previous button')!.click()
     }
     await expect.poll(texts).toEqual(Array.from({ length: 1000 }, (_, at) => `Message ${at + 1}`))
-    const asked = await practiceSite.requests('core_message_get_messages')
+    const asked = await practiceSite.requests(readFunction)
     expect(asked.length / 20).toBeLessThanOrEqual(12)
     await twoFrames()
 
@@ -235,6 +236,27 @@ describe('a conversation', () => {
     await expect.poll(texts).toEqual(['Message 1', 'ok', 'ok'])
   })
 
+  test('shows what was sent and deleted although the site cannot be asked again', async () => {
+    await seedMessages([
+      [amara, maya],
+      [amara, maya],
+    ])
+    await openConversation(amara)
+    await practiceSite.fault({ on: sendFunction, delay: 500 })
+    await write('Hello')
+    await expect.poll(() => practiceSite.requests(sendFunction)).toHaveLength(1)
+    await practiceSite.fault({ on: readFunction, status: 503 })
+    await expect.poll(pendingMarks).toEqual([])
+    await button('Edit').click()
+    await button('Delete message').first().click()
+    await button('Delete').click()
+    await expect.poll(deletedTexts).toEqual(['Message 1'])
+    const asked = async () => (await practiceSite.requests(readFunction)).length
+    const before = await asked()
+    await pollFor(asked).toBeGreaterThan(before + 8)
+    expect(texts()).toEqual(['Message 2', 'Hello'])
+  })
+
   test('deletes the chosen message although a poll has moved it', async () => {
     await seedMessages(alternating(50))
     await openConversation(oliver)
@@ -279,12 +301,24 @@ describe('a conversation', () => {
     await button('OK').click()
   })
 
+  test('deletes a message although the conversation cannot be read', async () => {
+    await seedMessages(alternating(60))
+    await openConversation(oliver)
+    await button('Load previous messages').click()
+    await expect.poll(() => bubbles().length).toBe(60)
+    await practiceSite.fault({ on: readFunction, status: 503 })
+    await button('Edit').click()
+    await button('Delete message').last().click()
+    await button('Delete').click()
+    await expect.poll(deletedTexts).toEqual(['Message 60'])
+  })
+
   test('deletes a message for the user who has asked for it', async () => {
     await seedMessages([[amara, maya]])
     await openConversation(amara)
     await button('Edit').click()
     await button('Delete message').click()
-    await practiceSite.fault({ on: 'core_message_get_messages', hold: true })
+    await practiceSite.fault({ on: readFunction, hold: true })
     await button('Delete').click()
     await signIn(app.qx, 'teacher')
     await practiceSite.clearFaults()
@@ -356,7 +390,7 @@ test('after a start the list has the new message that the menu counts', async ()
 
 test('a conversation that was left reports no failed load', async () => {
   const showError = vi.spyOn(app.qx.$qxUtil, 'showErrorModalDefault')
-  await practiceSite.fault({ on: 'core_message_get_messages', status: 503, delay: 300 })
+  await practiceSite.fault({ on: readFunction, status: 503, delay: 300 })
   const opening = vi.spyOn(Conversation.prototype, 'open')
   await app.qx.$qxNavigation.go(discussionState, { userId: amara })
   await expect.poll(() => opening.mock.results).toHaveLength(1)

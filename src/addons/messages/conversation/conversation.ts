@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { tick } from '@/core/sites/calls/logical-clock'
 import { siteTime } from '@/core/sites/time'
 import { typedToHtml, withUnsentText } from '@/core/text/markup'
 import { textOfFailure } from '@/core/util/failures'
@@ -136,7 +137,8 @@ export class Conversation {
     const remove = async () => {
       if (row.record) {
         // Somebody may have read it since, and a read message has another id on some sites.
-        if (!row.record.pending) await this.#fetchMessages()
+        if (!row.record.pending)
+          await this.#fetchMessages().catch(ignore('find the message under a new id'))
         await messages.deleteMessage(row.record, this.siteId)
         this.#reader.forget(row.record)
       }
@@ -159,14 +161,17 @@ export class Conversation {
       this.#pages += morePages
       if (this.#sending) return
       const isCurrent = this.#latest.begin()
+      const start = tick()
       try {
         await site.unlessSilent(sync.waitForSync(this.userId, this.siteId))
         await messages
           .invalidateDiscussionCache(this.userId, this.siteId)
           .catch(ignore('invalidate the conversation'))
         const loaded = await this.#reader[how](this.#pages)
+        // The screen is newer than an old answer, which lacks what was sent and has what was deleted since.
+        const isOld = !site.isAnswering() || !!site.findMissed(start)
+        if (!isCurrent() || (isOld && this.isListed.value && !morePages)) return
         this.isListed.value = true
-        if (!isCurrent()) return
         this.rows.value = mergeRows(this.rows.value, toRows(loaded.messages, this.#ownId))
         this.canLoadMore.value = loaded.canLoadMore
       } catch (error) {
