@@ -285,6 +285,16 @@ describe('the screens', () => {
     expect(syncNotes).toHaveBeenCalledOnce()
   })
 
+  test('a site that keeps its callers waiting does not keep the list closed', async () => {
+    await qx.$qxaNotes.getNotes(biology)
+    await keep(maya, 'Waiting')
+    await practiceSite.fault({ on: 'get_course_notes', status: 429, retryAfter: 8, times: 1 })
+    await openList()
+    await expect.element(shownText('Not sent')).toBeVisible()
+    await expect.element(shownText('Not sent')).not.toBeInTheDocument()
+    await expect.element(shownText('Waiting')).toBeVisible()
+  })
+
   test('the list has a note that was written on a profile it had opened', async () => {
     await openList()
     await expect.element(button('Info')).toBeVisible()

@@ -18,8 +18,13 @@ export function useNotes(courseid: number, type: PublishState) {
 
   async function read(mode: SyncMode) {
     if (mode !== 'skipped') {
+      const isReported = mode === 'reported'
       const report = (error: unknown) => util.showErrorModalDefault(error, 'qx.core.errorsync')
-      await sync.syncNotes(courseid).catch(mode === 'reported' ? report : ignore('send the notes'))
+      const syncing = sync.syncNotes(courseid).catch(isReported ? report : ignore('send the notes'))
+      if (isReported) await syncing
+      // A silent site does not keep the list closed, and shows later what it has taken later.
+      else if (!(await site.unlessSilent(syncing)))
+        void syncing.then(() => screen.loadWith(() => read('skipped')))
     }
     await sync.showSyncWarnings([courseid])
     const lists = await service.getNotes(courseid)

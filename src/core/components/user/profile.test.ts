@@ -75,6 +75,14 @@ test('a profile offers what it can while the courses of the user cannot be read'
   await expect.element(button('Email')).toBeVisible()
 })
 
+test('a profile opens although the site does not answer that it was seen', async () => {
+  const viewFunction = 'core_user_view_user_profile'
+  await practiceSite.fault({ on: viewFunction, status: 429, retryAfter: 8, times: 1 })
+  await openProfile(4)
+  await expect.element(button('Details')).toBeVisible()
+  expect(await practiceSite.requests(viewFunction)).toHaveLength(1)
+})
+
 test('refreshing the details also updates the profile beneath them', async () => {
   await openProfile(4)
   await button('Details').click()

@@ -62,9 +62,9 @@ export class Users {
     const find = (id: number) => site.getDb().find<UserSummary>(qxCoreUsersStore, id)
     const stored = await Promise.all(ids.map(find))
     const missing = ids.filter((_, index) => !stored[index])
-    const answer = missing.length
-      ? await readProfiles(site, missing, courseId).catch(ignore('look up several people'))
-      : []
+    const ask = () => readProfiles(site, missing, courseId).catch(ignore('look up several people'))
+    // Nobody waits for a silent site to read a name.
+    const answer = missing.length ? (await site.unlessSilent(ask()))?.data : []
     const found = Array.isArray(answer) ? answer : []
     this.storeUsers(found, site.getId()).catch(ignore('store users'))
     return new Map([...stored, ...found].flatMap((user) => (user ? [[user.id, user]] : [])))

@@ -43,12 +43,14 @@ export function useProfile() {
 
   /** The answer is also how a deleted user is told from one who is only known from the store. */
   async function logView() {
-    try {
+    const log = async () => {
       if (user.value) await site.write('core_user_view_user_profile', { userid, courseid })
-    } catch (failure) {
+    }
+    const logging = log().catch((failure) => {
       isDeleted.value = failure === language.instant('qx.core.userdeleted')
       ignore('log the view')(failure)
-    }
+    })
+    await site.unlessSilent(logging)
     userLoaded.value = true
   }
 
