@@ -96,6 +96,7 @@ test('the first topic of a forum can be opened while it waits', async () => {
   await expect.element(field('Subject')).toBeVisible()
   app.goOffline()
   await post({ subject: 'My essay', message: 'Two hours of work' })
+  await expect.element(page.getByRole('link', { name: 'Maya Lindqvist' }).first()).toBeVisible()
   await row('My essay').click()
   await expect.element(field('Subject')).toHaveValue('My essay')
 })

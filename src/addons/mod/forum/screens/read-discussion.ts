@@ -5,7 +5,7 @@ import { escapeHTML } from '@/core/text/markup'
 import type { DiscussionParams } from '../constants'
 import type { WaitingReply } from '../sync/offline'
 import { extractStartingPost, type ShownPost } from '../posts'
-import { hiddenAuthor, readAuthor } from './read-forum'
+import { hiddenAuthor, waitingAuthor } from './read-forum'
 import type { ForumRecord } from '../wire'
 
 export type Thread = Awaited<ReturnType<typeof readDiscussion>>
@@ -61,12 +61,9 @@ async function findForum(
 }
 
 async function convertOfflineReplyToOnline(qx: Services, reply: WaitingReply): Promise<ShownPost> {
-  const [author, attachments] = await Promise.all([
-    readAuthor(qx, reply),
-    qx.$qxaModForumSync.restoreFiles(reply),
-  ])
+  const attachments = await qx.$qxaModForumSync.restoreFiles(reply)
   return {
-    ...author,
+    ...waitingAuthor(qx),
     id: false,
     discussion: reply.discussionid,
     parent: reply.postid,

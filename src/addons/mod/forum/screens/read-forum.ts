@@ -45,24 +45,20 @@ export function hiddenAuthor(forum: ForumRecord | undefined, { parent }: { paren
   return forum?.type === 'single' && !Number(parent) ? { userfullname: undefined } : {}
 }
 
-/** The name and picture for the author of a waiting post, as far as they are known. */
-export async function readAuthor(qx: Services, post: { userid: number; courseid: number }) {
-  const user = await qx.$qxUser
-    .getProfile(post.userid, post.courseid, true)
-    .catch(ignore('look up the author'))
-  return { userfullname: user?.fullname, userpictureurl: user?.profileimageurl }
+/** The author of what waits: the current user, for whose name nobody has to ask the site. */
+export function waitingAuthor({ $qxSite: site }: Services) {
+  const { fullname, userpictureurl } = site.getInfo() ?? {}
+  return { userfullname: fullname, userpictureurl }
 }
 
 /** The latest first. */
 async function readWaitingDiscussions(qx: Services, forum: ForumRecord, userid: number) {
   const posts = await qx.$qxaModForumOffline.discussions.list({ forumid: forum.id, userid })
   posts.sort((a, b) => b.timecreated - a.timecreated)
-  return Promise.all(
-    posts.map(async (post) => ({
-      ...post,
-      ...(await readAuthor(qx, post)),
-      // The site's subjects are HTML; this one is as it was typed.
-      subject: escapeHTML(post.subject),
-    })),
-  )
+  return posts.map((post) => ({
+    ...post,
+    ...waitingAuthor(qx),
+    // The site's subjects are HTML; this one is as it was typed.
+    subject: escapeHTML(post.subject),
+  }))
 }
