@@ -12,6 +12,7 @@ import { TransferError } from '@/core/files/errors'
 import { guessExtensionFromUrl } from '@/core/files/mime'
 import type { DownloadedFile } from '@/core/sites/calls/transfers'
 import type { TransferProgress } from '@/core/sites/types'
+import { InFlight } from '@/core/util/in-flight'
 import { limitTo, promiseWorks, settleAll } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
 import { getFileDownloadId } from './ids'
@@ -46,6 +47,7 @@ export class Downloads {
   readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
   /** The limits that downloads exceeded. Each text that shows the file would ask for it again. */
   readonly #exceeded = new Map<string, number>()
+  readonly #obstacles = new InFlight<Promise<TransferError | undefined>>()
 
   constructor(
     private readonly qx: Services,
@@ -203,14 +205,16 @@ export class Downloads {
         return Promise.reject()
       }
       const { http_status } = (error ?? {}) as Partial<TransferError>
-      const reason =
-        http_status === httpForbidden ? await this.#explainRefusal(wanted.siteId, error) : error
+      const { siteId } = wanted
+      const obstacle =
+        http_status === httpForbidden &&
+        (await this.#obstacles.join(siteId, () => this.#findObstacle(siteId)))
       // Retry if the token was renewed meanwhile.
       const latest = await this.#findAddress(wanted).catch(
         ignore('renew the address of a download', () => address),
       )
       if (latest !== address) return this.#transfer(wanted, path, report, signal)
-      throw reason
+      throw obstacle || error
     } finally {
       clearTimeout(timer)
       removeEventListener('offline', end)
@@ -222,7 +226,7 @@ export class Downloads {
    * A site refuses a file also when it refuses the account, or everybody, as during maintenance. Asking for
    * the state of the account also prompts its user to sign in again, if need be.
    */
-  async #explainRefusal(siteId: string, refusal: unknown): Promise<unknown> {
+  async #findObstacle(siteId: string): Promise<TransferError | undefined> {
     let needsUser = false
     const observers = accountEvents.map((event) =>
       this.qx.$qxEvents.on(event, (data) => {
@@ -233,7 +237,7 @@ export class Downloads {
     const isAnswering = !!site && (await promiseWorks(site.fetchSiteInfo()))
     for (const observer of observers) observer.off()
     if (needsUser) return new TransferError(TransferError.ACCOUNT_ERR)
-    return isAnswering ? refusal : new TransferError(TransferError.NO_ANSWER)
+    return isAnswering ? undefined : new TransferError(TransferError.NO_ANSWER)
   }
 
   /** The download URL with the current token. */
