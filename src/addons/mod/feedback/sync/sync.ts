@@ -70,7 +70,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       replaced ? undefined : findObjection(this.qx, record, shown, { siteId, cache })
     // Without a connection, too, the device knows what another window has sent.
     const known = await object('any-age').catch(ignore('compare with the known answers'))
-    if (known) return this.qx.$qxLang.translateAndReject(known)
+    // What a user has saved and left behind is kept.
+    if (known && this.qx.$qxSitesManager.isCurrentSite(siteId)) {
+      return this.qx.$qxLang.translateAndReject(known)
+    }
     const send = () => this.#sendShownPage(record, goPrevious, siteId)
     const result = await this.sendOrKeep(
       item,
