@@ -221,10 +221,17 @@ export function isSamePage(onSite: string, written: string): boolean {
   return onSite.trim() === written.trim() || (!!sought && found === sought)
 }
 
-/** Without embedded ones, which a site may remove. */
+/** The names of the pictures, since sites change their addresses. Without embedded ones, which may be removed. */
 function picturesOf(html: string): string {
   const pictures = parseInertly(html).querySelectorAll<HTMLImageElement>('img:not([src^="data:"])')
-  return [...pictures].map(({ src }) => src).join(' ')
+  return [...pictures]
+    .map(({ src }) =>
+      src
+        .replace(/[?#].*/, '')
+        .split('/')
+        .at(-1),
+    )
+    .join(' ')
 }
 
 declare module '@/core/events' {
