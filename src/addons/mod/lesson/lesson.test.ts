@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { qxCoreOutdated } from '@/core/constants'
+import { qxCoreDontShowError, qxCoreOutdated } from '@/core/constants'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
@@ -44,6 +44,17 @@ test('a password opens the lesson although the disk has no room for it', async (
   await field('Lesson password').fill('lens&light')
   await click('Continue')
   await see('Start lesson')
+})
+
+test('the next user is not asked for the password that a download of the former one needs', async () => {
+  const asked = 'mod_lesson_get_lesson_access_information'
+  await practiceSite.fault({ on: asked, hold: true })
+  const download = downloadLesson(app.qx, timedLesson.moduleId)
+  const outcome = expect(download).rejects.toBe(qxCoreDontShowError)
+  await expect.poll(() => practiceSite.requests(asked)).not.toHaveLength(0)
+  await signIn(app.qx, 'teacher')
+  await practiceSite.clearFaults()
+  await outcome
 })
 
 test('a wrong password keeps the form, and a link supplies the right one', async () => {

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import { qxCoreDontShowError } from '@/core/constants'
+import { accountIdOf } from '@/core/sites/fresh-view'
 import { needsOnlyPassword } from './rules'
 import type { AccessInformation, LessonRecord } from './wire'
 
@@ -45,6 +46,9 @@ export async function gatherLessonPassword(
   const opened = await tryStoredPassword(qx, lessonId, how)
   if (opened) return { accessinfo, ...opened }
   if (!mayAsk) return Promise.reject(reason.message)
+  // A download or a synchronisation may outlast the session of its user.
+  if (accountIdOf(how.siteId ?? '') !== qx.$qxSite.getId())
+    return Promise.reject(qxCoreDontShowError)
   const password = await askPassword(qx, name)
   return { accessinfo, ...(await validatePassword(qx, lessonId, password, how)) }
 }

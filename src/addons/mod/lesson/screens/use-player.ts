@@ -66,7 +66,7 @@ export function usePlayer() {
     const item = { instance: params.lessonid }
     release = await editing.hold(sync, item, { isInPlay: async () => true })
     try {
-      retake = await Retake.open(qx, wanted)
+      retake = await qx.$qxSitesManager.forCurrentUser(Retake.open(qx, wanted))
       if (retake.isOver) return editing.leave()
       play.value = retake.play
       state.title = retake.play.lesson.name
