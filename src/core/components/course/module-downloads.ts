@@ -129,11 +129,12 @@ export class ModuleDownloads {
     module: CourseModule,
     courseId: number,
   ): Promise<void> {
-    const { $qxCoursePrefetchDelegate: registry, $qxUtil: util } = this.qx
+    const { $qxCoursePrefetchDelegate: registry, $qxSitesManager: sites, $qxUtil: util } = this.qx
     const icon = screen.prefetchStatusIcon
     screen.prefetchStatusIcon = 'spinner'
     try {
-      await util.confirmDownloadSize((await registry.getModuleDownloadSize(module, courseId)) ?? -1)
+      const measuring = registry.getModuleDownloadSize(module, courseId)
+      await util.confirmDownloadSize((await sites.forCurrentUser(measuring)) ?? -1)
       await registry
         .prefetchModule(module, courseId, true)
         .catch((error) => this.#reportFailure(screen, error))

@@ -95,7 +95,8 @@ export class SectionDownloads {
     sections: SectionEntry[],
   ): Promise<void> {
     const modules = getSectionsModules(isAllSections(section) ? sections : [section])
-    const size = await this.#registry.getDownloadSize(modules, courseId)
+    const measuring = this.#registry.getDownloadSize(modules, courseId)
+    const size = await this.qx.$qxSitesManager.forCurrentUser(measuring)
     await this.qx.$qxUtil.confirmDownloadSize(size)
   }
 

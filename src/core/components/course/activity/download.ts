@@ -96,7 +96,9 @@ export function useModuleDownload(
     if (confirm !== false) {
       const question = confirm
         ? confirm(qx, at, isOutdated)
-        : util.confirmDownloadSize(await handler.getDownloadSize(at))
+        : util.confirmDownloadSize(
+            await qx.$qxSitesManager.forCurrentUser(handler.getDownloadSize(at)),
+          )
       if (!(await promiseWorks(question))) return false
     }
     if (isOutdated && invalidates === 'confirmed') await invalidate()
