@@ -94,12 +94,14 @@ export class AttemptSession {
 
   /**
    * Whether the site shows an answer without having recorded it, as after a crash. The summary would say that the
-   * question is not answered. Where the user has to press "Check", it says so of every answer.
+   * question is not answered. Where the user has to press "Check", it says so of every answer. A download may be
+   * older than what another device has answered since.
    */
   #isAutoSaved(question: QuizQuestion, answers: Answers): boolean {
     const { $qxQuestionDelegate: types } = this.qx
+    if (this.offline || question.state !== 'todo') return false
     const behaviour = types.getBehaviourForQuestion(question, this.quiz.preferredbehaviour ?? '')
-    if (question.state !== 'todo' || !/^(deferred|manual)/.test(behaviour)) return false
+    if (!/^(deferred|manual)/.test(behaviour)) return false
     const fields = Object.entries(getBasicAnswers(answers))
     const given = Object.fromEntries(fields.filter(([, value]) => value !== false))
     return !!given.answer || types.isGradableResponse(question, given) === true
