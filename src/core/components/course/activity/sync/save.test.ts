@@ -4,6 +4,7 @@ import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
+import { button, shownText } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { essay, handInFunction, type EssaySync } from '../testing'
 
@@ -188,11 +189,12 @@ test('the files of work that the site has refused can be attached once more', as
   await practiceSite.fault({ on: handInFunction, refuse, times: 1 })
   const { warnings } = await sync().sync(item)
   expect(warnings).toEqual([expect.stringMatching(/Too late.* "Shared files": a\.essay/)])
-  await app.restart()
-  await app.qx.$qxFileUploaderDelegate.whenLoaded()
+  await app.qx.$qxNavigation.go('site.qx_settings')
+  await button('Shared files').click()
+  await expect.element(shownText('a.essay')).toBeVisible()
   const picked = app.qx.$qxFileUploaderHelper.selectFile(-1, true)
-  await page.getByRole('button', { name: 'Shared files' }).click()
-  await page.getByRole('button', { name: 'a.essay' }).click()
+  await button('Shared files').click()
+  await page.getByRole('dialog').getByText('a.essay').click()
   await sync().handIn([await picked])
   expect(await namesOnSite()).toEqual(['a.essay'])
 })
