@@ -146,6 +146,7 @@ test('a package that keeps failing is tried again without setting up the others 
   )
   expect(loaded).not.toHaveBeenCalled()
 
+  await vi.waitFor(() => expect(qx.$qxAddonManager.isUnreached).toBe(true))
   await site.clearFaults()
   qx.$qxEvents.trigger(qxCoreEventSiteBack, siteId)
   await vi.waitFor(() => expect(loaded).toHaveBeenCalledOnce())
@@ -169,6 +170,17 @@ test('an update that failed is tried again', async () => {
   await site.fault({ on: 'test-changing.zip', cut: true, times: 1 })
   expect(await startAgain()).toEqual(['good'])
   expect(await startAgain()).toEqual(['changing', 'good', 'new'])
+})
+
+test('two windows that update the add-ons at once both load them', async () => {
+  const names = ['a', 'b', 'c', 'd', 'e', 'f']
+  const addons = (script: string) => Object.fromEntries(names.map((name) => [name, { script }]))
+  await offer(addons(''))
+  await signInAndLoad(start())
+  await offer(addons('ran.push("new")'))
+  ran.length = 0
+  await Promise.all([start(), start()].map(addonsLoaded))
+  expect(ran.filter((name) => name === 'new')).toHaveLength(2 * names.length)
 })
 
 test('a package whose folder is missing is downloaded again at the login after next', async () => {

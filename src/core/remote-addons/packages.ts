@@ -32,7 +32,10 @@ export class AddonPackages {
     const folder = this.folderOf(siteId, addon)
     const running = this.#running.get(folder)
     if (running) return running
-    const update = this.#update(siteId, addon, folder).finally(() => this.#running.delete(folder))
+    // Another window, which would unpack into the same folder, may have updated it meanwhile.
+    const update = navigator.locks
+      .request(`download ${folder}`, () => this.#update(siteId, addon, folder))
+      .finally(() => this.#running.delete(folder))
     this.#running.set(folder, update)
     return update
   }
