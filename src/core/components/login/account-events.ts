@@ -1,7 +1,9 @@
+import { defineAsyncComponent } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreEventLoggedOutElsewhere,
+  qxCoreEventLogout,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
   qxCoreEventSitePolicyNotAgreed,
@@ -13,6 +15,8 @@ import type { SiteCheck } from '@/core/sites/accounts/manager'
 import { userConfirms } from '@/core/util-service/confirm'
 
 type Expiry = EventMap[typeof qxCoreEventSessionExpired]
+
+const Connecting = defineAsyncComponent(() => import('./ui/Connecting.vue'))
 
 /** Milliseconds for which a site check's warning is shown. */
 export const warningTime = 4000
@@ -100,7 +104,7 @@ export class AccountEvents {
     const token = site.getToken()
     try {
       await this.qx.$qxApp.ready()
-      const check = await sites.checkSite(site.getURL()).catch((error: unknown) => {
+      const check = await this.#checkSite(site).catch((error: unknown) => {
         if (sites.isCurrentSite(siteId)) this.#onSiteUnreachable(site, error)
       })
       const isSuperseded = !sites.isCurrentSite(siteId) || site.getToken() !== token
@@ -108,6 +112,25 @@ export class AccountEvents {
     } finally {
       this.#renewing.delete(siteId)
     }
+  }
+
+  /**
+   * Checks how people sign in to the site. Whoever opens a logged-out account has to wait for that, and a
+   * silent site can take minutes: they see it, and can cancel. Then there is no result.
+   */
+  async #checkSite(site: Site): Promise<SiteCheck | undefined> {
+    const { $qxEvents: events, $qxLoginHelper: login, $qxNavigation: navigation } = this.qx
+    const checking = this.qx.$qxSitesManager.checkSite(site.getURL())
+    const isAsked = navigation.current?.name === 'qx_login.reconnect' || login.hasOpenWork()
+    if (!site.isLoggedOut() || isAsked) return checking
+    const left = Promise.withResolvers<undefined>()
+    const observer = events.on(qxCoreEventLogout, () => left.resolve(undefined))
+    const scope = { onCancel: () => login.logoutToSites() }
+    const loading = this.qx.$qxUtil.showModalLoadingWithTemplate(Connecting, { scope })
+    return Promise.race([checking, left.promise]).finally(() => {
+      observer.off()
+      loading.dismiss()
+    })
   }
 
   /** Offline, an account goes on working from the cache, unless it is logged out. */

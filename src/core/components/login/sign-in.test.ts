@@ -213,6 +213,20 @@ test('with two accounts on a site, a link asks whose it is, and one can go witho
   expect(qx.$qxSite.getInfo()?.username).toBe('teacher')
 })
 
+test('whoever waits for the site of a logged-out account sees it, and can choose another', async () => {
+  await practiceSite.change({ settings: { config: { tool_mobile_forcelogout: '1' } } })
+  await signIn('student')
+  await openScreen('site.myoverview')
+  await qx.$qxLoginHelper.logoutToSites()
+  await practiceSite.fault({ on: 'token.php', delay: 10_000, times: 1 })
+  const account = page.getByRole('button', { name: 'Maya Lindqvist' })
+  await account.click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await account.click()
+  await openScreen('qx_login.reconnect')
+})
+
 test('a link to an account that is logged out leads to its sign-in first', async () => {
   await practiceSite.change({ settings: { config: { tool_mobile_forcelogout: '1' } } })
   await signIn('student')
