@@ -4,7 +4,7 @@ import { qxCoreNoSiteId } from '@/core/constants'
 import { getUsernameFromUrl } from '@/core/text/addresses'
 import { userConfirms } from '@/core/util-service/confirm'
 import { safeDecodeURIComponent } from '@/core/util/decoding'
-import { restoreScheme } from '@/core/util/urls'
+import { isSameSite, restoreScheme } from '@/core/util/urls'
 
 /** A deep link to a page of a site. */
 export interface LaunchLink {
@@ -69,9 +69,12 @@ type Check = Awaited<ReturnType<Services['$qxSitesManager']['checkSite']>>
 async function signInFor(qx: Services, check: Check, { url, username }: LaunchLink): Promise<void> {
   const { $qxLoginHelper: login, $qxSitesManager: sites } = qx
   const { siteurl, code, service, config } = check
-  const usesBrowser = login.isSSOLoginNeeded(code)
   const params = { siteurl, username, urltoopen: url }
-  if (sites.getCurrentSite()) {
+  const current = sites.getCurrentSite()
+  // A browser login for the current account's own site would renew that account's token.
+  const usesBrowser =
+    login.isSSOLoginNeeded(code) && !(current && isSameSite(siteurl, current.getURL()))
+  if (current) {
     if (!(await confirmOtherSite(qx))) return
     if (!usesBrowser) {
       if (!(await qx.$qxNavigation.mayLeave())) return
@@ -84,6 +87,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
   if (usesBrowser) {
     await login.confirmAndOpenBrowserForSSOLogin(siteurl, code, service, config?.launchurl)
   } else {
+    // Opens the browser login, if the site has one.
     await qx.$qxNavigation.go('qx_login.credentials', params, { force: true })
   }
 }

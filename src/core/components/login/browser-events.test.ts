@@ -128,6 +128,19 @@ test('whoever signs in to the logged-out account of somebody else is back at the
   expect(current()).toBeUndefined()
 })
 
+test('a link for somebody else on the same site leaves the current account before the login', async () => {
+  await signInByBrowser('student')
+  const check = { siteurl: practiceSite.url, code: 3, service: '' }
+  vi.spyOn(qx.$qxSitesManager, 'checkSite').mockResolvedValue(check as SiteCheck)
+  vi.spyOn(qx.$qxUtil, 'showConfirm').mockResolvedValue()
+  const address = practiceSite.url.replace('://', '://teacher@')
+  qx.$qxURLDelegate.notify(`variruzududa://link=${address}/course/view.php?id=2`)
+  await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('qx_login.credentials'))
+  await signInByBrowser('teacher')
+  expect(errors()).toEqual([])
+  expect(current()?.getInfo()?.username).toBe('teacher')
+})
+
 test('a callback from another site switches to a new account', async () => {
   await signInByBrowser('student')
   const academy = await openPracticeSite('academy')
