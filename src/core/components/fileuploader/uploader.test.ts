@@ -105,6 +105,7 @@ test('an empty list sends nothing', async () => {
 
 test.each([
   [{ refuse: { errorcode: 'virusfound', message: 'The file has a virus.' } }, true],
+  [{ status: 413, page: '<h1>Request Entity Too Large</h1>' }, true],
   [{ status: 503 }, false],
   [{ cut: true }, false],
 ])('after %j the failure counts as a refusal: %s', async (fault, isRefusal) => {

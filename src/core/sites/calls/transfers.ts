@@ -4,6 +4,7 @@ import type { Services } from '@/kernel/services'
 import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
 import { getExtension, getFileExtension, removeExtension } from '@/core/files/mime'
+import { siteVerdict } from '@/core/util/failures'
 import { judgeUpload, rejectWith } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from '../types'
 import { checkReceivedFile, type ListedFile } from './received-file'
@@ -68,6 +69,12 @@ function settleExtension(url: string, path: string, type: string) {
   return { path: `${base}.${extension}`, extension }
 }
 
+/**
+ * Also sent by a web server in front of the site that takes less than the site itself: the same file would be
+ * refused each time.
+ */
+const contentTooLarge = 413
+
 /** Rejects with a text or an error marker, or with nothing when something was not given. */
 export function uploadFile(
   qx: Services,
@@ -92,6 +99,10 @@ export function uploadFile(
     )
     const answer = await follow(upload, report, signal).catch(ignore('upload the file'))
     if (!answer) return language.translateAndReject('qx.core.serverconnection')
+    if (answer.responseCode === contentTooLarge) {
+      const reason = language.translateAndReject('qx.fileuploader.errortoolarge')
+      return reason.catch((text: string) => Promise.reject(siteVerdict(text)))
+    }
     const outcome = judgeUpload(answer.responseCode, answer.response)
     return 'answer' in outcome ? outcome.answer : rejectWith(outcome, language)
   })
