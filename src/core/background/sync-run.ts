@@ -60,12 +60,22 @@ export class SyncRun {
     warning: string,
   ): Promise<boolean> {
     if (!(await store.isUnchanged(record, this.siteId))) return false
+    await this.warn(await this.#withUnsentWork(store, record, warning))
+    this.changed()
+    return store.removeUnchanged(record, this.siteId)
+  }
+
+  /** The same for a part of a record, which the caller then takes out of it. An empty one is not worth a warning. */
+  async discardPart<R extends object>(store: WaitingStore<R>, part: R, warning: string) {
+    const full = await this.#withUnsentWork(store, part, warning)
+    if (full !== warning) await this.warn(full)
+  }
+
+  async #withUnsentWork<R extends object>(store: WaitingStore<R>, record: R, warning: string) {
     const files = await store.restoreFiles(record, this.siteId)
     const place = files.length && (await this.qx.$qxSharedFiles.keepUnsent(files, this.siteId))
     const words = withUnsentText(warning, ...store.textsOf(record))
-    await this.warn(place ? `${words} ${place}` : words)
-    this.changed()
-    return store.removeUnchanged(record, this.siteId)
+    return place ? `${words} ${place}` : words
   }
 
   /**

@@ -122,6 +122,9 @@ export function getSubmissionFolder({ assignmentid, userid }: Key): string {
  */
 export const filesField = 'files_filemanager'
 
+/** The part of the data that each plug-in of the application has, by its type. */
+export const partsOfPlugins = { file: filesField, onlinetext: 'onlinetext_editor' }
+
 export function storedFilesOf(data?: PluginData): StoredFiles | undefined {
   return data?.[filesField] as StoredFiles | undefined
 }

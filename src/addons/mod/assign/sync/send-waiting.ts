@@ -13,13 +13,22 @@ import {
   toSentGrade,
   withNewerGradebook,
 } from '../grades'
-import { hasPluginData, type WaitingGrade, type WaitingSubmission } from './offline'
-import { versionOf, withPlugins, type ShownSubmission } from '../plugins/plugins'
+import { hasPluginData, partsOfPlugins, type WaitingGrade, type WaitingSubmission } from './offline'
+import {
+  getPluginsEnabled,
+  versionOf,
+  withPlugins,
+  type PluginData,
+  type ShownSubmission,
+} from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
 import type { Assignment } from '../wire'
 import { SentGrades } from './sent-grades'
 
 type SaveProgress<R> = (changes: Partial<R>) => Promise<void>
+
+/** Tells the user of a part that cannot be sent, and keeps its files. */
+type DiscardPart = (part: WaitingSubmission, reason: string) => Promise<void>
 
 type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
 
@@ -78,6 +87,7 @@ export class WaitingSender {
   async sendSubmission(
     waiting: WaitingSubmission,
     saveProgress: SaveProgress<WaitingSubmission>,
+    discardPart: DiscardPart,
   ): Promise<void> {
     const { assign, siteId } = this
     const { $qxaModAssign: assigns, $qxaModAssignSubmissionDelegate: plugins } = this.qx
@@ -99,8 +109,15 @@ export class WaitingSender {
     if (!isForNewAttempt) await this.#checkForConflict(waiting, submission)
 
     if (saves) {
+      const [taken, untaken] = this.#splitByPlugins(waiting.plugindata, current)
+      if (Object.keys(untaken).length) {
+        const reason = this.qx.$qxLang.instant('qxa.mod_assign.errorpartnottaken')
+        if (!Object.keys(taken).length) return refuseWrite(reason)
+        await discardPart({ ...waiting, plugindata: untaken }, reason)
+        await saveProgress({ plugindata: taken })
+      }
       const data = await plugins
-        .preparePluginSyncData(assign, current, waiting, siteId)
+        .preparePluginSyncData(assign, current, { ...waiting, plugindata: taken }, siteId)
         .catch(async (failure) => {
           if (isRefusal(failure) && !waiting.isRefused) await saveProgress({ isRefused: true })
           throw failure
@@ -126,6 +143,22 @@ export class WaitingSender {
       await assigns.submitForGradingOnline(assign.id, !!waiting.submissionstatement, siteId)
     // If this fails, the record has to stay: an edit based on the stale cache would count as a conflict.
     await this.#readStatus(waiting.userid)
+  }
+
+  /**
+   * Splits off the parts whose plug-ins a teacher has switched off since. Those of an add-on stay, since it may not
+   * have loaded, and so do all if the site lists no plug-ins.
+   */
+  #splitByPlugins(data: PluginData, { plugins }: ShownSubmission): [PluginData, PluginData] {
+    const enabled = [...plugins, ...getPluginsEnabled(this.assign, 'assignsubmission')]
+    const isOff = (type: string) => !!enabled.length && !enabled.some((each) => each.type === type)
+    const parts = Object.entries(partsOfPlugins)
+    const untaken = parts.flatMap(([type, part]) => (isOff(type) ? part : []))
+    const pick = (isTaken: boolean) =>
+      Object.fromEntries(
+        Object.entries(data).filter(([part]) => untaken.includes(part) !== isTaken),
+      )
+    return [pick(true), pick(false)]
   }
 
   /** Rejects when the site has a submission that the user of the edit form has not seen. */

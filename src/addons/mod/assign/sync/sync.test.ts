@@ -373,6 +373,20 @@ test.each([
   expect(await listWaiting(app.qx)).toEqual([item])
 })
 
+test.each([
+  ['file', { text: '<p>Borders :-)</p>', files: [] }, 'a.txt, b.txt'],
+  ['onlinetext', { text: '', files: ['a.txt', 'b.txt'] }, '“Borders :-)”'],
+])('work is sent without the part whose plug-in was switched off: %s', async (type, sent, left) => {
+  await writeAndSubmitOffline()
+  const { settings } = await assignOnSite(maps)
+  const configs = settings.configs.filter(({ plugin }) => plugin !== type)
+  await changeAssign(maps, { settings: { configs } })
+  await sync().syncAll()
+  expect(await attemptOnSite(maps)).toMatchObject({ status: 'submitted', ...sent })
+  expect(await sync().getSyncWarnings(item.instance)).toEqual([expect.stringContaining(left)])
+  expect(await listWaiting(app.qx)).toEqual([])
+})
+
 test('work is sent while nobody is signed in', async () => {
   await writeAndSubmitOffline()
   await app.qx.$qxSitesManager.logout()

@@ -263,7 +263,14 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const sender = new WaitingSender(this.qx, assign, siteId)
     const sending = [
       run.send<WaitingSubmission>(this.#offline.submissions, submissions, {
-        send: (record, saveProgress) => sender.sendSubmission(record, saveProgress),
+        send: (record, saveProgress) =>
+          sender.sendSubmission(record, saveProgress, (part, reason) =>
+            run.discardPart(
+              this.#offline.submissions,
+              part,
+              this.deletedWarning(assign.name, reason),
+            ),
+          ),
         warning: (_record, error) => this.deletedWarning(assign.name, error),
       }),
       run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
