@@ -32,8 +32,11 @@ export function logSave<T>(database: DBHandle, work: (note: NoteChange) => Promi
   })
 }
 
-/** Applies the notes of saves whose window has ended, which the browser tells by their released locks. */
-export async function recoverSaves(database: DBHandle): Promise<void> {
+/**
+ * Applies the notes of saves whose window has ended, which the browser tells by their released locks. Rejects only
+ * if one for the `wanted` store fails, such as on a full disk: what waits in the others must not be held up.
+ */
+export async function recoverSaves(database: DBHandle, wanted: string): Promise<void> {
   const store = qxCoreUnfinishedSavesStore
   const listNotes = () => database.getAll<UnfinishedSave>(store)
   if (!(await listNotes()).length) return
@@ -42,7 +45,9 @@ export async function recoverSaves(database: DBHandle): Promise<void> {
     for (const { id } of await listNotes()) {
       await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
         const left = lock && (await database.find<UnfinishedSave>(store, id))
-        if (left) await database.transact([left.change, { store, remove: [id] }])
+        if (!left) return
+        const recovery = database.transact([left.change, { store, remove: [id] }])
+        await (left.change.store === wanted ? recovery : recovery.catch(ignore('recover a save')))
       })
     }
   })

@@ -6,6 +6,7 @@ import { promiseWorks } from '@/core/util/promises'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
+import { qxCoreUnfinishedSavesStore } from './unfinished-saves'
 import { WaitingStore } from './waiting-store'
 
 interface Reply {
@@ -17,7 +18,8 @@ interface Reply {
 
 const schema = { name: 'replies', keyPath: ['forumid', 'time'], indexes: [{ name: 'forumid' }] }
 const qx = bootForTest({ modules: [...core, emulator] })
-qx.$qxSitesFactory.registerStores([schema])
+const otherSchema = { name: 'topics', keyPath: 'id' }
+qx.$qxSitesFactory.registerStores([schema, otherSchema])
 await qx.$qxApp.ready()
 const replies = new WaitingStore<Reply>(qx, schema, { folderOf: ({ folder }) => folder })
 
@@ -52,6 +54,18 @@ test('a failed read is not taken for an empty store', async () => {
   site.getDb().close()
   await expect(replies.has({ forumid: 1, time: 1 })).rejects.toBeUndefined()
   await expect(replies.list()).rejects.toBeUndefined()
+})
+
+test('a save that cannot be recovered holds up no other store', async () => {
+  const database = site.getDb()
+  const change = { store: schema.name, put: [{ forumid: 1, time: 1 }] }
+  await database.insert(qxCoreUnfinishedSavesStore, { id: 'left', change })
+  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(database, 'transact').mockRejectedValue(isFull)
+  expect(await new WaitingStore(qx, otherSchema).list()).toEqual([])
+  await expect(replies.list()).rejects.toBe(isFull)
+  vi.restoreAllMocks()
+  expect(await replies.list()).toHaveLength(1)
 })
 
 test('every write asks for strict durability', async () => {

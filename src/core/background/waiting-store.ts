@@ -195,7 +195,7 @@ export class WaitingStore<R extends object> {
   async #database(siteId?: string): Promise<DBHandle> {
     const database = await this.qx.$qxSitesManager.getSiteDb(siteId || this.#currentSiteId)
     database.useStrictDurability(this.schema.name)
-    await recoverSaves(database)
+    await recoverSaves(database, this.schema.name)
     return database
   }
 
