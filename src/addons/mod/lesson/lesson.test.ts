@@ -249,6 +249,24 @@ test('after the end of a timed lesson, a page of the menu starts the next clock 
   expect(await retakesOnSite(2)).toHaveLength(2)
 })
 
+test('whoever goes back while a timed lesson is opening starts no clock', async () => {
+  await practiceSite.change({ lessons: { 2: { settings: { allowofflineattempts: false } } } })
+  await app.qx.$qxaModLesson.storePassword(2, 'lens&light')
+  await app.openActivity(timedLesson.moduleId)
+  await see('Start lesson')
+  const reads = async () => (await practiceSite.requests('mod_lesson_get_user_timers')).length
+  const earlier = await reads()
+  await practiceSite.fault({ on: 'mod_lesson_get_user_timers', hold: true })
+  await click('Start lesson')
+  await waitForState(app.qx, 'site.mod_lesson-player')
+  await expect.poll(reads).toBeGreaterThan(earlier)
+  await button('Back').last().click()
+  await waitForState(app.qx, 'site.mod_lesson')
+  await practiceSite.clearFaults()
+  await see('Start lesson')
+  expect(await retakesOnSite(2)).toEqual([])
+})
+
 test('a retake left online continues at the page that is due', async () => {
   await app.openActivity(geneLesson.moduleId)
   await click('Start lesson', 'Begin')

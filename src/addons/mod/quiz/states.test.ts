@@ -95,6 +95,22 @@ test('an attempt that ends while its password is asked for is followed by no new
   expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
 })
 
+test('whoever goes back after the password, while the quiz is opening, begins no attempt', async () => {
+  await app.openActivity(modules.timed)
+  await press('Attempt quiz now')
+  await page.getByPlaceholder('Quiz password').fill('membrane')
+  await practiceSite.fault({ on: 'get_quiz_access_information', hold: true })
+  const reads = () => practiceSite.requests('get_quiz_access_information')
+  const earlier = (await reads()).length
+  await press('Send')
+  await expect.poll(async () => (await reads()).length).toBeGreaterThan(earlier)
+  await press('Back')
+  await waitForState(app.qx, 'site.mod_quiz')
+  await practiceSite.clearFaults()
+  await see('Attempt quiz now')
+  expect((await practiceSite.state()).quizAttempts).toEqual([])
+})
+
 test('an attempt names its own end, which may differ from that of the quiz', async () => {
   await startTimed()
   await press('Back')

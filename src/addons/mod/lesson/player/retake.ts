@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { qxCoreDontShowError } from '@/core/constants'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { isRefusal } from '@/core/util/failures'
 import { promiseWorks, within } from '@/core/util/promises'
@@ -86,8 +87,11 @@ export class Retake {
     )
   }
 
-  /** Resolves with the page to begin at. */
-  async launch(asked?: number): Promise<{ pageId: number; messages?: Message[] }> {
+  /** Resolves with the page to begin at. Begins nothing on the site once the player is no longer `isOpen`. */
+  async launch(
+    asked?: number,
+    isOpen = () => true,
+  ): Promise<{ pageId: number; messages?: Message[] }> {
     const { lesson, access, review } = this.play
     // Another device may have begun the retake since the user was asked where to begin.
     const isBegun = leftDuringTimed(access) && !lesson.timelimit
@@ -105,6 +109,7 @@ export class Retake {
       const timers = await this.#readTimers().catch(ignore('read the timers'))
       if (timers) this.#launched = { time: performance.now(), timerCount: timers.length }
     }
+    if (!isOpen()) return Promise.reject(qxCoreDontShowError)
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
     this.#tally = await this.#readTally().catch(ignore('count the attempts'))
     return { ...start, messages }

@@ -45,6 +45,7 @@ export function usePlayer() {
   let release = () => {}
   /** The last answer that was counted. Its page stays on screen when the next one fails to load. */
   let counted: { shown: ShownPage; answer: string; result: ProcessResult } | undefined
+  const isOpen = () => qx.$qxNavigation.isOpen(view.visit)
   let running = load().finally(() => (isBusy.value = false))
 
   async function load() {
@@ -56,6 +57,7 @@ export function usePlayer() {
     } catch (error) {
       if (state.review && isRefusal(error))
         await offline.deleteRetakeFinishedInSync(params.lessonid)
+      if (!isOpen()) return
       await editing.leave()
       util.showErrorModalDefault(error, 'qx.course.errorgetmodule')
     }
@@ -70,7 +72,7 @@ export function usePlayer() {
       if (retake.isOver) return editing.leave()
       play.value = retake.play
       state.title = retake.play.lesson.name
-      const { pageId, messages = [] } = await retake.launch(wanted.pageid)
+      const { pageId, messages = [] } = await retake.launch(wanted.pageid, isOpen)
       state.endTime = await retake.readEndTime()
       await showPage((pageId !== LESSON_EOL && chosenPage) || pageId, messages)
     } catch (error) {
@@ -179,8 +181,7 @@ export function usePlayer() {
   })
   view.onDestroyed(stopListening)
 
-  const isUnfinished = () =>
-    qx.$qxNavigation.visits.includes(view.visit) && !state.review && step.value?.kind !== 'end'
+  const isUnfinished = () => isOpen() && !state.review && step.value?.kind !== 'end'
 
   /** Whether the user has answered without submitting it. */
   function isAnswering(): boolean {

@@ -239,7 +239,6 @@ export class Player {
     try {
       state.dataLoaded = false
       let start = await this.#readStart()
-      if (this.#isClosed) return false
       state.quiz = start.quiz
       const wasAsked = await this.#preflight.ask(start, () => (state.dataLoaded = true))
       state.dataLoaded = false
@@ -265,9 +264,13 @@ export class Player {
     }
   }
 
-  /** Leaves if the attempt has ended since the last look: a new one would begin in its place. */
+  /**
+   * Leaves if the attempt has ended since the last look: a new one would begin in its place. Rejects when the
+   * user has left meanwhile, for whom none may begin either.
+   */
   async #readStart() {
     const start = await readStart(this.qx, this.params)
+    if (this.#isClosed) return Promise.reject(qxCoreDontShowError)
     const hasEnded = this.#continues && !start.attempt
     this.#continues = !!start.attempt
     if (!hasEnded) return start
