@@ -3,6 +3,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
+import { escapeHTML } from '@/core/text/markup'
 import type { ContentItem } from '../wire'
 
 export const qxaModDataEntriesStore = 'qxa_mod_data_entry'
@@ -61,9 +62,20 @@ export function isStoredFiles(value: unknown): value is StoredFiles {
   return typeof value === 'object' && !!value && 'online' in value && 'offline' in value
 }
 
-/** Without the parts of dates and places. */
-const textsOf = ({ fields }: WaitingAction) =>
-  (fields || []).filter(({ subfield }) => !subfield).map(decodeValue)
+/** Without the parts of dates and places. Only the text of an editor is HTML, and has a format. */
+const textsOf = ({ fields }: WaitingAction) => {
+  const all = fields || []
+  const isHtml = ({ fieldid }: ContentItem) =>
+    all.some(
+      (item) => item.fieldid === fieldid && item.subfield === 'content1' && decodeValue(item) === 1,
+    )
+  return all
+    .filter(({ subfield }) => !subfield)
+    .map((item) => {
+      const value = decodeValue(item)
+      return typeof value === 'string' && !isHtml(item) ? escapeHTML(value) : value
+    })
+}
 
 const filesOf = (action: WaitingAction) =>
   (action.fields || []).flatMap((item) => {

@@ -307,15 +307,15 @@ test.each([
       await loseAnswer('mod_data_update_entry')
       await expect(sync()).rejects.toBeDefined()
       await writeElsewhere('Look again')
-      await offline(async () => edit(tadpole, 'Elver', notes('Thin'), await photo()))
+      await offline(async () => edit(tadpole, '<b>Eel', notes('Thin'), await photo()))
     },
   ],
 ])('an edit gives way to one that somebody else makes %s', async (_, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
-  await offline(async () => edit(tadpole, 'Eel', notes('Thin'), await photo()))
+  await offline(async () => edit(tadpole, '<b>Eel', notes('Thin'), await photo()))
   await change()
   expect((await sync()).warnings).toEqual([
-    expect.stringMatching(/modified on the site.*“.*Thin.*: eel\.png/s),
+    expect.stringMatching(/modified on the site.*“&lt;b&gt;Eel.*Thin.*: eel\.png/s),
   ])
   const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
   expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')

@@ -3,6 +3,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
+import { escapeHTML } from '@/core/text/markup'
 import type { PostOptions } from '../wire'
 
 export const qxaModForumOfflineDiscussionsStore = 'qxa_mod_forum_offline_discussions'
@@ -66,7 +67,7 @@ export function folderOf(post: WaitingPost): string {
   return `${filesFolder}/${post.forumid}/${name}`
 }
 
-const textsOf = ({ message }: WaitingPost) => [message]
+const textsOf = ({ subject, message }: WaitingPost) => [escapeHTML(subject), message]
 const filesOf = (post: WaitingPost) => [
   { folder: folderOf(post), files: post.options.attachmentsid },
 ]

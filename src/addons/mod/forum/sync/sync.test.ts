@@ -301,7 +301,7 @@ test('the forum gives the words and files of a reply back that was given up beca
   await app.restart()
   await app.openActivity(modules.fieldNotes)
   const warning =
-    /^Offline data of Forum 'Field notes' has been.*“A newt & its tail :-\)” .*: a\.txt, b\.txt\.$/
+    /^Offline data of Forum 'Field notes' has been.*“Re\s*A newt & its tail :-\)” .*: a\.txt, b\.txt\.$/
   await expect.element(shownText(warning)).toBeVisible()
 })
 

@@ -3,6 +3,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
+import { escapeHTML } from '@/core/text/markup'
 import type { NewEntry } from '../glossary'
 
 export const qxaModGlossaryAddEntryStore = 'qxa_mod_glossary_add_entry'
@@ -44,7 +45,7 @@ export class GlossaryOffline extends WaitingStore<WaitingEntry> {
   constructor(qx: Services) {
     super(qx, entriesSchema, {
       folderOf: getEntryFolder,
-      textsOf: ({ definition }) => [definition],
+      textsOf: ({ definition, options }) => [definition, escapeHTML(options.aliases)],
       filesOf: (entry) => [{ folder: getEntryFolder(entry), files: entry.attachments }],
     })
   }

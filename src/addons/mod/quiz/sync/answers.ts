@@ -8,6 +8,7 @@ import {
 import { getAllInputNamesFromHtml, getAnswersFromForm } from '@/core/components/question/form'
 import type { SiteQuestion } from '@/core/components/question/wire'
 import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
+import { escapeHTML } from '@/core/text/markup'
 import { getContentsOfElement } from '@/core/util/elements'
 import { parseInertly } from '@/core/util/inert'
 
@@ -46,12 +47,17 @@ export function extractAnswersFromQuestions(groups: AnswerGroups): Answers {
   )
 }
 
-/** What was typed. A choice is a number. */
-export function textsOf(groups: AnswerGroups): AnswerValue[] {
-  const answers = [...groups.values()].flatMap((group) => Object.entries(group.answers))
-  return answers.flatMap(([name, value]) =>
-    /answer$/.test(name) && /\p{L}/u.test(String(value)) ? value : [],
-  )
+/** What was typed, as HTML. A choice is a number. */
+export function textsOf(groups: AnswerGroups): string[] {
+  return [...groups.values()].flatMap(({ answers }) => {
+    const isHtml = Number(answers.answerformat) === 1
+    const texts = Object.keys(answers)
+      .filter((name) => /answer$/.test(name))
+      .map((name) => String(answers[name]))
+    return texts
+      .filter((text) => /\p{L}/u.test(text))
+      .map((text) => (isHtml ? text : escapeHTML(text)))
+  })
 }
 
 /** The fields that name the files of an answer. */

@@ -104,17 +104,17 @@ test('an answer over a waiting one does not replace what the site has got since'
 })
 
 test.each([
-  ['answers', {}, given],
-  ['essay', { pages: [[bank.wilting]] }, essay],
+  ['answers', {}, { ...given, 'q1:3_answer': '<b>Vienna' }, '“&lt;b&gt;Vienna”'],
+  ['essay', { pages: [[bank.wilting]] }, essay, '“Salt draws the water out &amp; the cells sag.”'],
 ])(
-  'an attempt that was closed on the site without its %s is given up with a warning',
-  async (_, quiz, answers) => {
+  'an attempt that was closed on the site without its %s is given up with a warning that has them',
+  async (_, quiz, answers, words) => {
     await practiceSite.change({ quizzes: { 2: quiz } })
     await answerOffline(true, answers)
     await practiceSite.fault({ on: process, status: 502, times: 1 })
     await expect(sync()).rejects.toBeDefined()
     await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
-    expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
+    expect((await sync()).warnings).toEqual([expect.stringMatching(`was discarded.*${words}`)])
     expect(await stored()).toEqual({})
   },
 )
