@@ -82,6 +82,15 @@ test('whoever is still answering when the time is up is told that this does not 
   await see('Your last answer was not submitted in time, so it does not count.')
 })
 
+test('an essay that was not submitted when the time is up is given back to its writer', async () => {
+  await practiceSite.change({ lessons: { 1: { settings: { timelimit: 300 } } } })
+  const params = { courseid: 2, lessonid: geneLesson.lessonid, pageid: 114 }
+  await app.qx.$qxNavigation.go('site.mod_lesson-player', params)
+  await field('Your answer').fill('To keep a < b safe.')
+  app.passTime(400)
+  await see(/does not count\. “To keep a < b safe\.”/)
+})
+
 test('a retake goes on when a teacher has given more time during it', async () => {
   await startTimedLesson()
   await practiceSite.change({ lessons: { 2: { settings: { timelimit: 3000 } } } })

@@ -1,6 +1,7 @@
+import { escapeHTML } from '@/core/text/markup'
 import { extractUrlParams } from '@/core/util/urls'
 import { LESSON_EOL, qxaModLessonTypeQuestion } from './constants'
-import type { RetakeEnd } from './engine/types'
+import type { RetakeEnd, Submitted } from './engine/types'
 import type { AccessInformation, LessonRecord, Timer } from './wire'
 
 export function isLessonOffline(lesson: LessonRecord): boolean {
@@ -24,6 +25,11 @@ export function needsOnlyPassword(access: AccessInformation): boolean {
 export function leftDuringTimed(access: AccessInformation): boolean {
   const { lastpageseen, leftduringtimedsession } = access
   return !!lastpageseen && lastpageseen !== LESSON_EOL && !!leftduringtimedsession
+}
+
+/** What was typed, as HTML: a short answer, which is plain text, or an essay, which comes nested or flat. */
+export function typedTexts({ answer, 'answer[text]': essay }: Submitted): unknown[] {
+  return typeof answer === 'string' ? [escapeHTML(answer)] : [essay, Object(answer).text]
 }
 
 /** The page at which the review of a finished retake starts, if the site offers one. */

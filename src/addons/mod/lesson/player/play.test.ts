@@ -196,7 +196,9 @@ test.each([true, false])(
     await playOffline()
     await app.qx.$qxaModLesson.finishRetakeOnline(1, false, {})
     const { warnings, updated } = await sync()
-    expect(warnings).toEqual([expect.stringContaining('already been finished')])
+    expect(warnings).toEqual([
+      expect.stringMatching(/already been finished.*“.*The Ribosome.*To keep it safe/),
+    ])
     expect([updated, await hasWaiting()]).toEqual([false, false])
   },
 )

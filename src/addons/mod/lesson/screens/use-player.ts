@@ -4,6 +4,7 @@ import { useServices } from '@/kernel/vue'
 import { handIn } from '@/core/components/course/activity/hand-in'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { siteTime } from '@/core/sites/time'
+import { withUnsentText } from '@/core/text/markup'
 import { reduceOptions } from '@/core/text/multilang'
 import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal } from '@/core/util/failures'
@@ -11,6 +12,7 @@ import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
 import { prepareQuestionModel, type QuestionForm } from '../markup/page'
+import { typedTexts } from '../rules'
 import type { Message, Page, ProcessResult } from '../wire'
 import type { ShownPage } from '../player/offline-retake'
 import { Retake, type PlayerParams } from '../player/retake'
@@ -183,10 +185,13 @@ export function usePlayer() {
 
   const isUnfinished = () => isOpen() && !state.review && step.value?.kind !== 'end'
 
-  /** Whether the user has answered without submitting it. */
-  function isAnswering(): boolean {
+  /** What the user has answered without submitting it. */
+  async function findUnsubmitted(): Promise<Submitted | undefined> {
     const { value: shown } = step
-    return shown?.kind === 'page' && shown.data !== counted?.shown && hasChangedAnswer(shown)
+    if (shown?.kind !== 'page' || shown.data === counted?.shown || !hasChangedAnswer(shown)) return
+    return (
+      shown.question && prepareQuestionModel(shown.question, await util.isRichTextEditorEnabled())
+    )
   }
 
   /** Whether a teacher has given more time meanwhile, or lifted the limit. */
@@ -209,11 +214,14 @@ export function usePlayer() {
         await running
         if (!isUnfinished()) return true
         isBusy.value = true
-        const wasAnswering = isAnswering()
+        const unsubmitted = findUnsubmitted()
         const ending = finish(true)
         running = promiseWorks(ending).then(() => void (isBusy.value = false))
         await ending
-        if (wasAnswering) util.showModal('qx.core.timesup', 'qxa.mod_lesson.answernotsubmitted')
+        const lost = await unsubmitted
+        if (!lost) return true
+        const reason = qx.$qxLang.instant('qxa.mod_lesson.answernotsubmitted')
+        util.showModal('qx.core.timesup', withUnsentText(reason, ...typedTexts(lost)))
         return true
       },
     })

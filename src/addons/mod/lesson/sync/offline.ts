@@ -6,7 +6,7 @@ import { indexesOn } from '@/core/database/schema'
 import { siteTime } from '@/core/sites/time'
 import type { Recorded } from '../engine/process-page'
 import type { Submitted } from '../engine/types'
-import { isQuestionPage } from '../rules'
+import { isQuestionPage, typedTexts } from '../rules'
 
 export const qxaModLessonRetakesStore = 'qxa_mod_lesson_retakes'
 export const qxaModLessonPageAttemptsStore = 'qxa_mod_lesson_page_attempts'
@@ -82,7 +82,7 @@ export class LessonOffline {
   constructor(private readonly qx: Services) {
     this.retakes = new WaitingStore(qx, retakesSchema)
     this.attempts = new WaitingStore(qx, attemptsSchema, {
-      textsOf: ({ data }) => [data.answer, data['answer[text]']],
+      textsOf: ({ data }) => typedTexts(data),
     })
     this.finishedInSync = new WaitingStore(qx, finishedInSyncSchema)
   }
