@@ -56,7 +56,7 @@ test('an attempt that becomes overdue keeps its answers, and can only be submitt
 test('answers that come too late for an overdue attempt are not taken for sent', async () => {
   await startTimed()
   await age(400)
-  await see(/^Your answers arrived after the time/)
+  await see(/^Your answers arrived after the time.*“chlorophyll”$/)
   await press('OK')
   await see(/^Must be submitted by/)
 })
@@ -65,7 +65,7 @@ test('a page that arrives after the end leads to the summary', async () => {
   await startTimed()
   await practiceSite.change({ quizAttempts: { 1: { timestart: timestamp() - 400 } } })
   await press('Next')
-  await see(/^Your answers arrived after the time/)
+  await see(/^Your answers arrived after the time.*“chlorophyll”$/)
   await press('OK')
   await see(/^This attempt is overdue/)
   await press('Submit all and finish')

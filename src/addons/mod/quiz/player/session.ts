@@ -5,6 +5,7 @@ import {
   getQuestionSlotFromName,
   type Answers,
 } from '@/core/components/question/answers'
+import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, siteVerdict } from '@/core/util/failures'
 import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
@@ -18,6 +19,7 @@ import {
   isOwnStep,
   sequenceCheck,
   showsSubmission,
+  textsOf,
   type AnswerGroups,
 } from '../sync/answers'
 import { areIgnored } from '../sync/late-answers'
@@ -155,10 +157,16 @@ export class AttemptSession {
     const told = isLate
       ? this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroranswerslate')
       : this.#giveUp(outdated)
-    // The attempt is over, and its page closes.
-    await (ending.timeup && !isEarly
-      ? told.catch((text) => this.qx.$qxUtil.showErrorModal(text))
-      : told)
+    await told.catch((reason) => {
+      const isOver = !!ending.timeup && !isEarly
+      if (!isOver && !isLate) return Promise.reject(reason)
+      // The page closes, and with it what was typed there.
+      const lost = [...classifyAnswersInQuestions(answers)].filter(
+        ([slot]) => isLate || outdated.some((question) => question.slot === slot),
+      )
+      const text = withUnsentText(reason, ...textsOf(new Map(lost)))
+      return isOver ? this.qx.$qxUtil.showErrorModal(text) : Promise.reject(text)
+    })
     return isEarly
   }
 
