@@ -288,17 +288,25 @@ export class Filepool {
   ): Promise<void> {
     const request = { siteId, component, componentId, prefetch, ignoreStale }
     const arrived = allPromises(
-      files.map((file) =>
-        this.#getContentFile(file, request).catch(async (failure) =>
-          (await this.#records.isOwn(siteId, ids.addressOf(file)))
-            ? ignoreLost(failure)
-            : ignore('download a file from elsewhere')(failure),
-        ),
-      ),
+      files.map(async (file) => {
+        const getting = this.#getContentFile(file, request)
+        if (await this.#records.isOwn(siteId, ids.addressOf(file))) return getting.catch(ignoreLost)
+        const done = getting.catch(ignore('download a file from elsewhere'))
+        // Whoever waits to read does not wait for a server that may be gone.
+        if (prefetch) await done
+      }),
     )
     // Also avoids an unhandled rejection for callers that do not await the result.
     arrived.catch((failure) => noteFailure(siteId, failure))
     return arrived
+  }
+
+  /**
+   * While a component is open, its download waits for none that was queued before, in any window. The returned
+   * function ends that.
+   */
+  hurryDownload(siteId: string, component: string, componentId: ComponentId): () => void {
+    return this.#queue.hurry(siteId, { component, componentId: ids.fixComponentId(componentId) })
   }
 
   /** Starts the queue if it is idle and able to run. */

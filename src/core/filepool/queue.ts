@@ -17,6 +17,15 @@ import {
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolFile, QueueItem, WantedFile } from './types'
 
+const qxCoreEventFilesUrgent = 'qx_files_urgent'
+
+declare module '@/core/events' {
+  interface EventMap {
+    /** The user opens or leaves what uses the files. */
+    [qxCoreEventFilesUrgent]: { siteId: string; use: FileUse; isUrgent: boolean }
+  }
+}
+
 interface Failure {
   reason: unknown
 }
@@ -24,6 +33,8 @@ interface Failure {
 /** The job shared by all callers that wait for one file. */
 interface Waiter {
   item: QueueItem
+  /** Whether a download of the user's waits for the file, not only a text that shows it. */
+  isAwaited: boolean
   outcome: Job<void, TransferProgress>
   report(progress: TransferProgress): void
   resolve(): void
@@ -46,6 +57,8 @@ export class DownloadQueue {
   /** Sites whose downloads wait for a new login. */
   readonly #pausedSites = new Set<string>()
   readonly #workingSites = new Set<string>()
+  /** What the user has open. A course that is being downloaded may have queued any number of files before. */
+  readonly #urgentUses = new Set<string>()
   #latestAdded = 0
 
   constructor(
@@ -54,9 +67,13 @@ export class DownloadQueue {
     private readonly downloads: Downloads,
   ) {
     this.#items = new QueueItems(qx)
+    qx.$qxEvents.on(qxCoreEventFilesUrgent, ({ siteId, use, isUrgent }) => {
+      this.#urgentUses[isUrgent ? 'add' : 'delete'](nameUse(siteId, use))
+      for (const waiter of this.#waiters.values()) this.#expedite(waiter)
+    })
   }
 
-  /** Settles when the file has been processed. */
+  /** Settles when the file has been processed. Nobody waits for a file without `report`. */
   async add(
     wanted: WantedFile,
     use: FileUse | undefined,
@@ -73,12 +90,23 @@ export class DownloadQueue {
         ? mergeRequest(known, wanted, use, priority)
         : order({ ...wanted, added, priority, links: use ? [use] : [] })
       await this.#items.save(item)
-      return { waiter: this.#wait(item), isNew: !known }
+      const waiter = this.#wait(item)
+      waiter.isAwaited ||= !!report
+      return { waiter, isNew: !known }
     })
     // Also for a known item: another window may have queued it, and cannot settle this waiter.
     this.#startSite(wanted.siteId)
+    this.#expedite(waiter)
     if (isNew) this.records.emit(wanted, { action: 'downloading' })
     await waiter.outcome.onProgress(report)
+  }
+
+  /** Has the files of a use come at once, in any window, until the returned function is called. */
+  hurry(siteId: string, use: FileUse): () => void {
+    const announce = (isUrgent: boolean) =>
+      this.qx.$qxEvents.triggerEverywhere(qxCoreEventFilesUrgent, { siteId, use, isUrgent })
+    announce(true)
+    return () => announce(false)
   }
 
   /**
@@ -168,6 +196,13 @@ export class DownloadQueue {
     }, true)
   }
 
+  /** Downloads an urgent file beside the one that is processed. */
+  #expedite({ item, isAwaited }: Waiter) {
+    const { siteId, links } = item
+    const isUrgent = isAwaited && links.some((use) => this.#urgentUses.has(nameUse(siteId, use)))
+    if (isUrgent && this.#canWork() && !this.#pausedSites.has(siteId)) void this.#process(item)
+  }
+
   /** Processes one item. Resolves to whether the queue can continue. */
   async #process(item: QueueItem): Promise<boolean> {
     try {
@@ -248,7 +283,11 @@ function makeWaiter(item: QueueItem): Waiter {
     report = reportProgress
     return promise
   })
-  return { item, outcome, report, resolve, reject }
+  return { item, isAwaited: false, outcome, report, resolve, reject }
+}
+
+function nameUse(siteId: string, { component, componentId }: FileUse): string {
+  return `${siteId}:${component}#${componentId}`
 }
 
 function keyOf({ siteId, fileId }: PoolFile): string {

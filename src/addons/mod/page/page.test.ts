@@ -65,6 +65,33 @@ test('a download has what the page borrows from elsewhere on the site', async ()
   expect(kept.map((file) => file.url)).toContainEqual(expect.stringContaining(area))
 })
 
+test.each([
+  [
+    'a file that a course download has queued before',
+    async (url: string) => {
+      const { $qxCoursePrefetchDelegate: downloads, $qxFilepool: pool, $qxSite: site } = app.qx
+      void pool.addToQueueByUrl(site.getId()!, url)
+      downloads.prefetchModule(await app.findModule(mapsId), historyId).catch(() => {})
+    },
+  ],
+  [
+    'a picture on another site',
+    (url: string) => {
+      const elsewhere = url.replace('127.0.0.1', 'localhost')
+      return rewritePage(mapsId, `<p>Begin at the edges.</p><img src="${elsewhere}">`)
+    },
+  ],
+])('a page opens without waiting for %s', async (_, prepare) => {
+  const { files } = await practiceSite.state()
+  const { area, path, name } = files.find((file) => file.name === 'pond.jpg')!
+  await practiceSite.fault({ on: name, hold: true })
+  await prepare(`${practiceSite.url}/pluginfile.php${area}${path}${name}`)
+  await openPage()
+  // A transfer without an answer is given up after half a minute.
+  const text = page.getByText(/^Begin at the edges/)
+  await expect.element(text, { timeout: 15_000 }).toBeVisible()
+})
+
 test('a failed status request stops the spinner of the row', async () => {
   vi.spyOn(app.qx.$qxCoursePrefetchDelegate, 'getModuleStatus').mockRejectedValue('Gone')
   await expect.element((await openRow()).getByLabelText('Loading')).not.toBeInTheDocument()

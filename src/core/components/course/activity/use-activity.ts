@@ -143,9 +143,12 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     () => screen.load(),
   )
 
+  const component = componentOf(module.modname)
+  const endHurry = qx.$qxFilepool.hurryDownload(qx.$qxSite.getId() ?? '', component, module.id)
   const view = useView()
   view.onDestroyed(() => {
     isDestroyed = true
+    endHurry()
     latest.cancel()
   })
   view.onEntered(({ back, other }) => {
@@ -157,7 +160,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   return reactive({
     module,
     courseId,
-    component: componentOf(module.modname),
+    component,
     instance,
     ...screen,
     title: computed(
