@@ -272,18 +272,24 @@ test('a sign-in for a link that cannot be opened ends on the first screen', asyn
 
 test('the question before an account is deleted mentions work that has not been sent', async () => {
   const { $qxSitesManager: sites } = qx
-  for (const username of ['student', 'teacher']) {
+  const store = async (username: string) => {
     const { token } = await practiceSite.signIn(username)
-    await sites.storeNewSite(practiceSite.url, token)
+    return sites.storeNewSite(practiceSite.url, token)
   }
-  const siteId = sites.createSiteID(practiceSite.url, 'student')
-  await qx.$qxaMessagesOffline.saveMessage(4, 'See you at the pond', siteId)
+  await store('teacher')
+  await qx.$qxaMessagesOffline.saveMessage(4, 'See you at the pond', await store('student'))
+  const refused = { component: 'qxaModForum', id: 5 }
+  await qx.$qxSyncWarnings.add(refused, await store('oliver'), 'The forum is closed: My essay')
+  const folder = qx.$qxSharedFiles.getSiteSharedFilesDirPath(await store('priya'))
+  await qx.$qxFS.writeFile(`${folder}/essay.odt`, 'The essay')
 
   await qx.$qxNavigation.go('qx_login.sites', {}, { root: true })
   await page.getByRole('button', { name: 'Edit' }).click()
   const warning = page.getByRole('alertdialog').getByText('has not been sent')
   for (const [name, isWarned] of [
     ['Maya Lindqvist', true],
+    ['Oliver Grant', true],
+    ['Priya Nair', true],
     ['Amara Osei', false],
   ] as const) {
     await page.getByRole('button', { name: `Delete: ${name}` }).click()
