@@ -58,6 +58,15 @@ test('an SSO callback signs the user in, and a later one renews the token', asyn
   expect(await qx.$qxSitesManager.getSitesIds()).toHaveLength(1)
 })
 
+test('the token is renewed also on a full disk', async () => {
+  await signInByBrowser('student')
+  const full = new DOMException('The disk is full.', 'QuotaExceededError')
+  vi.spyOn(qx.$qxApp.getDB(), 'change').mockRejectedValue(full)
+  const renewed = await signInByBrowser('student')
+  expect(errors()).toEqual([])
+  expect(current()?.getToken()).toBe(renewed)
+})
+
 test('the in-app browser may put "http://" before the callback', async () => {
   const token = await signInByBrowser('student', practiceSite, (url) =>
     qx.$qxEvents.trigger(qxCoreEventInAppBrowserLoadStart, { url: `http://${url}` }),

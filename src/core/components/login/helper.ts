@@ -155,7 +155,7 @@ export class LoginHelper {
   }
 
   /**
-   * Replaces an account's token. Resolves to false when it is another user's or cannot be stored.
+   * Replaces an account's token. Resolves to false when it is another user's, or the account is gone.
    */
   async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<boolean> {
     const { $qxEvents: events, $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
@@ -164,7 +164,12 @@ export class LoginHelper {
     if (!isSameUser && infos.username !== account.getInfo()?.username) return false
     const siteId = account.getId()
     const storing = sites.updateSiteTokenBySiteId(siteId, token, privatetoken, siteurl)
-    if (!(await promiseWorks(storing))) return false
+    // What a full disk does not take serves until the application ends.
+    const isKnown = await storing.then(
+      () => true,
+      (failure) => failure instanceof DOMException,
+    )
+    if (!isKnown) return false
     const updating = sites.updateSiteInfo(siteId).catch(ignore('update the site info'))
     if (!isSameUser) {
       // The site has made the user anew: nothing that was read for the former one holds.

@@ -86,6 +86,21 @@ test('an account whose tokens cannot be read any more asks for a new sign-in', a
   expect((await qx.$qxSitesManager.getSite(id)).isLoggedOut()).toBe(true)
 })
 
+test('an account that was logged out on a full disk asks for its password after a restart', async () => {
+  const { id } = await signIn()
+  const full = new DOMException('The disk is full.', 'QuotaExceededError')
+  const storing = vi.spyOn(qx.$qxApp.getDB(), 'change').mockRejectedValue(full)
+  await qx.$qxSitesManager.setSiteLoggedOut(id, true)
+  storing.mockRestore()
+  const isLoggedOut = async () => {
+    await start()
+    return (await qx.$qxSitesManager.getSite(id)).isLoggedOut()
+  }
+  expect(await isLoggedOut()).toBe(true)
+  await signIn()
+  expect(await isLoggedOut()).toBe(false)
+})
+
 test('a second sign-in replaces the token that the first one left in memory', async () => {
   const { id } = await signIn()
   await qx.$qxSitesManager.logout()

@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { limitTo } from '@/core/util/promises'
 import { isWithinSite } from '@/core/util/urls'
@@ -19,6 +20,12 @@ export interface SiteRecord<Token = Secret | string> {
   /** 1 while the user has to sign in again before anything else. */
   loggedout: 0 | 1
 }
+
+/**
+ * A localStorage key: the accounts whose logout the database has not taken, as on a full disk. After a restart
+ * they would open without a password.
+ */
+const unstoredLogoutsKey = 'qxCoreUnstoredLogouts'
 
 /** The accounts that the device keeps. */
 export class StoredSites {
@@ -53,6 +60,7 @@ export class StoredSites {
 
   async add(record: SiteRecord<string>): Promise<void> {
     await this.#db.insert(qxCoreSitesStore, await this.#encrypt(record))
+    noteUnstoredLogout(record.id, false)
   }
 
   /**
@@ -64,7 +72,10 @@ export class StoredSites {
       const stored = await this.#db.get<SiteRecord>(qxCoreSitesStore, siteId)
       const encrypted = await this.#encrypt({ ...plainTokensOf(stored), ...changes })
       const change = (record: SiteRecord) => ({ ...record, ...encrypted })
-      await this.#db.change<SiteRecord>(qxCoreSitesStore, siteId, change)
+      const storing = this.#db.change<SiteRecord>(qxCoreSitesStore, siteId, change)
+      const noteLogout = () => noteUnstoredLogout(siteId, true)
+      await (changes.loggedout ? storing.catch(ignore('store a logout', noteLogout)) : storing)
+      if (changes.loggedout === 0) noteUnstoredLogout(siteId, false)
     })
   }
 
@@ -94,12 +105,24 @@ export class StoredSites {
         this.#secrets.read(record.token),
         this.#secrets.read(record.privatetoken ?? ''),
       ])
-      return { ...record, token, privatetoken }
+      const loggedout = listUnstoredLogouts().includes(record.id) ? 1 : record.loggedout
+      return { ...record, token, privatetoken, loggedout }
     } catch (error) {
       this.qx.$qxLog.getInstance('$qxSitesManager').error('Cannot read stored tokens.', error)
       return { ...record, token: '', privatetoken: '', loggedout: 1 }
     }
   }
+}
+
+function listUnstoredLogouts(): string[] {
+  return localStorage.getItem(unstoredLogoutsKey)?.split(',') ?? []
+}
+
+function noteUnstoredLogout(siteId: string, isUnstored: boolean) {
+  const noted = listUnstoredLogouts()
+  if (noted.includes(siteId) === isUnstored) return
+  const next = isUnstored ? [...noted, siteId] : noted.filter((id) => id !== siteId)
+  localStorage.setItem(unstoredLogoutsKey, next.join())
 }
 
 /** Those that an older version has left. */
