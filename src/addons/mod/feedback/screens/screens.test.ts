@@ -57,6 +57,13 @@ test.each(['online', 'offline'])('a form answered %s shows the same pages', asyn
   ])
 })
 
+test('a form opens although the site fails to say where its user left off', async () => {
+  await practiceSite.fault({ on: 'mod_feedback_launch_feedback', status: 500 })
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await expect.element(field(/How many hours/)).toBeVisible()
+})
+
 test('a form whose questions are moved meanwhile shows the page again, with the answers', async () => {
   await app.openActivity(134)
   await button('Answer the questions').click()

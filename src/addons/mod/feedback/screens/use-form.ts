@@ -114,7 +114,13 @@ export function useForm() {
   async function resume() {
     // A synchronisation in the background could submit the answers that are being corrected.
     releaseSync = await editing.hold(qx.$qxaModFeedbackSync, { instance: feedbackid })
-    const readResumePage = () => readFresh((how) => feedbacks.getResumePage(feedbackid, how))
+    const readResumePage = () =>
+      readFresh((how) => feedbacks.getResumePage(feedbackid, how)).catch((failure) =>
+        // The first page has the user's answers, too.
+        isRefusal(failure)
+          ? Promise.reject(failure)
+          : ignore('find where to go on', () => 0)(failure),
+      )
     await Promise.all([
       loadPage(view.params.page ?? (await readResumePage())),
       // So that the form can go on when the connection is lost halfway.
