@@ -118,3 +118,11 @@ test.each([
   expect(await sync.essays.has()).toBe(false)
   expect(await sync.getSyncWarnings(1)).toEqual([expect.stringMatching(/'Essay'.*Said closed/)])
 })
+
+test('a text that is too large for the web server keeps waiting, and the user is told why', async () => {
+  await practice.fault({ on: writeFunction, status: 413, page: '<h1>Too large</h1>' })
+  await expect(sync.sync()).rejects.toMatch('too large for the site')
+  expect(await sync.essays.has()).toBe(true)
+  const warning = expect.stringMatching(/still waiting.*too large/)
+  expect(await sync.getSyncWarnings(1)).toEqual([warning])
+})

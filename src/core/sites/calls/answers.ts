@@ -50,6 +50,12 @@ const localTexts: Record<string, string> = {
 /** Troubles of the site's database: the same request may succeed later. */
 const siteTroubles = ['dbconnectionfailed', 'dmlreadexception', 'dmlwriteexception']
 
+/**
+ * The HTTP status with which the web server in front of a site refuses a large request. Unlike other failures of
+ * a gateway it does not pass.
+ */
+export const contentTooLarge = 413
+
 /** The members in which gateways and proxies explain a failure in JSON pages of their own. */
 const explanations = ['detail', 'error', 'errorMessage', 'errors', 'fault', 'message', 'reason']
 

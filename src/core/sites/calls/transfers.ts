@@ -5,7 +5,7 @@ import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
 import { getExtension, getFileExtension, removeExtension } from '@/core/files/mime'
 import { siteVerdict } from '@/core/util/failures'
-import { judgeUpload, rejectWith } from './answers'
+import { contentTooLarge, judgeUpload, rejectWith } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from '../types'
 import { checkReceivedFile, type ListedFile } from './received-file'
 
@@ -68,12 +68,6 @@ function settleExtension(url: string, path: string, type: string) {
     own && path.endsWith(`.${own}`) ? path.slice(0, -own.length - 1) : removeExtension(path)
   return { path: `${base}.${extension}`, extension }
 }
-
-/**
- * Also sent by a web server in front of the site that takes less than the site itself: the same file would be
- * refused each time.
- */
-const contentTooLarge = 413
 
 /** Rejects with a text or an error marker, or with nothing when something was not given. */
 export function uploadFile(

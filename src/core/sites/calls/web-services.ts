@@ -5,6 +5,7 @@ import type { HttpAnswer } from '@/core/http'
 import { notVerdict, siteVerdict } from '@/core/util/failures'
 import { param } from '@/core/util/form'
 import {
+  contentTooLarge,
   describeFailure,
   explainCode,
   judgeAjaxAnswer,
@@ -261,6 +262,13 @@ export class WebServices {
       const seconds = parseInt(answer.headers['retry-after'] ?? '', 10) || defaultRetryAfter
       this.#throttleOf(options.siteurl).pause(seconds)
       return this.#sendLater(form, params, options, deadline)
+    }
+    // Answers that nobody can change any more keep waiting: what is beside them in the request may matter more.
+    if (answer.status === contentTooLarge && !options.mayEmptyTexts) {
+      const reason = this.#reject('qx.core.errortexttoolarge')
+      return reason.catch((text: string) =>
+        Promise.reject(siteVerdict(text, 'qx.core.warningtextrefused')),
+      )
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
     const siteTime = Date.parse(answer.headers.date ?? '')
