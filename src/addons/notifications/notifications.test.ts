@@ -161,6 +161,22 @@ test('what comes while the window is behind another stays unread until the user 
   await expect.poll(menuBadge).toBeFalsy()
 })
 
+test('what arrives after its user has gone back stays unread', async () => {
+  await setNotifications([{}])
+  await openSignedIn(qx, 'site.notifications-preferences')
+  const service = qx.$qxaNotifications
+  const [list, mark] = [
+    vi.spyOn(service, 'getReadNotifications'),
+    vi.spyOn(service, 'markNotificationRead'),
+  ]
+  await practiceSite.fault({ on: 'core_message_get_messages', hold: true })
+  await qx.$qxNavigation.go('site.notifications')
+  await qx.$qxNavigation.back()
+  await practiceSite.clearFaults()
+  await expect.poll(() => list.mock.settledResults[0]?.type).toBe('fulfilled')
+  expect(mark).not.toHaveBeenCalled()
+})
+
 test.each([
   [25, '21+'],
   [20, 20],

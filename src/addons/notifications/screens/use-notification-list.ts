@@ -14,7 +14,8 @@ import { NotificationPager } from '../pager'
 
 const failure = 'qxa.notifications.errorgetnotifications'
 
-function createPager({ $qxaNotifications: service, $qxEvents: events }: Services, siteId?: string) {
+function createPager(qx: Services, siteId: string | undefined, isShown: () => boolean) {
+  const { $qxaNotifications: service, $qxEvents: events } = qx
   return new NotificationPager<SiteNotification>({
     getUnread: (offset, limit, mustBeNew) =>
       service.getUnreadNotifications(offset, limit, true, false, mustBeNew, siteId),
@@ -23,6 +24,7 @@ function createPager({ $qxaNotifications: service, $qxEvents: events }: Services
     keyOf: ({ useridfrom, timecreated, contexturl, mobiletext }) =>
       [useridfrom, timecreated, contexturl, mobiletext].join('#'),
     async markRead(unread) {
+      if (!isShown()) return 0
       const marks = unread.map(({ id }) => promiseWorks(service.markNotificationRead(id, siteId)))
       const marked = (await Promise.all(marks)).filter(Boolean).length
       await service.invalidateNotificationsList(siteId).catch(ignore('invalidate the list'))
@@ -37,18 +39,18 @@ export function useNotificationList() {
   const qx = useServices()
   const view = useView()
   const siteId = qx.$qxSite.getId()
-  let pager = createPager(qx, siteId)
   /** An update that the user did not ask for keeps the list as long as it was. */
   let lengthToKeep = 0
   let isOutdated = false
   const isSeen = useAttention(() => isOutdated && update())
+  let pager = createPager(qx, siteId, isShown)
   const canLoadMore = ref(false)
 
   async function readFromStart() {
     const minLength = lengthToKeep
     lengthToKeep = 0
     const former = pager
-    const own = (pager = createPager(qx, siteId))
+    const own = (pager = createPager(qx, siteId, isShown))
     canLoadMore.value = false
     try {
       const notifications = await own.next()
@@ -84,10 +86,14 @@ export function useNotificationList() {
     canLoadMore.value = pager.canLoadMore
   }
 
-  /** Showing a notification marks it as read, so an unseen list waits until the user looks at it. */
-  function update() {
+  /** Showing a notification marks it as read, so an unseen list is read again once the user looks at it. */
+  function isShown(): boolean {
     isOutdated = !isSeen()
-    if (isOutdated) return
+    return !isOutdated
+  }
+
+  function update() {
+    if (!isShown()) return
     lengthToKeep = list.value?.length ?? 0
     void refresh.value?.()
   }
