@@ -323,6 +323,7 @@ export class SiteRequests {
     return saving.catch((failure) => {
       logFailure('Could not cache an answer', failure)
       if (since) return this.qx.$qxLang.translateAndReject('qx.core.errordownloading')
+      this.cache.remember(entry, asked)
     })
   }
 

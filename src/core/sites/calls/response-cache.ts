@@ -2,6 +2,7 @@ import { md5 } from 'js-md5'
 import { ignore } from '@/kernel/log'
 import type { Condition, DBHandle } from '@/core/database'
 import type { Events } from '@/core/events'
+import { copy } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import type { CallParams } from '../types'
 import { Invalidations } from './invalidations'
@@ -48,6 +49,8 @@ export class ResponseCache {
   readonly #invalidations: Invalidations
   /** When the requests of the answers that were stored in this run began, by their ids. */
   readonly #asked = new Map<string, number>()
+  /** The answers that a full disk has not taken, by their ids. What is stored there is older. */
+  readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()
 
   constructor(
     private readonly getDb: () => DBHandle | undefined,
@@ -80,13 +83,18 @@ export class ResponseCache {
     if (isUnique && entry.key !== undefined)
       await this.#removeAll(db, entry.key).catch(ignore('clear a cache key'))
     if (this.isOvertaken(entry.id, asked)) return
-    const isOutdated = this.invalidatedAt(entry.key) > asked
     try {
-      await db.insert(qxCoreWSCacheStore, isOutdated ? { ...entry, expirationtime: 0 } : entry)
+      await db.insert(qxCoreWSCacheStore, this.#withAge(entry, asked))
+      this.#unstored.delete(entry.id)
     } catch (failure) {
       this.#asked.delete(entry.id)
       throw failure
     }
+  }
+
+  /** For an answer that could not be stored: in this window it still takes the place of the one before. */
+  remember(entry: CacheEntry, asked: number) {
+    this.#unstored.set(entry.id, { entry: copy(entry), asked })
   }
 
   /** Whether any answer passes a test. Never rejects. */
@@ -124,9 +132,15 @@ export class ResponseCache {
     return this.#asked.get(id) ?? 0
   }
 
+  #withAge(entry: CacheEntry, asked: number): CacheEntry {
+    return this.invalidatedAt(entry.key) > asked ? { ...entry, expirationtime: 0 } : entry
+  }
+
   async #lookUp(id: string, key: string | undefined): Promise<CacheEntry | undefined> {
     const db = this.getDb()
     if (!db) return undefined
+    const unstored = this.#unstored.get(id)
+    if (unstored) return this.#withAge(copy(unstored.entry), unstored.asked)
     if (key !== undefined) {
       const entries = await db.whereEqual<CacheEntry>(qxCoreWSCacheStore, 'key', key)
       if (entries.length) return entries.find((entry) => entry.id === id) ?? entries[0]

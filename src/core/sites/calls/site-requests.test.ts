@@ -140,6 +140,18 @@ test('an old answer serves without a connection and when the site fails', async 
   await expect(site.write(groupsOf, { courseid: 2 })).rejects.toBeTruthy()
 })
 
+test('an answer that finds no room on the disk still takes the place of the one before', async () => {
+  await readGroups()
+  await practice.change({ groups: { 1: { name: 'Renamed' } } })
+  const full = new DOMException('Full', 'QuotaExceededError')
+  vi.spyOn(site.getDb(), 'insert').mockRejectedValue(full)
+  const newest = await readGroups(2, { getFromCache: 0 })
+  expect(await readGroups(2, { omitExpires: true })).toEqual(newest)
+  letTimePass()
+  await readGroups()
+  expect(await requestCount()).toBe(3)
+})
+
 test('an old answer is noticed where a new one was asked for, and so is the end of the trouble', async () => {
   const back = vi.fn()
   qx.$qxEvents.on(qxCoreEventSiteBack, back)
