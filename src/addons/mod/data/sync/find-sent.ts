@@ -3,12 +3,12 @@ import type { Services } from '@/kernel/services'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
 import {
   hasSameFiles,
-  isSameText,
   isSameTitle,
   isSince,
   markOf,
   type Mark,
 } from '@/core/components/course/activity/sync/look-alikes'
+import { wordsOf } from '@/core/text/markup'
 import { lookUp } from '@/core/util/failures'
 import { qxaModDataPerPage } from '../constants'
 import { applyValues, encodeValues } from '../contents'
@@ -122,16 +122,18 @@ export function hasDigest({ contents }: EntryRecord, digest: string): boolean {
   })
 }
 
-/** Whether an entry on the site says what these values say. */
+/** Whether an entry on the site says what these values say. `textOf` gives what counts of a text with markup. */
 export async function hasValues(
   qx: Services,
   entry: EntryRecord,
   values: EditValue[],
   siteId: string,
+  textOf = wordsOf,
 ): Promise<boolean> {
   await qx.$qxaModDataFieldsDelegate.updateHandlers()
   const fields = await qx.$qxaModData.getFields(entry.dataid, { siteId })
   const expected = applyValues(qx, {}, fields, values)
+  const isSameHtml = (a?: string | null, b?: string | null) => textOf(a ?? '') === textOf(b ?? '')
   return values.every(({ fieldid }) => {
     const found = entry.contents.find((content) => content.fieldid === fieldid)
     const wanted = expected[fieldid]
@@ -145,10 +147,6 @@ export async function hasValues(
 function isSameFilename(a?: string | null, b?: string | null): boolean {
   const [first, second] = [a, b].map((filename) => [{ filename: filename ?? '' }])
   return hasSameFiles(first, second)
-}
-
-function isSameHtml(a?: string | null, b?: string | null): boolean {
-  return isSameText(a ?? '', b ?? '')
 }
 
 /** The site also completes addresses and rewrites numbers. */

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
 import type { ContentItem, EntryRecord } from '../wire'
 import { digestOf, fromVersion, hasDigest, hasValues } from './find-sent'
 import { sendKeyOf } from './offline'
@@ -48,7 +49,7 @@ async function findOwnVersion(
     const isSame =
       typeof version === 'string'
         ? hasDigest(entry, version)
-        : await hasValues(qx, entry, fromVersion(version), siteId)
+        : await hasValues(qx, entry, fromVersion(version), siteId, wordsAndPicturesOf)
     if (isSame) return version
   }
   return undefined

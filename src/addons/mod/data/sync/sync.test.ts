@@ -293,33 +293,35 @@ test.each([
     await breakNext()
     await edit(tadpole, 'Eel')
     await practiceSite.clearFaults()
-    await offline(() => edit(tadpole, 'Elver'))
+    await offline(() => edit(tadpole, '<b>Eels'))
     expect((await sync()).warnings).toEqual([])
     expect(await entriesOnSite('Elver')).toHaveLength(1)
   },
 )
 
+const picture = 'Thin <img src="frog.jpg">'
+
 test.each([
-  ['while it waits', () => writeElsewhere('Look again')],
-  [
-    'after its answer was lost',
-    async () => {
-      await loseAnswer('mod_data_update_entry')
-      await expect(sync()).rejects.toBeDefined()
-      await writeElsewhere('Look again')
-      await offline(async () => edit(tadpole, '<b>Eel', notes('Thin'), await photo()))
-    },
-  ],
-])('an edit gives way to one that somebody else makes %s', async (_, change) => {
+  ['while it waits', 'Look again', writeElsewhere],
+  ['after its answer was lost', 'Look again', editAfterLostAnswer],
+  ['after its answer was lost, which adds only a picture', picture, editAfterLostAnswer],
+])('an edit gives way to one that somebody else makes %s', async (_, text, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
   await offline(async () => edit(tadpole, '<b>Eel', notes('Thin'), await photo()))
-  await change()
+  await change(text)
   expect((await sync()).warnings).toEqual([
     expect.stringMatching(/modified on the site.*“&lt;b&gt;Eel.*Thin.*: eel\.png/s),
   ])
   const [entry] = (await practiceSite.state()).dataEntries.filter(({ id }) => id === tadpole)
-  expect(entry.contents[fieldIds.notes]?.content).toBe('Look again')
+  expect(entry.contents[fieldIds.notes]?.content).toBe(text)
 })
+
+async function editAfterLostAnswer(text: string) {
+  await loseAnswer('mod_data_update_entry')
+  await expect(sync()).rejects.toBeDefined()
+  await writeElsewhere(text)
+  await offline(async () => edit(tadpole, '<b>Eels', notes('Thin'), await photo()))
+}
 
 test.each([
   ['edit', () => edit(tadpole, 'Eel', notes('Thin'))],
@@ -382,14 +384,14 @@ test('an edit that keeps a picture which somebody else has removed arrives witho
 
 test('a picture that somebody else adds is not taken for part of an earlier edit', async () => {
   await edit(tadpole, 'Eel', notes('Thin'))
-  await offline(() => edit(tadpole, 'Elver', notes('Thin')))
+  await offline(() => edit(tadpole, '<b>Eels', notes('Thin')))
   await writeElsewhere('<img src="eel.png" alt="">Thin')
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 })
 
 test.each([
-  ['edit', () => edit(tadpole, 'Elver', notes('Thin'))],
+  ['edit', () => edit(tadpole, '<b>Eels', notes('Thin'))],
   ['deletion', () => deleteEntry(app.qx, target(tadpole))],
 ])('with a connection, the %s of an entry whose edit waits gives way too', async (_, change) => {
   await app.qx.$qxaModData.getEntry(1, tadpole)
@@ -439,7 +441,7 @@ test('a refused read of the entry is no conflict, but an entry that is gone is o
   expect(await entriesOnSite('Eel')).toHaveLength(1)
 
   await deleteEntry(app.qx, target(tadpole))
-  await offline(() => edit(tadpole, 'Elver'))
+  await offline(() => edit(tadpole, '<b>Eels'))
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
 })
 

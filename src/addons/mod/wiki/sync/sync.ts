@@ -2,9 +2,9 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
-import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
+import { isSameTitle, wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
-import { escapeHTML, wordsOf } from '@/core/text/markup'
+import { escapeHTML } from '@/core/text/markup'
 import {
   failWrite,
   isRefusal,
@@ -14,7 +14,6 @@ import {
   textOfFailure,
   type WriteFailure,
 } from '@/core/util/failures'
-import { parseInertly } from '@/core/util/inert'
 import { uniqueArray } from '@/core/util/records'
 import { qxaModWikiComponent } from '../constants'
 import { subwikiBlockId, toIds, type RawIds, type SubwikiIds } from '../ids'
@@ -217,21 +216,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
 
 /** The site cleans markup, so only the words and pictures are compared. A page of neither is known by its source. */
 export function isSamePage(onSite: string, written: string): boolean {
-  const [found, sought] = [onSite, written].map((html) => wordsOf(html) + picturesOf(html))
+  const [found, sought] = [onSite, written].map(wordsAndPicturesOf)
   return onSite.trim() === written.trim() || (!!sought && found === sought)
-}
-
-/** The names of the pictures, since sites change their addresses. Without embedded ones, which may be removed. */
-function picturesOf(html: string): string {
-  const pictures = parseInertly(html).querySelectorAll<HTMLImageElement>('img:not([src^="data:"])')
-  return [...pictures]
-    .map(({ src }) =>
-      src
-        .replace(/[?#].*/, '')
-        .split('/')
-        .at(-1),
-    )
-    .join(' ')
 }
 
 declare module '@/core/events' {

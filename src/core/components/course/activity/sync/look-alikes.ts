@@ -1,4 +1,5 @@
 import { escapeHTML, wordsOf } from '@/core/text/markup'
+import { parseInertly } from '@/core/util/inert'
 
 /* How a search recognises work that may have reached the site although its answer never came. */
 
@@ -36,6 +37,22 @@ export function isSince({ time, ids }: Mark, { id, created }: Item): boolean {
  */
 export function isSameText(a: string, b: string): boolean {
   return wordsOf(a) === wordsOf(b)
+}
+
+/**
+ * For a text that others can edit, too: another picture is then their edit. Pictures are known by their names, since
+ * sites change their addresses, and those that are no files are left out, since sites may remove them.
+ */
+export function wordsAndPicturesOf(html: string): string {
+  const pictures = [...parseInertly(html).querySelectorAll('img')]
+    .filter(({ src }) => !/^(blob|data|file):/.test(src))
+    .map(({ src }) =>
+      src
+        .replace(/[?#].*/, '')
+        .split('/')
+        .at(-1),
+    )
+  return wordsOf(html) + pictures.join(' ')
 }
 
 /** The same for a title, which is typed as plain text: sites keep, escape or remove what looks like a tag in it. */
