@@ -95,7 +95,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)
     await saving.catch((failure) => {
-      opened.seen = target.seen
+      Object.assign(opened, { seen: target.seen, known: target.known })
       return markFields(failure)
     })
   }

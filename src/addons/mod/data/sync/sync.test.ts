@@ -345,14 +345,20 @@ test('a deletion gives way also when the edit that the screen shows has just bee
   await expect(deletion).rejects.toContain('modified on the site')
 })
 
-test.each(['with', 'without'])(
-  '%s a connection, a form does not undo what another window has saved since it was filled',
-  async (connection) => {
+test.each([
+  ['with', ''],
+  ['without', ''],
+  ['without', ', before that is read back'],
+])(
+  '%s a connection, a form does not undo what another window has saved since it was filled%s',
+  async (connection, unread) => {
     await edit(tadpole, 'Eel', notes('Thin'))
     const entry = target(tadpole)
     const known = await listOwnVersions(app.qx, entry)
-    const seen = digestOf(await app.qx.$qxaModData.getEntry(1, tadpole))
+    const before = await app.qx.$qxaModData.getEntry(1, tadpole)
+    const seen = digestOf(before)
     await edit(tadpole, 'Eel', notes('Two hours of notes'))
+    if (unread) vi.spyOn(app.qx.$qxaModData, 'getKnownEntry').mockResolvedValue(before)
     const opened = { ...entry, seen, known }
     const form = await formWith(app.qx, 'Elver')
     if (connection === 'without') app.goOffline()
@@ -364,6 +370,16 @@ test.each(['with', 'without'])(
     expect(await entriesOnSite('Elver')).toHaveLength(1)
   },
 )
+
+test('what the site has refused of a form is not taken for an edit from another window', async () => {
+  const seen = digestOf(await app.qx.$qxaModData.getEntry(1, tadpole))
+  const opened = { ...target(tadpole), seen, known: [] }
+  const refuse = { errorcode: 'toolong', message: 'Too long' }
+  await practiceSite.fault({ on: 'mod_data_update_entry', refuse, times: 1 })
+  await expect(editEntry(app.qx, opened, await formWith(app.qx, 'Eel'))).rejects.toBe('Too long')
+  await editEntry(app.qx, opened, await formWith(app.qx, 'Elver'))
+  expect(await entriesOnSite('Elver')).toHaveLength(1)
+})
 
 test('an edit that keeps a picture which somebody else has removed arrives without it', async () => {
   await becomeTeacher()

@@ -2,13 +2,14 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { refuseWrite } from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
-import { readBack, type OwnVersion } from './own-versions'
+import { listOwnVersions, readBack, type OwnVersion } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
 import { findChange, isNewer, keepsRemovedFile } from './sync-entry'
 import type { EntryRecord, Field } from '../wire'
@@ -58,12 +59,18 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   // A field stays as others have left it, if the form still has a file that they have removed.
   const values = form.values.filter((value) => !latest || !keepsRemovedFile(value, latest))
   // Without a connection, too, the device knows what another window has sent.
+  await refuseIfSentElsewhere(qx, target)
   if (latest && target.known && (await isNewer(qx, latest, target.siteId, seen, target.known))) {
     return Promise.reject(tellOfNewer(qx, target, latest))
   }
   async function send() {
     await refuseIfChanged(qx, target, seen, values)
-    return sendEdit(qx, target, values)
+    return sendEdit(qx, target, values).catch(async (failure) => {
+      // What is new was sent by this form.
+      const sent = await listOwnVersions(qx, target).catch(ignore('list what was sent'))
+      target.known &&= sent
+      throw failure
+    })
   }
   return saveValues(qx, { ...target, seen }, { ...form, values }, send, { action: 'edit' })
 }
@@ -207,9 +214,19 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   return refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
 }
 
+/** Rejects, once, when another window has sent the entry since the form was filled, even if that was not read back. */
+async function refuseIfSentElsewhere(qx: Services, target: Target): Promise<void> {
+  const { known } = target
+  if (!known) return
+  const sent = await listOwnVersions(qx, target)
+  if (sent.every((version) => known.some((each) => isSameJson(each, version)))) return
+  target.known = sent
+  return Promise.reject(tellOfNewer(qx, target))
+}
+
 /** The message for an edit that gives way. The next one replaces the newer version. */
-function tellOfNewer(qx: Services, target: Target, newer: EntryRecord): string {
-  target.seen = digestOf(newer)
+function tellOfNewer(qx: Services, target: Target, newer?: EntryRecord): string {
+  if (newer) target.seen = digestOf(newer)
   const reason = qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified')
   return qx.$qxLang.instant('qx.core.errornewerversion', { reason })
 }
