@@ -45,7 +45,7 @@ export class GlossaryOffline extends WaitingStore<WaitingEntry> {
   constructor(qx: Services) {
     super(qx, entriesSchema, {
       folderOf: getEntryFolder,
-      textsOf: ({ definition, options }) => [definition, escapeHTML(options.aliases)],
+      textsOf: ({ definition, options }) => [definition, escapeHTML(options?.aliases)],
       filesOf: (entry) => [{ folder: getEntryFolder(entry), files: entry.attachments }],
     })
   }
