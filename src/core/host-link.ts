@@ -41,7 +41,8 @@ const lineFeed = 10
 
 /** The HTTP transport for calls to the main process. */
 export class HostLink {
-  readonly #limitLong = limitTo(maxConcurrentCalls)
+  /** The latest goes first, so that the user does not wait for a large download. */
+  readonly #limitLong = limitTo(maxConcurrentCalls, 'latest')
   readonly #limitShort = limitTo(maxConcurrentCalls)
   #subdomain = 0
 
