@@ -151,6 +151,7 @@ export class DownloadQueue {
   /** Starts processing what is queued, unless that cannot be done now. */
   async start(): Promise<void> {
     if (!this.#canWork()) return
+    for (const waiter of this.#waiters.values()) this.#expedite(waiter)
     const awaited = [...this.#waiters.values()].map(({ item }) => item.siteId)
     const sites = new Set([...(await this.#items.accounts()), ...awaited])
     for (const siteId of sites) this.#startSite(siteId)

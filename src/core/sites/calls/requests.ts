@@ -200,6 +200,8 @@ export class SiteRequests {
     for (;;) {
       const inTime = await within(this.#patience ?? patience, settled)
       if (inTime) return inTime
+      // A queued download waits for the next connection.
+      if (!this.qx.$qxApp.isOnline(this.site.getURL())) return undefined
       // The site may also fall silent, or limit calls, later, while the work goes on.
       const isSilent = this.#patience || this.qx.$qxWS.isThrottled(this.site.getURL())
       if (!isSilent && performance.now() < end) continue

@@ -295,3 +295,14 @@ test('a silent site keeps nobody from reading what is on the device', async () =
   ).toBe('text')
   await practiceSite.clearFaults()
 })
+
+test('a page whose download waits for the next connection shows what is on the device', async () => {
+  const module = await app.findModule(mapsId)
+  await app.qx.$qxCourse.loadModuleContents(module, 3)
+  const download = await openOutdated({ confirm: false })
+  const waiting = new Promise<never>(() => {})
+  vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'download').mockReturnValue(waiting)
+  const reading = download.forReading(async () => 'text')
+  app.goOffline()
+  expect(await within(10_000, reading)).toBe('text')
+})
