@@ -86,6 +86,18 @@ test.each([{ status: 502 }, { refuse: { errorcode: 'nopermissions' } }])(
   },
 )
 
+test('a waiting grade replaces no other one while the site does not show that', async () => {
+  await give(70)
+  await giveOffline(75)
+  await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
+  const refuse = { errorcode: 'nopermissions', message: 'Not now.' }
+  await practiceSite.fault({ on: 'mod_assign_get_submission_status', refuse })
+  await expect(sync().sync(item)).rejects.toBe('Not now.')
+  await practiceSite.clearFaults()
+  expect((await sync().sync(item)).warnings).toEqual([expect.stringContaining('was modified')])
+  expect((await onSite()).grade).toBe(80)
+})
+
 test('the grade of somebody who may not read the gradebook is sent, also when it had to wait', async () => {
   await practiceSite.fault({ on: 'gradereport_user', refuse: { errorcode: 'nopermissions' } })
   expect(await give(70)).toBe(true)

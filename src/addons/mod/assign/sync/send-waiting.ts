@@ -2,7 +2,14 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
-import { isRefusal, lookUp, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
+import {
+  isRefusal,
+  isWriteFailure,
+  lookUp,
+  refuseWrite,
+  textOfFailure,
+  toWriteFailure,
+} from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
 import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
 import {
@@ -61,6 +68,21 @@ export async function readGradeItems(
 ): Promise<GradeItem[]> {
   const items = grades.getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
   return (await lookUp(items)) ?? []
+}
+
+/**
+ * Reads what a write would replace. If the site refuses to show it, that is no refusal of the write, which waits:
+ * it could replace the work of others.
+ */
+function readReplaced<T>(reading: Promise<T>): Promise<T | undefined> {
+  const toPassing = (error: unknown) => (isRefusal(error) ? { error, wserror: false } : error)
+  return lookUp(reading.catch((failure) => Promise.reject(toPassing(failure))))
+}
+
+/** The site's reason, if work waits only because the site refuses to show what it would replace. */
+export function whyUnread(failure: unknown): string | undefined {
+  const isUnread = isWriteFailure(failure) && !failure.wserror && isRefusal(failure.error)
+  return isUnread ? textOfFailure(failure) : undefined
 }
 
 /** Passes on why a form was not saved. If the site has a newer version, it may be saved all the same. */
@@ -142,7 +164,7 @@ export class WaitingSender {
     if (submits)
       await assigns.submitForGradingOnline(assign.id, !!waiting.submissionstatement, siteId)
     // If this fails, the record has to stay: an edit based on the stale cache would count as a conflict.
-    await this.#readStatus(waiting.userid)
+    await lookUp(this.#readStatus(waiting.userid))
   }
 
   /**
@@ -172,7 +194,7 @@ export class WaitingSender {
     const { qx, assign, siteId } = this
     // Comments are compared.
     const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
-    const read: Partial<Awaited<typeof reading>> = (await lookUp(reading)) ?? {}
+    const read: Partial<Awaited<typeof reading>> = (await readReplaced(reading)) ?? {}
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
@@ -258,12 +280,12 @@ export class WaitingSender {
 
   #readStatus(userId: number, filter?: boolean) {
     const how = { siteId: this.siteId, cache: 'never', filter } as const
-    return lookUp(this.qx.$qxaModAssign.getSubmissionStatus(this.assign.id, userId, how))
+    return this.qx.$qxaModAssign.getSubmissionStatus(this.assign.id, userId, how)
   }
 
-  /** Resolves without a submission when the site does not tell. */
+  /** Resolves without a submission when the site does not offer the status. */
   async #readSubmission(userId: number, filter?: boolean) {
-    const status = await this.#readStatus(userId, filter)
+    const status = await readReplaced(this.#readStatus(userId, filter))
     if (!status) return { submission: undefined, hasSubmitted: false }
     const { lastattempt } = status
     const submission = withPlugins(

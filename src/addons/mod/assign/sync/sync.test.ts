@@ -425,6 +425,21 @@ test.each([false, true])(
   },
 )
 
+test('work waits, and its user is told, while the site does not show what it would replace', async () => {
+  const work = await open()
+  const refuse = { errorcode: 'nopermissions', message: 'Not now.' }
+  await practiceSite.fault({ on: 'mod_assign_get_submission_status', refuse })
+  expect(await write(work)).toBe(false)
+  await expect(sync().sync(item)).rejects.toBe('Not now.')
+  expect(await sync().getSyncWarnings(item.instance)).toEqual([
+    expect.stringContaining('still waiting to be sent'),
+  ])
+  expect(await practiceSite.requests(saveFunction)).toEqual([])
+  await practiceSite.clearFaults()
+  expect(await sync().sync(item)).toMatchObject({ warnings: [] })
+  expect((await attemptOnSite(maps)).files).toEqual(['a.txt', 'b.txt'])
+})
+
 test('in a team, an edit on top of waiting work does not overwrite what a teammate saved', async () => {
   const first = await open(survey, 2)
   app.goOffline()

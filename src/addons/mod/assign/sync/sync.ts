@@ -1,4 +1,5 @@
 import { ignore } from '@/kernel/log'
+import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
@@ -27,7 +28,7 @@ import { scaleItems, withChoices, type GradingForm } from '../grades'
 import { nameParticipant } from '../participants'
 import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
 import { addToWaiting, inOrder, mustPrecede } from './grade-order'
-import { readNewGrade, tellOfNewer, WaitingSender } from './send-waiting'
+import { readNewGrade, tellOfNewer, WaitingSender, whyUnread } from './send-waiting'
 import { SentGrades } from './sent-grades'
 import type { Assignment, Plugin } from '../wire'
 
@@ -261,20 +262,30 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const reading = this.qx.$qxaModAssign.getAssignmentById(courseid, instance, how)
     const assign = await this.findActivity(reading, run, courseid, waiting)
     const sender = new WaitingSender(this.qx, assign, siteId)
+    const tellWhyUnread = (place: RecordPlace) => async (failure: unknown) => {
+      const reason = whyUnread(failure)
+      if (reason) await this.warnOfWaiting(reason, run, courseid, place)
+      return Promise.reject(failure)
+    }
     const sending = [
       run.send<WaitingSubmission>(this.#offline.submissions, submissions, {
         send: (record, saveProgress) =>
-          sender.sendSubmission(record, saveProgress, (part, reason) =>
-            run.discardPart(
-              this.#offline.submissions,
-              part,
-              this.deletedWarning(assign.name, reason),
-            ),
-          ),
+          sender
+            .sendSubmission(record, saveProgress, (part, reason) =>
+              run.discardPart(
+                this.#offline.submissions,
+                part,
+                this.deletedWarning(assign.name, reason),
+              ),
+            )
+            .catch(tellWhyUnread(this.#offline.submissions.placeOf(record))),
         warning: (_record, error) => this.deletedWarning(assign.name, error),
       }),
       run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
-        send: (record, saveProgress) => sender.sendGrade(record, saveProgress),
+        send: (record, saveProgress) =>
+          sender
+            .sendGrade(record, saveProgress)
+            .catch(tellWhyUnread(this.#offline.grades.placeOf(record))),
         warning: async (grade, error) =>
           this.deletedWarning(await this.#nameGrade(assign, grade, siteId), error),
         // One for the whole team replaces those given before it, and is replaced by those given after it.
