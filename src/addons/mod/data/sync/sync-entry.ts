@@ -121,8 +121,10 @@ export async function findChange(
   values: EditValue[] = [],
 ): Promise<EntryRecord | 'gone' | undefined> {
   const { dataid, entryid, siteId, known } = target
-  const reading = qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
-  const entry = await lookUp(reading)
+  const how = { siteId, cache: 'never' } as const
+  const read = () => lookUp(qx.$qxaModData.getEntry(dataid, entryid, how))
+  // A refusal that passes must not hide what others have written.
+  const entry = (await read()) ?? (await read())
   if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
   const keepsRemoved = values.some((value) => keepsRemovedFile(value, entry))
   return keepsRemoved || (await isNewer(qx, entry, siteId, basedOn, known)) ? entry : undefined
