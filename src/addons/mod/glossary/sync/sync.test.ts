@@ -133,6 +133,18 @@ test('a waiting entry is not sent after its edit, although nothing was written a
   expect(await waiting()).toEqual([])
 })
 
+test('an entry whose user leaves during its save is kept, also if its concept is in use', async () => {
+  await readFirstPage()
+  const siteId = app.qx.$qxSite.getId()
+  const [{ concept }] = (await practiceSite.state()).glossaryEntries
+  await practiceSite.fault({ on: add, delay: 1000, status: 502, times: 1 })
+  const saving = save({ concept })
+  await expect.poll(() => practiceSite.requests(add)).toHaveLength(1)
+  await app.qx.$qxSitesManager.logout()
+  expect(await saving).toBe(false)
+  expect(await app.qx.$qxaModGlossaryOffline.list({}, siteId)).toMatchObject([{ concept }])
+})
+
 test('offline, a concept that waits or is known from the site is refused', async () => {
   await readFirstPage()
   await saveOffline()

@@ -81,6 +81,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
         if (
           checkDuplicates &&
           isTried &&
+          // A form that its user has left could not show it: the site then decides.
+          qx.$qxSitesManager.isCurrentSite(siteId) &&
           (await isDuplicate().catch(ignore('look for the concept')))
         ) {
           return qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')

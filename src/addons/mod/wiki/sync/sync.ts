@@ -81,7 +81,11 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       creates: true,
       key: keyOf(page),
       send: () => this.#send(page, 'form', siteId),
-      keep: () => (isTitleUsed ? language.translateAndReject('qxa.mod_wiki.pageexists') : page),
+      // A form that its user has left could not show it: the site then decides.
+      keep: () =>
+        isTitleUsed && this.qx.$qxSitesManager.isCurrentSite(siteId)
+          ? language.translateAndReject('qxa.mod_wiki.pageexists')
+          : page,
     }
     const result = await this.sendOrKeep(toItem(ids), save, siteId)
     return result.sent && result.answer
