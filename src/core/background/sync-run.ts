@@ -75,7 +75,7 @@ export class SyncRun {
     const files = await store.restoreFiles(record, this.siteId)
     const place = files.length && (await this.qx.$qxSharedFiles.keepUnsent(files, this.siteId))
     const words = withUnsentText(warning, ...store.textsOf(record))
-    return place ? `${words} ${place}` : words
+    return place ? `${words} <br>${place}` : words
   }
 
   /**

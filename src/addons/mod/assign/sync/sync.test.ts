@@ -352,7 +352,7 @@ test('a change on the site is reported, also after a save that never arrived', a
   await sync().syncAll()
   expect(await sync().getSyncWarnings(item.instance)).toEqual([
     "Offline data of Assignment 'Compare two maps' has been deleted. The user submission was modified in the site. “Borders :-)” " +
-      'Your files are still on this device, in the settings under "Shared files": a.txt, b.txt.',
+      '<br>Your files are still on this device, in the settings under "Shared files": a.txt, b.txt.',
   ])
   expect(await attemptOnSite(maps)).toMatchObject({ text: elsewhere.text, files: [] })
   expect(await listWaiting(app.qx)).toEqual([])
