@@ -198,6 +198,8 @@ export class Player {
       await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
+    // The time has run out meanwhile, or another user is here.
+    if (this.#isClosed) return
     if (!isSent && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmleavequizonerror'))) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
