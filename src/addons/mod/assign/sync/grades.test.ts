@@ -86,14 +86,12 @@ test.each([{ status: 502 }, { refuse: { errorcode: 'nopermissions' } }])(
   },
 )
 
-test('a waiting grade replaces no other one while the site does not show that', async () => {
+test('one refused read does not let a waiting grade replace that of somebody else', async () => {
   await give(70)
   await giveOffline(75)
   await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
   const refuse = { errorcode: 'nopermissions', message: 'Not now.' }
-  await practiceSite.fault({ on: 'mod_assign_get_submission_status', refuse })
-  await expect(sync().sync(item)).rejects.toBe('Not now.')
-  await practiceSite.clearFaults()
+  await practiceSite.fault({ on: 'mod_assign_get_submission_status', refuse, times: 1 })
   expect((await sync().sync(item)).warnings).toEqual([expect.stringContaining('was modified')])
   expect((await onSite()).grade).toBe(80)
 })

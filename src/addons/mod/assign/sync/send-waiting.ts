@@ -71,8 +71,8 @@ export async function readGradeItems(
 }
 
 /**
- * Reads what a write would replace. If the site refuses to show it, that is no refusal of the write, which waits:
- * it could replace the work of others.
+ * Reads what a save would replace. If the site refuses to show it, that is no refusal of the save, which waits: it
+ * could replace the work of others.
  */
 function readReplaced<T>(reading: Promise<T>): Promise<T | undefined> {
   const toPassing = (error: unknown) => (isRefusal(error) ? { error, wserror: false } : error)
@@ -193,8 +193,10 @@ export class WaitingSender {
   async #checkGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     // Comments are compared.
-    const reading = readNewGrade(qx, assign, given, { siteId, filter: false })
-    const read: Partial<Awaited<typeof reading>> = (await readReplaced(reading)) ?? {}
+    const look = () => lookUp(readNewGrade(qx, assign, given, { siteId, filter: false }))
+    // A refusal may pass. One that lasts, such as about somebody who has left the course, holds up no grade.
+    const read: Partial<Awaited<ReturnType<typeof readNewGrade>>> =
+      (await look()) ?? (await look()) ?? {}
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }

@@ -1,5 +1,4 @@
 import { ignore } from '@/kernel/log'
-import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
@@ -262,9 +261,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const reading = this.qx.$qxaModAssign.getAssignmentById(courseid, instance, how)
     const assign = await this.findActivity(reading, run, courseid, waiting)
     const sender = new WaitingSender(this.qx, assign, siteId)
-    const tellWhyUnread = (place: RecordPlace) => async (failure: unknown) => {
+    const tellWhyUnread = async (failure: unknown) => {
       const reason = whyUnread(failure)
-      if (reason) await this.warnOfWaiting(reason, run, courseid, place)
+      if (reason) await this.warnOfWaiting(reason, run, courseid, waiting)
       return Promise.reject(failure)
     }
     const sending = [
@@ -278,14 +277,11 @@ export class AssignSync extends ActivitySync<AssignItem> {
                 this.deletedWarning(assign.name, reason),
               ),
             )
-            .catch(tellWhyUnread(this.#offline.submissions.placeOf(record))),
+            .catch(tellWhyUnread),
         warning: (_record, error) => this.deletedWarning(assign.name, error),
       }),
       run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
-        send: (record, saveProgress) =>
-          sender
-            .sendGrade(record, saveProgress)
-            .catch(tellWhyUnread(this.#offline.grades.placeOf(record))),
+        send: (record, saveProgress) => sender.sendGrade(record, saveProgress),
         warning: async (grade, error) =>
           this.deletedWarning(await this.#nameGrade(assign, grade, siteId), error),
         // One for the whole team replaces those given before it, and is replaced by those given after it.
