@@ -43,7 +43,7 @@ export class Downloads {
     string,
     { download: Download } & Pick<WantedFile, 'siteId' | 'fileId' | 'revision' | 'maxBytes'>
   >()
-  /** By account. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
+  /** By account and host. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
   readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
   /** The limits that downloads exceeded. Each text that shows the file would ask for it again. */
   readonly #exceeded = new Map<string, number>()
@@ -104,7 +104,7 @@ export class Downloads {
       })
     }
     const download: Download = new Job((report, signal) =>
-      this.#limitOf(wanted.siteId)(() => this.#downloadAndSave(wanted, path, report, signal))
+      this.#limitOf(wanted)(() => this.#downloadAndSave(wanted, path, report, signal))
         .catch(async (failure) => {
           await this.#removeOrphanedFolder(wanted.siteId).catch(ignore('remove an orphaned folder'))
           throw failure
@@ -130,9 +130,11 @@ export class Downloads {
     return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))?.download
   }
 
-  #limitOf(siteId: string) {
-    const limit = this.#limits.get(siteId) ?? limitTo(maxTransfers, 'latest')
-    this.#limits.set(siteId, limit)
+  #limitOf({ siteId, url }: WantedFile) {
+    // A server that is gone holds up no file of the site.
+    const key = `${siteId}:${url.split('/')[2]}`
+    const limit = this.#limits.get(key) ?? limitTo(maxTransfers, 'latest')
+    this.#limits.set(key, limit)
     return limit
   }
 

@@ -35,6 +35,8 @@ interface Waiter {
   item: QueueItem
   /** Whether a download of the user's waits for the file, not only a text that shows it. */
   isAwaited: boolean
+  /** Whether it is downloaded, or about to be, beside the queue. */
+  isExpedited: boolean
   outcome: Job<void, TransferProgress>
   report(progress: TransferProgress): void
   resolve(): void
@@ -59,6 +61,8 @@ export class DownloadQueue {
   readonly #workingSites = new Set<string>()
   /** What the user has open. A course that is being downloaded may have queued any number of files before. */
   readonly #urgentUses = new Set<string>()
+  /** Few at a time: what the user opens next needs free transfers, too. */
+  readonly #urgently = limitTo(2)
   #latestAdded = 0
 
   constructor(
@@ -198,10 +202,24 @@ export class DownloadQueue {
   }
 
   /** Downloads an urgent file beside the one that is processed. */
-  #expedite({ item, isAwaited }: Waiter) {
+  #expedite(waiter: Waiter) {
+    if (waiter.isExpedited || !this.#isUrgent(waiter)) return
+    waiter.isExpedited = true
+    // Asked again in its turn: the user may have left, or the download may be cancelled.
+    const process = async () => this.#isUrgent(waiter) && this.#process(waiter.item)
+    void this.#urgently(process).finally(() => (waiter.isExpedited = false))
+  }
+
+  #isUrgent(waiter: Waiter): boolean {
+    const { item, isAwaited } = waiter
     const { siteId, links } = item
-    const isUrgent = isAwaited && links.some((use) => this.#urgentUses.has(nameUse(siteId, use)))
-    if (isUrgent && this.#canWork() && !this.#pausedSites.has(siteId)) void this.#process(item)
+    return (
+      isAwaited &&
+      this.#waiters.get(keyOf(item)) === waiter &&
+      links.some((use) => this.#urgentUses.has(nameUse(siteId, use))) &&
+      this.#canWork() &&
+      !this.#pausedSites.has(siteId)
+    )
   }
 
   /** Processes one item. Resolves to whether the queue can continue. */
@@ -284,7 +302,7 @@ function makeWaiter(item: QueueItem): Waiter {
     report = reportProgress
     return promise
   })
-  return { item, isAwaited: false, outcome, report, resolve, reject }
+  return { item, isAwaited: false, isExpedited: false, outcome, report, resolve, reject }
 }
 
 function nameUse(siteId: string, { component, componentId }: FileUse): string {

@@ -4,6 +4,7 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import type { StoredFiles } from '@/core/files/attachments'
+import { isBlank } from '@/core/text/markup'
 import type { EditorData, PluginData } from '../plugins/plugins'
 
 export const qxaModAssignSubmissionsStore = 'qxa_mod_assign_submissions'
@@ -127,6 +128,15 @@ export const partsOfPlugins = { file: filesField, onlinetext: 'onlinetext_editor
 
 export function storedFilesOf(data?: PluginData): StoredFiles | undefined {
   return data?.[filesField] as StoredFiles | undefined
+}
+
+/** Whether nothing was filled in. A form stores its empty parts, too; those of an add-on are not looked into. */
+export function isEmptyWork(data: PluginData): boolean {
+  return Object.entries(data).every(([part, value]) => {
+    if (part === partsOfPlugins.onlinetext) return isBlank((value as EditorData).text)
+    const files = part === filesField && (value as StoredFiles)
+    return !!files && !files.online.length && !files.offline
+  })
 }
 
 export function getSubmissionFilesFolder(key: Key): string {

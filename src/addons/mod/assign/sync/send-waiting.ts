@@ -20,7 +20,13 @@ import {
   toSentGrade,
   withNewerGradebook,
 } from '../grades'
-import { hasPluginData, partsOfPlugins, type WaitingGrade, type WaitingSubmission } from './offline'
+import {
+  hasPluginData,
+  isEmptyWork,
+  partsOfPlugins,
+  type WaitingGrade,
+  type WaitingSubmission,
+} from './offline'
 import {
   getPluginsEnabled,
   versionOf,
@@ -134,7 +140,9 @@ export class WaitingSender {
       const [taken, untaken] = this.#splitByPlugins(waiting.plugindata, current)
       if (Object.keys(untaken).length) {
         const reason = this.qx.$qxLang.instant('qxa.mod_assign.errorpartnottaken')
-        if (!Object.keys(taken).length) return refuseWrite(reason)
+        // An empty attempt must not be handed in instead.
+        const isNothingLeft = isEmptyWork(taken) && !isEmptyWork(untaken)
+        if (isNothingLeft || !Object.keys(taken).length) return refuseWrite(reason)
         await discardPart({ ...waiting, plugindata: untaken }, reason)
         await saveProgress({ plugindata: taken })
       }

@@ -57,18 +57,24 @@ function filesOf({ assign, submission }: OwnWork): Promise<Attachment[]> {
   return app.qx.$qxaModAssignSubmissionFileHandler.listFiles(assign, submission, plugin)
 }
 
-async function writeAndWait() {
+async function writeAndWait(names?: string[]) {
   const work = await open()
   app.goOffline()
-  await write(work)
+  await write(work, undefined, names)
   app.goOnline()
   return work
 }
 
-async function writeAndSubmitOffline() {
-  const work = await writeAndWait()
+async function writeAndSubmitOffline(names?: string[]) {
+  const work = await writeAndWait(names)
   await sync().submitForGrading(work, true)
   return work
+}
+
+async function switchOff(type: string) {
+  const { settings } = await assignOnSite(maps)
+  const configs = settings.configs.filter(({ plugin }) => plugin !== type)
+  await changeAssign(maps, { settings: { configs } })
 }
 
 async function expectSubmitted(text = '<p>Borders :-)</p>') {
@@ -378,12 +384,21 @@ test.each([
   ['onlinetext', { text: '', files: ['a.txt', 'b.txt'] }, '“Borders :-)”'],
 ])('work is sent without the part whose plug-in was switched off: %s', async (type, sent, left) => {
   await writeAndSubmitOffline()
-  const { settings } = await assignOnSite(maps)
-  const configs = settings.configs.filter(({ plugin }) => plugin !== type)
-  await changeAssign(maps, { settings: { configs } })
+  await switchOff(type)
   await sync().syncAll()
   expect(await attemptOnSite(maps)).toMatchObject({ status: 'submitted', ...sent })
   expect(await sync().getSyncWarnings(item.instance)).toEqual([expect.stringContaining(left)])
+  expect(await listWaiting(app.qx)).toEqual([])
+})
+
+test('no empty attempt is handed in for work whose only part was switched off', async () => {
+  await writeAndSubmitOffline([])
+  await switchOff('onlinetext')
+  await sync().syncAll()
+  expect(await practiceSite.requests(saveFunction)).toEqual([])
+  expect(await sync().getSyncWarnings(item.instance)).toEqual([
+    expect.stringContaining('“Borders :-)”'),
+  ])
   expect(await listWaiting(app.qx)).toEqual([])
 })
 

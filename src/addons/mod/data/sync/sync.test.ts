@@ -293,7 +293,7 @@ test.each([
     await breakNext()
     await edit(tadpole, 'Eel')
     await practiceSite.clearFaults()
-    await offline(() => edit(tadpole, '<b>Eels'))
+    await offline(() => edit(tadpole, 'Elver'))
     expect((await sync()).warnings).toEqual([])
     expect(await entriesOnSite('Elver')).toHaveLength(1)
   },
