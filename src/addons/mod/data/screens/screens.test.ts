@@ -187,6 +187,8 @@ test('a text that was written in Markdown is edited, and goes back, as such', as
   app.goOffline()
   await button('Save').click()
   await waitForState(app.qx, 'site.myoverview')
+  // The closing editor is still fading out.
+  await expect.element(button('Save')).not.toBeInTheDocument()
   await follow(`edit.php?d=1&rid=${tadpole}`)
   await field('Notes').fill(`${notes.content}!`)
   app.goOnline()
