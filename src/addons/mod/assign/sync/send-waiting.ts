@@ -6,6 +6,7 @@ import {
   isRefusal,
   isWriteFailure,
   lookUp,
+  lookUpTwice,
   refuseWrite,
   textOfFailure,
   toWriteFailure,
@@ -201,10 +202,9 @@ export class WaitingSender {
   async #checkGrade(given: WaitingGrade) {
     const { qx, assign, siteId } = this
     // Comments are compared.
-    const look = () => lookUp(readNewGrade(qx, assign, given, { siteId, filter: false }))
-    // A refusal may pass. One that lasts, such as about somebody who has left the course, holds up no grade.
-    const read: Partial<Awaited<ReturnType<typeof readNewGrade>>> =
-      (await look()) ?? (await look()) ?? {}
+    const look = () => readNewGrade(qx, assign, given, { siteId, filter: false })
+    // A refusal that lasts, such as about somebody who has left the course, holds up no grade.
+    const read: Partial<Awaited<ReturnType<typeof look>>> = (await lookUpTwice(look)) ?? {}
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }

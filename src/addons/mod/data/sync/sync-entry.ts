@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isOnlineAttachment } from '@/core/files/attachments'
-import { lookUp } from '@/core/util/failures'
+import { lookUpTwice } from '@/core/util/failures'
 import { qxaModDataEventAutomSynced } from '../constants'
 import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -122,9 +122,7 @@ export async function findChange(
 ): Promise<EntryRecord | 'gone' | undefined> {
   const { dataid, entryid, siteId, known } = target
   const how = { siteId, cache: 'never' } as const
-  const read = () => lookUp(qx.$qxaModData.getEntry(dataid, entryid, how))
-  // A refusal that passes must not hide what others have written.
-  const entry = (await read()) ?? (await read())
+  const entry = await lookUpTwice(() => qx.$qxaModData.getEntry(dataid, entryid, how))
   if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
   const keepsRemoved = values.some((value) => keepsRemovedFile(value, entry))
   return keepsRemoved || (await isNewer(qx, entry, siteId, basedOn, known)) ? entry : undefined

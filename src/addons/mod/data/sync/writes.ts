@@ -54,8 +54,8 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
   if (target.entryid < 0) return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
-  const seen = await digestSeenEntry(qx, target)
   const latest = await readLatest(qx, target)
+  const seen = target.seen || (latest && digestOf(latest))
   // A field stays as others have left it, if the form still has a file that they have removed.
   const values = form.values.filter((value) => !latest || !keepsRemovedFile(value, latest))
   // Without a connection, too, the device knows what another window has sent.
