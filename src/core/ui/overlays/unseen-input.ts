@@ -2,18 +2,10 @@ import { nextTick, onUnmounted } from 'vue'
 import type { Services } from '@/kernel/services'
 import { supportsInputKeyboard } from '@/core/util-service/input'
 
-/** Milliseconds without a key after which the next one counts as an answer to what is shown. */
-const typingPause = 800
-/** The same for somebody who types letters at a surface that takes none, and so has not seen it. */
-const blindTypingPause = 2000
-/** A surface that opens this soon after a key, in milliseconds, has interrupted the typing. */
-const interruption = 1500
-/** Two taps or presses within this time, in milliseconds, are a double one. */
-const doubleTime = 400
-/** Milliseconds that a user needs at least to see that a screen has changed by itself. */
-const reactionTime = 300
-/** Input that comes this soon after a surface was sent before, and was held up by a busy page. */
-const backlogTime = 100
+/** Milliseconds for which typing has to rest before something new takes a key. */
+const typingPause = 500
+/** Milliseconds for which something new takes no click. */
+const clickPause = 300
 /** Milliseconds for which the notice stays after the last key that was not taken. */
 const noticeTime = 2500
 
@@ -43,9 +35,9 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxLang: language }:
   window.addEventListener('input', (event) => typing.noteInput(event), options)
 
   const stopListening = [
-    navigation.on('end', () => shield.coverNewScreen()),
+    navigation.on('end', () => shield.cover()),
     // The overlay is still there: it is removed with the next update of the page.
-    navigation.backActions.onRemoved(() => void nextTick(() => shield.coverLastClick())),
+    navigation.backActions.onRemoved(() => void nextTick(() => shield.cover())),
   ]
   onUnmounted(() => {
     controller.abort()
@@ -55,21 +47,20 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxLang: language }:
   })
 }
 
+interface KeyPress {
+  surface: Element
+  key: string
+  time: number
+  /** Whether it belongs to a text. */
+  isText: boolean
+}
+
 /**
  * Follows the keyboard from one surface (a dialog or a screen) to the next. Typing ends with a pause,
  * a click, or a key that leads elsewhere on purpose.
  */
 class Typing {
-  #last?: {
-    surface: Element
-    key: string
-    time: number
-    isText: boolean
-    submits: boolean
-    isBlind?: boolean
-  }
-  /** When each surface first had the focus. */
-  readonly #opened = new WeakMap<Element, number>()
+  #last?: KeyPress
   #cancelledAt = -Infinity
 
   constructor(private readonly onIgnoredText: (surface: Element) => void) {}
@@ -78,36 +69,30 @@ class Typing {
     this.#last = undefined
   }
 
+  /** A page that is busy opening a surface holds up the keys, which is no pause of the user's. */
   noteFocus(event: FocusEvent) {
-    const surface = surfaceOf(event)
-    if (!this.#opened.has(surface)) this.#opened.set(surface, event.timeStamp)
+    if (this.#last && surfaceOf(event) !== this.#last.surface) this.#last.time = event.timeStamp
   }
 
   check(event: KeyboardEvent) {
     if (!event.isTrusted || isModifier(event)) return
     const surface = surfaceOf(event)
-    if (this.#isCarriedOver(event, surface)) {
+    if (this.#last && this.#isCarriedOver(event, surface, this.#last)) {
       this.#cancelledAt = event.timeStamp
+      // Enter may already be meant for what has opened, and is heard as soon as the letters rest.
+      if (event.key !== 'Enter') this.#last.time = event.timeStamp
       event.preventDefault()
       event.stopImmediatePropagation()
-      // Enter may already be meant for the dialog, and is heard as soon as the letters rest.
-      if (entersText(event) && event.key !== 'Enter') {
-        Object.assign(this.#last!, { time: event.timeStamp, isBlind: true })
-      }
-      if (this.#last?.isText) this.onIgnoredText(surface)
+      if (this.#last.isText) this.onIgnoredText(surface)
       flash(surface)
       return
     }
     const field = findField(event)
+    // What follows a submitted field is what the user waits for.
+    const submits = event.key === 'Enter' && field instanceof HTMLInputElement
     // A reload can take the focus from the field, and the typing goes on.
-    const isTyping = !!field || !!this.#last?.isText
-    this.#last = {
-      surface,
-      key: event.key,
-      time: event.timeStamp,
-      isText: isTyping && entersText(event),
-      submits: event.key === 'Enter' && field instanceof HTMLInputElement,
-    }
+    const isText = (!!field || !!this.#last?.isText) && entersText(event) && !submits
+    this.#last = { surface, key: event.key, time: event.timeStamp, isText }
   }
 
   checkInput(event: InputEvent) {
@@ -119,23 +104,11 @@ class Typing {
     if (surfaceOf(event) !== this.#last?.surface) this.end()
   }
 
-  #isCarriedOver(event: KeyboardEvent, surface: Element): boolean {
-    const last = this.#last
-    if (!last || last.surface === surface || event.key === 'Tab') return false
-    if (event.repeat) return true
-    // What follows a submitted field is what the user waits for.
-    if (last.submits) return false
-    const pause = event.timeStamp - last.time
-    const opened = this.#opened.get(surface) ?? 0
-    const age = event.timeStamp - opened
-    if (!last.isText) {
-      return presses(event) && event.key === last.key && (pause < doubleTime || age < backlogTime)
-    }
-    // A page that is busy opening the surface holds up the keys, which is no pause of the user's.
-    const rest = Math.min(pause, age)
-    const isLetter = event.key.length === 1 && event.key !== ' '
-    const isBlind = last.isBlind || (isLetter && !findField(event))
-    return opened - last.time < interruption && rest < (isBlind ? blindTypingPause : typingPause)
+  #isCarriedOver(event: KeyboardEvent, surface: Element, last: KeyPress) {
+    if (last.surface === surface || event.key === 'Tab') return false
+    const isSecondPress = presses(event) && event.key === last.key
+    const isRested = event.timeStamp - last.time >= typingPause
+    return event.repeat || ((last.isText || isSecondPress) && !isRested)
   }
 }
 
@@ -210,31 +183,27 @@ class ClickShield {
     this.#last = { x, y, time }
   }
 
-  /** The second tap of a double tap comes to the same place. */
-  coverLastClick() {
+  /**
+   * What follows a click is covered only where that was, since the second tap of a double tap comes there.
+   * Anything else comes as a surprise wherever the pointer is.
+   */
+  cover() {
     const { x, y, time } = this.#last
-    const area = { left: `${x - 24}px`, top: `${y - 24}px`, width: '48px', height: '48px' }
-    this.#show(Math.max(time + doubleTime - performance.now(), backlogTime), area)
-  }
-
-  /** A screen that follows no click comes as a surprise wherever the pointer is. */
-  coverNewScreen() {
-    if (performance.now() - this.#last.time < 1000) this.coverLastClick()
-    else this.#show(reactionTime, { left: '0', top: '0', width: '100vw', height: '100vh' })
-  }
-
-  remove() {
-    clearTimeout(this.#timer)
-    this.#element.remove()
-  }
-
-  #show(duration: number, area: Record<'left' | 'top' | 'width' | 'height', string>) {
+    const isAnswer = performance.now() - time < 1000
+    const area = isAnswer
+      ? { left: `${x - 24}px`, top: `${y - 24}px`, width: '48px', height: '48px' }
+      : { left: '0', top: '0', width: '100vw', height: '100vh' }
     this.remove()
     Object.assign(this.#element.style, area)
     // A modal dialog makes everything outside of it inert, which lets clicks through.
     const dialog = [...document.querySelectorAll('dialog:modal')].at(-1)
     ;(dialog ?? document.body).append(this.#element)
     this.#element.showPopover()
-    this.#timer = window.setTimeout(() => this.remove(), duration)
+    this.#timer = window.setTimeout(() => this.remove(), clickPause)
+  }
+
+  remove() {
+    clearTimeout(this.#timer)
+    this.#element.remove()
   }
 }
