@@ -14,19 +14,19 @@ async function tap(app: Visitor, ...names: string[]) {
   for (const name of names) await control(app, name).click()
 }
 
-/** Drags with a finger, which the browser must not take for scrolling. */
-async function swipe(app: Visitor, from: string, to: string) {
-  const centreOf = (name: string) =>
-    control(app, name).evaluate((element) => {
-      const { x, y, width, height } = element.getBoundingClientRect()
-      return { x: x + width / 2, y: y + height / 2 }
-    })
-  const [start, end] = [await centreOf(from), await centreOf(to)]
+/** Touches the middle of an item, moves down by some pixels, and lifts. Only a short way is a tap. */
+async function touch(app: Visitor, name: string, distance: number) {
+  const middle = await control(app, name).evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return { x: x + width / 2, y: y + height / 2 }
+  })
+  const end = { ...middle, y: middle.y + distance }
   const devtools = await app.page.context().newCDPSession(app.page)
-  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [start] })
+  await devtools.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [middle] })
   await devtools.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [end] })
   await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
-  await control(app, `${to}: ${from}`).waitFor()
+  await devtools.detach()
 }
 
 /** Taps a marker, then a point of the picture in its natural pixels. */
@@ -146,23 +146,24 @@ export default {
     expectReceived(app)
   },
 
-  async 'dragging words into a text'(app) {
+  async 'placing words in a text'(app) {
     await openQuestion(app, 'ddwtos')
     await app.keyboard.activate(/^xylem/)
     await app.keyboard.expectFocus(/^Gap 1$/)
     await app.press('Enter')
-    await control(app, 'living').dragTo(control(app, 'Gap 2'))
-    await swipe(app, 'living', 'Gap 4')
-    await tap(app, 'phloem')
+    await touch(app, 'Gap 1: xylem', 60)
+    await touch(app, 'living', 8)
+    await touch(app, 'Gap 2', 8)
+    await control(app, 'Gap 2: living').waitFor()
+    await tap(app, 'Gap 1: xylem')
     await app.stop('into text')
     await app.click('Finish')
     await app.stop('into text review')
   },
 
-  async 'dragging labels and pictures onto an image'(app) {
+  async 'placing labels and pictures on an image'(app) {
     await openQuestion(app, 'ddimageortext')
-    await control(app, 'Tadpole').dragTo(control(app, 'May'))
-    await tap(app, 'Frog', 'August')
+    await tap(app, 'Tadpole', 'May', 'Frog', 'August')
     await app.stop('pictures onto an image')
     await tap(
       app,

@@ -45,7 +45,6 @@ export interface DropRules {
  * can part the two. Homes and drops are the controls, and keep the focus while drags come and go.
  */
 export class DropsRenderer extends DragRenderer {
-  protected readonly dragSelector = '.drag'
   readonly #items: Item[]
   readonly #placed = new Map<Drop, Item>()
   #selected: Slot | undefined
@@ -114,16 +113,6 @@ export class DropsRenderer extends DragRenderer {
     else if (slot && !this.rules.keepsSelectionOnWrongGroup) this.deselect()
   }
 
-  protected pickUp(drag: HTMLElement) {
-    this.#select(this.#slotOf(drag))
-  }
-
-  protected release(_drag: HTMLElement, target: Element) {
-    const slot = this.#slotOf(target)
-    if (isDrop(slot) && this.#accepts(slot)) this.#moveSelected(slot)
-    else if (target.closest(this.rules.tray)) this.#moveSelected(undefined)
-  }
-
   protected sendHome(control: Element) {
     this.#selected = this.#slotOf(control)
     this.#moveSelected(undefined)
@@ -178,9 +167,7 @@ export class DropsRenderer extends DragRenderer {
     element.replaceChildren()
     if (!item) return
     const drag = element.appendChild(item.drag.cloneNode(true) as HTMLElement)
-    drag.classList.remove('qxa-drag-moving')
     drag.classList.add('placed')
-    drag.style.transform = ''
   }
 
   #drawSelection() {

@@ -34,7 +34,6 @@ const keyStep = 10
 
 /** The stored points are the truth: none is ever measured back from the screen. */
 class MarkerRenderer extends DragRenderer {
-  protected readonly dragSelector = '.dragitem'
   readonly #layer: HTMLElement
   readonly #choices: Choice[]
   #markers: Marker[] = []
@@ -75,17 +74,6 @@ class MarkerRenderer extends DragRenderer {
   #toggle(marker: Marker, movesFocus: boolean) {
     this.#select(marker === this.#selected ? undefined : marker)
     if (movesFocus && this.#selected && !marker.placed) this.picture.image.focus()
-  }
-
-  protected pickUp(drag: HTMLElement) {
-    this.#select(this.#markerOf(drag))
-  }
-
-  /** The cross-hair counts, not the pointer, which holds the marker by its label. */
-  protected release(drag: HTMLElement, target: Element) {
-    const { x, y, width, height } = (drag.querySelector('.target') ?? drag).getBoundingClientRect()
-    const point = this.picture.pointAt({ x: x + width / 2, y: y + height / 2 })
-    if (point || target.closest('.dragitems')) this.#moveSelected(point)
   }
 
   protected sendHome(control: Element) {
@@ -144,12 +132,11 @@ class MarkerRenderer extends DragRenderer {
   #drawMarker({ waiting }: Choice, point: Point, index: number): HTMLElement {
     const { picture } = this
     const marker = this.#layer.appendChild(waiting.cloneNode(true) as HTMLElement)
-    marker.classList.remove('unplaced', 'qxa-drag-moving')
+    marker.classList.remove('unplaced')
     marker.classList.add(`item${index}`)
     // Near the far edges the label turns inwards, where it is not cut off.
     marker.classList.toggle('qxa-drag-flip-x', point.x > 0.75 * picture.width)
     marker.classList.toggle('qxa-drag-flip-y', point.y > 0.85 * picture.height)
-    marker.style.transform = ''
     picture.position(marker, point)
     const name = nameOf(waiting)
     marker.ariaLabel = this.qx.$qxLang.instant('qx.question.markerat', { name, ...point })

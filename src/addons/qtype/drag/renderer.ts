@@ -1,6 +1,5 @@
 import type { Services } from '@/kernel/services'
 import type { Point } from './picture'
-import { followPointer } from './pointer'
 
 /** A question as it stands in the page. */
 export interface RenderedQuestion {
@@ -21,18 +20,12 @@ export abstract class DragRenderer {
     protected readonly readonly: boolean,
   ) {}
 
-  /** Matches the elements that a pointer can drag. */
-  protected abstract readonly dragSelector: string
-
   /** Shows the answer. */
   protected abstract draw(): void
   /** Adapts sizes to the area, which is visible. */
   protected abstract fit(): void
   /** `point` is in the viewport; the keyboard gives none. */
   protected abstract tap(target: Element, point?: Point): void
-  protected abstract pickUp(drag: HTMLElement): void
-  /** Drops the selected drag where a pointer has let go of it. */
-  protected abstract release(drag: HTMLElement, target: Element): void
   protected abstract deselect(): void
   /** Takes the drag that a control shows out of the answer. */
   protected abstract sendHome(control: Element): void
@@ -72,17 +65,10 @@ export abstract class DragRenderer {
 
   #listen() {
     const { area, signal } = this
-    const release = (drag: HTMLElement, target: Element | undefined) => {
-      this.release(drag, target ?? area)
-      this.deselect()
+    const tap = ({ target, clientX: x, clientY: y }: MouseEvent) => {
+      this.tap(target as Element, { x, y })
     }
-    const handlers = {
-      tap: this.tap.bind(this),
-      pickUp: this.pickUp.bind(this),
-      release,
-      cancel: this.deselect.bind(this),
-    }
-    followPointer(area, this.dragSelector, handlers, signal)
+    area.addEventListener('click', tap, { signal })
     area.addEventListener('keydown', (event) => this.#onKey(event), { signal })
   }
 

@@ -194,16 +194,6 @@ describe('drops', () => {
     expect(inCell).toBeGreaterThan(40)
   })
 
-  test('the pointer drags an item to a zone, not beside it, and back', async () => {
-    await open('frogYear')
-    await userEvent.dragAndDrop(control('Frog'), control('May'))
-    await userEvent.dragAndDrop(control('May: Frog'), form.slot().getByText(/^What would/))
-    expect(fields().p2).toBe('1')
-    expect(find('.beingdragged, .qxa-drag-moving')).toEqual([])
-    await userEvent.dragAndDrop(control('May: Frog'), control('Tadpole'))
-    expect(fields().p2).toBe('')
-  })
-
   test('the keyboard is led to the first free gap, and takes an item back', async () => {
     await open('transport', { saved: { p2: '1' } })
     await whenDrawn()
@@ -253,15 +243,6 @@ describe('markers', () => {
     await expect.element(control('Mollusc')).toHaveAttribute('aria-disabled', 'true')
     await tap('Mollusc at 100, 100', 'Mollusc')
     expect(fields().c2).toBe('')
-  })
-
-  test('a dragged marker lands where its cross-hair is', async () => {
-    await open('pondLife', { saved: { c2: '100,100' } })
-    await userEvent.dragAndDrop(control(/^Mollusc at/), picture(), {
-      sourcePosition: { x: 29, y: 14 },
-      targetPosition: { x: 330, y: 215 },
-    })
-    expect(fields().c2).toBe('300,200')
   })
 
   test('the keyboard drops a marker in the middle, moves it and takes it back', async () => {
