@@ -1,4 +1,4 @@
-import type { Attempt, Attempts, Mode, Scorm } from './types'
+import type { Attempt, Attempts, AttemptState, Mode, Scorm } from './types'
 
 export function summariseAttempts(online: number[], offline: number[]): Attempts {
   const number = Math.max(0, ...online, ...offline)
@@ -35,11 +35,11 @@ export interface Launch {
   newAttempt: boolean
 }
 
-/** What a launch opens. `asked.attempt` is the attempt to continue, of which `incomplete` is said. */
+/** What a launch opens. `asked.attempt` is the attempt to continue, to which `state` refers. */
 export function determineAttemptAndMode(
   scorm: Partial<Scorm>,
   asked: Launch,
-  incomplete: boolean,
+  { incomplete, improvable }: AttemptState,
 ): Launch {
   const { mode, attempt } = asked
   if (mode === 'browse' && !scorm.hidebrowse) {
@@ -49,5 +49,5 @@ export function determineAttemptAndMode(
   if (newAttempt && countAttemptsLeft(scorm, attempt) > 0) {
     return { mode: 'normal', attempt: attempt + 1, newAttempt }
   }
-  return { mode: incomplete ? 'normal' : 'review', attempt, newAttempt }
+  return { mode: improvable ? 'normal' : 'review', attempt, newAttempt }
 }

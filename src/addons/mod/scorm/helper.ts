@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Place } from '@/core/components/course/types'
 import {
+  countAttemptsLeft,
   determineAttemptAndMode,
   lastAllowedAttempt,
   withoutDeleted,
@@ -32,13 +33,13 @@ export class ScormHelper {
     const { $qxaModScorm: scorms } = this.qx
     const attempts = await this.#readAttemptsAnew(scorm.id, siteId)
     const last = await this.determineAttemptToContinue(scorm, attempts, siteId)
-    const incomplete =
-      last.number > 0 && (await scorms.isAttemptIncomplete(scorm.id, last, { siteId }))
-    const { mode, attempt: number } = determineAttemptAndMode(
-      withoutDeleted(scorm, attempts.online),
-      { ...asked, attempt: last.number },
-      incomplete,
-    )
+    const state = last.number
+      ? await scorms.getAttemptState(scorm.id, last, { siteId })
+      : { incomplete: true, improvable: true }
+    const allowing = withoutDeleted(scorm, attempts.online)
+    const launch = { ...asked, attempt: last.number }
+    const { mode, attempt: number } = determineAttemptAndMode(allowing, launch, state)
+    const mayStartAnew = !state.incomplete && countAttemptsLeft(allowing, last.number) > 0
     const isNew = number > last.number
     let { offline } = last
     let userData: UserData | undefined
@@ -59,7 +60,7 @@ export class ScormHelper {
     const attempt = { number, offline }
     userData ??= await scorms.getScormUserData(scorm.id, attempt, { siteId })
     const attemptToContinue = last.number === attempts.lastAttempt.number ? undefined : last.number
-    return { mode, attempt, userData, isNew, attemptToContinue }
+    return { mode, attempt, userData, isNew, attemptToContinue, mayStartAnew }
   }
 
   /**

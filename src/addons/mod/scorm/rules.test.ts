@@ -3,7 +3,7 @@ import { determineAttemptAndMode, type Launch } from './attempts'
 import { planCollisions } from './sync/collisions'
 import { calculateScormGrade, getAttemptGrade } from './grades'
 import { evalPrerequisites } from './prerequisites'
-import { getScoSrc, withUserData } from './toc'
+import { getAttemptState, getScoSrc, withUserData } from './toc'
 import type { Values } from './types'
 import {
   applyStoringRules,
@@ -49,16 +49,19 @@ test('colliding attempts get room from the top down, and late ones go last or ar
 })
 
 test.each([
-  // settings, mode, attempt to continue, new one asked, incomplete: what opens
-  [{}, 'browse', 0, false, false, 'browse 1'],
-  [{ hidebrowse: 1 }, 'browse', 0, false, false, 'normal 1'],
-  [{}, 'normal', 2, true, true, 'normal 2'],
-  [{}, 'normal', 2, false, false, 'review 2'],
-  [{ forcenewattempt: 1 }, 'normal', 2, false, false, 'normal 3'],
-  [{ maxattempt: 2 }, 'normal', 2, true, false, 'review 2'],
-] as const)('launch %j %s %i %s %s', (scorm, mode, attempt, newAttempt, incomplete, opens) => {
+  // settings, mode, attempt to continue, new one asked, its status: what opens
+  [{}, 'browse', 0, false, undefined, 'browse 1'],
+  [{ hidebrowse: 1 }, 'browse', 0, false, undefined, 'normal 1'],
+  [{}, 'normal', 2, true, 'incomplete', 'normal 2'],
+  [{}, 'normal', 2, false, 'passed', 'review 2'],
+  [{}, 'normal', 2, false, 'failed', 'normal 2'],
+  [{}, 'normal', 2, true, 'failed', 'normal 3'],
+  [{ forcenewattempt: 1 }, 'normal', 2, false, 'passed', 'normal 3'],
+  [{ maxattempt: 2 }, 'normal', 2, true, 'passed', 'review 2'],
+] as const)('launch %j %s %i %s %s', (scorm, mode, attempt, newAttempt, status, opens) => {
   const asked: Launch = { mode, attempt, newAttempt }
-  const launch = determineAttemptAndMode(scorm, asked, incomplete)
+  const state = getAttemptState([{ ...sco(1), isvisible: true, status }])
+  const launch = determineAttemptAndMode(scorm, asked, state)
   expect(`${launch.mode} ${launch.attempt}`).toBe(opens)
 })
 

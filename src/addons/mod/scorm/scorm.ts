@@ -7,8 +7,8 @@ import { withNumbers } from '@/core/util/records'
 import { summariseAttempts } from './attempts'
 import { qxaModScormComponent } from './constants'
 import { getPackageUrl } from './package'
-import { formatTocToArray, hasIncompleteSco, isOrganization, withUserData } from './toc'
-import type { Attempt, Attempts, Scorm, TocEntry, UserData } from './types'
+import { formatTocToArray, getAttemptState, isOrganization, withUserData } from './toc'
+import type { Attempt, Attempts, AttemptState, Scorm, TocEntry, UserData } from './types'
 import { isLearnerValue, rebuildUserData, toTracks, toValues } from './player/user-data'
 import type { ScoRecord, ScormRecord, Track } from './wire'
 
@@ -150,8 +150,12 @@ export class ScormService extends ActivityService<Scorm> {
     return formatTocToArray(await this.getScosWithData(scormId, organization, attempt, how))
   }
 
+  async getAttemptState(scormId: number, attempt: Attempt, how?: Reading): Promise<AttemptState> {
+    return getAttemptState(await this.getScosWithData(scormId, '', attempt, how))
+  }
+
   async isAttemptIncomplete(scormId: number, attempt: Attempt, how?: Reading): Promise<boolean> {
-    return hasIncompleteSco(await this.getScosWithData(scormId, '', attempt, how))
+    return (await this.getAttemptState(scormId, attempt, how)).incomplete
   }
 
   async saveTracksOnline(scoid: number, attempt: number, tracks: Track[], siteId: string) {

@@ -1,5 +1,5 @@
 import { evalPrerequisites } from './prerequisites'
-import type { Sco, TocEntry, UserData } from './types'
+import type { AttemptState, Sco, TocEntry, UserData } from './types'
 import type { ScoRecord } from './wire'
 
 const knownStatuses = [
@@ -18,8 +18,11 @@ function isStatusIncomplete(status?: string): boolean {
 
 export const isLaunchable = (sco: Sco) => !!(sco.isvisible && sco.prereq && sco.launch)
 
-export function hasIncompleteSco(scos: Sco[]): boolean {
-  return scos.some((sco) => sco.isvisible && sco.launch && isStatusIncomplete(sco.status))
+/** The state of the attempt that has these SCOs. */
+export function getAttemptState(scos: Sco[]): AttemptState {
+  const statuses = scos.filter((sco) => sco.isvisible && sco.launch).map(({ status }) => status)
+  const incomplete = statuses.some(isStatusIncomplete)
+  return { incomplete, improvable: incomplete || statuses.includes('failed') }
 }
 
 export function isOrganization({ organization, parent, scormtype }: ScoRecord): boolean {

@@ -138,10 +138,8 @@ export default {
     await app.stop('downloading', { loading: true })
     app.site.clearFaults()
     await slidesOf(app).getByText('You know the rules').waitFor()
-    await app.click('Table of contents')
     await app.see('Review mode')
     await app.stop('review')
-    await app.press('Escape')
 
     scorm.settings.sha1hash = 'second edition'
     const module = app.site.state.modules.find(({ modname }) => modname === 'scorm')!

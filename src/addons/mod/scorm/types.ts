@@ -25,6 +25,12 @@ export interface Attempt {
   offline: boolean
 }
 
+export interface AttemptState {
+  incomplete: boolean
+  /** Whether what is still done in it counts: a failed attempt may be repeated in place. */
+  improvable: boolean
+}
+
 export interface Attempts {
   online: number[]
   offline: number[]

@@ -13,8 +13,8 @@ export async function readOverview(qx: Services, scorm: Scorm) {
   const { $qxaModScorm: scorms } = qx
   const attempts = await scorms.getAttemptCount(scorm.id)
   const attempt = await qx.$qxaModScormHelper.determineAttemptToContinue(scorm, attempts)
-  const [incomplete, grades, organizations, syncTime] = await Promise.all([
-    scorms.isAttemptIncomplete(scorm.id, attempt),
+  const [state, grades, organizations, syncTime] = await Promise.all([
+    scorms.getAttemptState(scorm.id, attempt),
     // An attempt can be played without them.
     readGrades(qx, scorm, attempts).catch(ignore('read the grades')),
     scorms.getOrganizations(scorm.id),
@@ -28,7 +28,7 @@ export async function readOverview(qx: Services, scorm: Scorm) {
     attemptToContinue: attempt.number === last ? undefined : attempt.number,
     attemptsLeft: countAttemptsLeft(withoutDeleted(scorm, attempts.online), last),
     unsupported: whyUnsupported(scorm),
-    incomplete,
+    ...state,
     organizations,
     syncTime,
     grades,

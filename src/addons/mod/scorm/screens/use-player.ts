@@ -15,15 +15,18 @@ import {
 } from '../constants'
 import { openPackageSite } from '../frame/package-site'
 import { Play } from '../player/play'
-import { formatTocToArray, hasIncompleteSco, isLaunchable, withUserData } from '../toc'
+import { formatTocToArray, getAttemptState, isLaunchable, withUserData } from '../toc'
 import type { Mode, Sco, Scorm, TocEntry, UserData } from '../types'
 import { withStatuses } from '../player/user-data'
 import type { ScoRecord } from '../wire'
 
-export interface PlayerParams {
-  scorm: Scorm
+interface Asked {
   mode?: Mode
   newAttempt?: boolean
+}
+
+export interface PlayerParams extends Asked {
+  scorm: Scorm
   organizationId?: string
   scoId?: number
 }
@@ -33,7 +36,7 @@ export function usePlayer(container: () => Element | null) {
   const qx = useServices()
   const { $qxaModScorm: scorms, $qxUtil: util, $qxLang: language } = qx
   const view = useView<PlayerParams>()
-  const { scorm, mode = 'normal', newAttempt = false, organizationId = '', scoId } = view.params
+  const { scorm, organizationId = '', scoId } = view.params
   const siteId = qx.$qxSite.getId() ?? ''
   const block = [qxaModScormComponent, scorm.id, `playerCtrl ${view.visit.id}`, siteId] as const
   const toc = shallowRef<{ entries: TocEntry[]; incomplete: boolean }>()
@@ -43,7 +46,7 @@ export function usePlayer(container: () => Element | null) {
     const entry = entries.find(({ id }) => id === sco?.id)
     return sco && { sco, ...findNeighbours(entries, entry, isLaunchable) }
   })
-  const launch = shallowRef<{ mode: Mode; attemptToContinue?: number }>()
+  const launch = shallowRef<{ mode: Mode; attemptToContinue?: number; mayStartAnew: boolean }>()
   const isLoaded = shallowRef(false)
   /** Why nothing is played. */
   const problem = shallowRef<string>()
@@ -51,7 +54,7 @@ export function usePlayer(container: () => Element | null) {
   let play: Play | undefined
   let isDestroyed = false
 
-  async function open() {
+  async function open({ mode = 'normal', newAttempt = false }: Asked) {
     // Two plays of one attempt would overwrite each other's values, on the site and on the device. A preview,
     // too, marks the parts that were new when it began.
     if (await qx.$qxSyncBlock.isBlockedElsewhere(qxaModScormComponent, scorm.id, siteId)) {
@@ -82,6 +85,21 @@ export function usePlayer(container: () => Element | null) {
     await loadSco(first)
   }
 
+  function start(asked: Asked) {
+    isLoaded.value = false
+    return open(asked)
+      .catch(showError)
+      .finally(() => (isLoaded.value = true))
+  }
+
+  /** In place of a play that saves nothing. */
+  async function startAnew() {
+    const ended = play?.close()
+    play = undefined
+    await ended
+    await start({ newAttempt: true })
+  }
+
   async function findPackage() {
     const folder = await scorms.getScormFolder(scorm, siteId)
     if (await qx.$qxFS.getDir(folder).catch(ignoreMissing)) return openPackageSite(qx, folder)
@@ -94,7 +112,7 @@ export function usePlayer(container: () => Element | null) {
   /** Built from the player's own values, so that a slow site never keeps the next part locked. */
   function updateToc(data: UserData): TocEntry[] {
     const entries = formatTocToArray(withUserData(scos, data, organizationId))
-    toc.value = { entries, incomplete: hasIncompleteSco(withUserData(scos, data)) }
+    toc.value = { entries, incomplete: getAttemptState(withUserData(scos, data)).incomplete }
     return entries
   }
 
@@ -152,9 +170,7 @@ export function usePlayer(container: () => Element | null) {
     const item = { instance: scorm.id, courseid: scorm.course }
     await qx.$qxaModScormSync.sync(item, { siteId }).catch(ignore('send the attempt'))
   })
-  void open()
-    .catch(showError)
-    .finally(() => (isLoaded.value = true))
+  void start(view.params)
 
-  return reactive({ toc, shown, launch, isLoaded, problem, loadSco })
+  return reactive({ toc, shown, launch, isLoaded, problem, loadSco, startAnew })
 }
