@@ -84,7 +84,9 @@ test('the application opens without complaints and keeps its data over a restart
   const first = await startRunning(pageFolder)
   await first.page.getByRole('textbox').first().waitFor()
   expect(first.complaints).toEqual([])
-  await expect.poll(() => first.run('navigator.storage.persisted()')).toBe(true)
+  // A permission that is granted over CDP would not keep the data when the disk is nearly full.
+  await first.page.context().clearPermissions()
+  expect(await first.run('navigator.storage.persisted()')).toBe(true)
   const databases = 'indexedDB.databases().then((list) => list.map(({ name }) => name))'
   expect(await first.run(databases)).toContain('VariruZududa')
   await first.run(`new Promise((resolve) => {

@@ -8,8 +8,5 @@ export async function grantPermissions(context: BrowserContext): Promise<void> {
     { origin },
   )
   const browser = await context.browser()?.newBrowserCDPSession()
-  // Playwright has no name for this permission. Without it Chromium may evict waiting work.
-  const permission = { name: 'persistent-storage' }
-  await browser?.send('Browser.setPermission', { permission, setting: 'granted', origin })
   await browser?.send('Browser.setDownloadBehavior', { behavior: 'default' })
 }

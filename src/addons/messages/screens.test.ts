@@ -43,7 +43,7 @@ async function openConversation(userId: number) {
 
 async function write(text: string) {
   await field().fill(text)
-  await userEvent.keyboard('{Enter}')
+  await button('Send').click()
 }
 
 /** Some sites count the ids of read and unread messages apart: the second of two has just been read. */
@@ -94,7 +94,8 @@ describe('a conversation', () => {
     await writeAs('teacher', maya, 'Well?')
     await pollFor(() => texts().at(-1)).toBe('Well?')
     await field().fill('a<b')
-    await userEvent.keyboard('{Shift>}{Enter}{/Shift}yes{Enter}')
+    await userEvent.keyboard('{Enter}yes')
+    await button('Send').click()
     await expect.poll(async () => (await textsOnSite()).at(-1)).toBe('a&lt;b<br>yes')
     await expect.poll(pendingMarks).toEqual([])
     expect(texts().slice(-2)).toEqual(['Well?', 'a<byes'])

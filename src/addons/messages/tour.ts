@@ -11,7 +11,7 @@ export default {
     await app.see('New messages')
     await app.fill('New message', 'Yes, a red one!\nThank you.')
     await app.stop('conversation')
-    await app.press('Enter')
+    await app.click('Send')
     await app.see('You are welcome!')
     await app.click('Edit')
     await app.stop('answered and editing')

@@ -68,7 +68,12 @@ export const background: Module = {
       cron.catchUp().catch(ignore('send what waited for the connection'))
     })
     void qx.$qxApp.ready().then(() => cron.catchUpSoon())
-    events.on(qxCoreEventLogin, () => cron.catchUpSoon())
+    events.on(qxCoreEventLogin, () => {
+      cron.catchUpSoon()
+      // Else the browser may delete accounts and waiting work when the disk runs full. It refuses
+      // this to pages that are hardly used yet, so ask each time.
+      navigator.storage?.persist().catch(ignore('request persistent storage'))
+    })
     // Signing in again to an open account only renews its token, and then updates the site.
     events.on(qxCoreEventSiteUpdated, () => cron.catchUpSoon())
     events.on(qxCoreEventSyncBlocked, ({ siteid, component, id }) =>
@@ -82,8 +87,6 @@ export const background: Module = {
         .catch(ignore('cancel the notifications of an account that has ended'))
     })
     connectToDevice(qx)
-    // Without persistence the browser may evict waiting work when the disk runs full.
-    navigator.storage?.persist().catch(ignore('request persistent storage'))
   },
 }
 

@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { typedToHtml, withUnsentText } from '@/core/text/markup'
+import { typedToHtml, withUnsentText, wordsOf } from '@/core/text/markup'
 import { textOfFailure } from '@/core/util/failures'
 import { limitTo } from '@/core/util/promises'
 import type { ChatMessage } from './messages'
@@ -19,9 +19,15 @@ export class Room {
   /** False before entering, and after a poll has failed for good. */
   readonly isConnected = ref(false)
 
+  readonly userId: number
   readonly #siteId: string
   /** So that messages arrive in the order in which they were written. */
   readonly #inTurn = limitTo(1)
+  /** The words of what the site has confirmed, and the texts of which it may have taken one more. */
+  readonly #confirmed: string[] = []
+  readonly #doubtful = new Set<string>()
+  /** How many messages are older than this stay. */
+  #history = 0
   #chatsid = ''
   #lastTime = 0
   #isPaused = false
@@ -33,6 +39,7 @@ export class Room {
     private readonly chatId: number,
     private readonly courseId: number,
   ) {
+    this.userId = qx.$qxSite.getUserId() ?? 0
     this.#siteId = qx.$qxSite.getId() ?? ''
   }
 
@@ -46,6 +53,7 @@ export class Room {
     } catch (error) {
       return this.#disconnect(error, failure)
     }
+    this.#history = this.messages.value.length
     this.isConnected.value = true
     this.#schedule()
     return true
@@ -74,10 +82,35 @@ export class Room {
   async send(text: string): Promise<boolean> {
     if (!text.trim()) return false
     const html = typedToHtml(text)
-    return this.#inTurn(() => this.#post(html, '')).catch((error) => {
-      this.#showUnsent(html, error)
-      return false
+    return this.#inTurn(async () => {
+      if (this.#doubtful.has(text) && (await this.#poll()) && this.hasArrived(text)) return true
+      try {
+        const isSent = await this.#post(html, '')
+        if (isSent) this.#confirmed.push(wordsOf(html))
+        return isSent
+      } catch (error) {
+        this.#doubtful.add(text)
+        // A poll that fails tells the user itself.
+        const isReading = await this.#poll()
+        if (this.hasArrived(text)) return true
+        if (isReading || this.#isPaused) this.#showUnsent(html, error)
+        return false
+      }
     })
+  }
+
+  /** Whether a text whose sending has failed is in the room after all: only the answer was lost. */
+  hasArrived(text: string): boolean {
+    if (!this.#doubtful.has(text)) return false
+    const words = wordsOf(typedToHtml(text))
+    const own = this.messages.value
+      .slice(this.#history)
+      .filter(({ userid }) => userid === this.userId)
+    const copies = own.filter(({ message }) => wordsOf(message) === words)
+    if (copies.length <= this.#confirmed.filter((one) => one === words).length) return false
+    this.#doubtful.delete(text)
+    this.#confirmed.push(words)
+    return true
   }
 
   beep(userId: number): Promise<boolean> {
