@@ -18,6 +18,7 @@ export const qxCoreEventUserNotFullySetup = 'qx_user_not_fully_setup'
 export const qxCoreEventSitePolicyNotAgreed = 'qx_site_policy_not_agreed'
 export const qxCoreEventOnline = 'qx_online'
 export const qxCoreEventSiteBack = 'qx_site_back'
+export const qxCoreEventNewerAnswer = 'qx_newer_answer'
 export const qxCoreEventOnlineStatusChanged = 'qx_online_status_changed'
 export const qxCoreEventKeyboardShow = 'qx_keyboard_show'
 export const qxCoreEventKeyboardHide = 'qx_keyboard_hide'
@@ -65,6 +66,8 @@ export interface EventMap {
    * again.
    */
   [qxCoreEventSiteBack]: string
+  /** A read got an old answer at the moment `served` of the logical clock, and the site has sent another one. */
+  [qxCoreEventNewerAnswer]: { siteid: string; served: number }
   [qxCoreEventOnlineStatusChanged]: boolean
   [qxCoreEventKeyboardShow]: KeyboardShown
   [qxCoreEventKeyboardHide]: Event

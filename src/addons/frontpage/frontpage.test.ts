@@ -6,7 +6,6 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites } from '@/testing/signed-in'
-import { timeOut } from '@/testing/silent-site'
 import { parseItems } from './layout'
 
 let qx: Services
@@ -73,7 +72,6 @@ test('a silent site keeps its site home', async () => {
   await qx.$qxaFrontpage.isFrontpageAvailable()
   await qx.$qxSite.invalidateWsCache()
   await practiceSite.fault({ hold: true })
-  await timeOut(qx, () => promiseWorks(qx.$qxSite.write('core_course_get_contents')))
   const isAvailable = promiseWorks(qx.$qxaFrontpage.isFrontpageAvailable())
   expect(await within(10_000, isAvailable)).toBe(true)
   await practiceSite.clearFaults()

@@ -175,16 +175,16 @@ export class Site {
   }
 
   /**
-   * What work with the site resolves with. While the site accepts calls without answering them, it
-   * resolves with nothing after a moment, and the work goes on.
+   * What work with the site resolves with. While that leaves calls without an answer, or the device is
+   * offline, it resolves with nothing, and the work goes on.
    */
   unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
     return this.#requests.unlessSilent(work)
   }
 
   /**
-   * Whether the device is online and the latest call got an answer: on a network without internet it still
-   * counts as online.
+   * Whether the device is online and the site has answered the latest call: on a network without internet the
+   * device still counts as online.
    */
   isAnswering(): boolean {
     return this.#requests.isAnswering()

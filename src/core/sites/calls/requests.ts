@@ -1,5 +1,5 @@
 import { Job } from '@/kernel/job'
-import { logFailure } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
   qxCoreSessionExpired,
@@ -10,6 +10,7 @@ import {
   qxCoreUserPasswordChangeForced,
 } from '@/core/constants'
 import {
+  qxCoreEventNewerAnswer,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
   qxCoreEventSiteBack,
@@ -19,6 +20,7 @@ import {
 } from '@/core/events'
 import { isAnswer, isRefusal, notOffered, notVerdict, textOfFailure } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { isExpected, isFlatRecord } from './answers'
 import { RefusedCharacters } from './refused-characters'
@@ -42,20 +44,8 @@ import { filterSetting, qxCoreWSPrefix, rewriteUrlsSetting, siteInfoFunction } f
 /** The cache lifetime in milliseconds when the build configuration has none. */
 const defaultCacheLifetime = 300000
 
-/**
- * Milliseconds after which a failed call counts as timed out. Some systems give up a connection before
- * the request's own timeout.
- */
-const silence = 15000
-
-/**
- * Milliseconds that a silent site has for an answer before a read takes an old one: at first, and once it
- * has let that time pass, since a screen makes many reads in a row.
- */
-const [patience, laterPatience] = [1500, 300]
-
-/** Milliseconds that any site has to let the user in after all, before a recent answer shuts them out. */
-const closedPatience = 4500
+/** Milliseconds between two looks at whether a site has fallen silent. Screens make many reads in a row. */
+const lookInterval = 100
 
 /** The language key that each error marker turns into. */
 const markerTexts: Record<ErrorMarker, string> = {
@@ -84,8 +74,6 @@ export class SiteRequests {
   readonly refusedCharacters: RefusedCharacters
   readonly #secrets: Secrets
   readonly #outage: Outage
-  /** Set while the site accepts calls without answering them: how long a read waits for it. */
-  #patience: number | undefined
   /** The one that was invalidated last. */
   #missed: MissedAnswer = { invalidated: 0 }
 
@@ -111,7 +99,6 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     const plainId = getCacheId(method, { ...data, ...textSettings(preSets) })
     const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
-    let longest = Infinity
     if (preSets.getFromCache ?? true) {
       const anyAge = !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL())
       const cached = await this.#findUsable(id, preSets, {
@@ -123,11 +110,10 @@ export class SiteRequests {
       const mayServe = ({ data }: { data: unknown }) =>
         anyAge || !!preSets.since || !preSets.shutsOut?.(data as never)
       if (cached && mayServe(cached)) return cached.data as T
-      if (cached) longest = closedPatience
     }
     const answer = this.#ask<T>(name, data, preSets, id)
     const mayBeOld = preSets.emergencyCache ?? true
-    return mayBeOld ? this.#unlessSilent(answer, id, preSets, longest) : answer
+    return mayBeOld ? this.#unlessSilent(answer, id, preSets) : answer
   }
 
   /** Asks the site and caches its answer, or falls back on an old one. */
@@ -155,23 +141,34 @@ export class SiteRequests {
     }
   }
 
-  /** Takes an old answer once a silent site has had its time. The call goes on and caches its own. */
-  async #unlessSilent<T>(
-    answer: Promise<T>,
-    id: string,
-    preSets: PreSets,
-    longest: number,
-  ): Promise<T> {
-    const inTime = await this.unlessSilent(answer, longest)
+  /**
+   * Takes an old answer while the site is silent. The call goes on, caches its own, and announces it if that
+   * is another one.
+   */
+  async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
+    const inTime = await this.unlessSilent(answer)
     if (inTime) return inTime.data
     const cached = await this.#findEmergency(id, preSets)
     if (!cached) return answer
     this.#noteOldAnswer(preSets)
+    void this.#announceNewer(answer, cached.data)
     return cached.data as T
   }
 
+  async #announceNewer(answer: Promise<unknown>, old: unknown) {
+    const served = tick()
+    const newer = await answer.catch(ignore('bring an old answer up to date', () => old))
+    if (isSameJson(newer, old)) return
+    this.qx.$qxEvents.trigger(qxCoreEventNewerAnswer, { siteid: this.site.getId(), served })
+  }
+
   isAnswering(): boolean {
-    return this.qx.$qxApp.isOnline(this.site.getURL()) && !this.#outage.isOn
+    return !this.#outage.isOn && !this.#isOutOfReach
+  }
+
+  get #isOutOfReach(): boolean {
+    const url = this.site.getURL()
+    return !this.qx.$qxApp.isOnline(url) || this.qx.$qxWS.isSilent(url)
   }
 
   /**
@@ -190,24 +187,13 @@ export class SiteRequests {
     this.#missed = { invalidated, reason: isRefusal(failure) ? textOfFailure(failure) : undefined }
   }
 
-  /**
-   * What work with the site resolves with; nothing once a silent site has had its time, and any site the
-   * `longest` one, in milliseconds.
-   */
-  async unlessSilent<T>(work: Promise<T>, longest = Infinity): Promise<{ data: T } | undefined> {
-    const end = performance.now() + longest
+  /** What work with the site resolves with; nothing while that is silent or the device offline. */
+  async unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
     const settled = work.then((data) => ({ data }))
     for (;;) {
-      const inTime = await within(this.#patience ?? patience, settled)
-      if (inTime) return inTime
-      // A queued download waits for the next connection.
-      if (!this.qx.$qxApp.isOnline(this.site.getURL())) return undefined
-      // The site may also fall silent, or limit calls, later, while the work goes on.
-      const isSilent = this.#patience || this.qx.$qxWS.isThrottled(this.site.getURL())
-      if (!isSilent && performance.now() < end) continue
-      // A site that has only used up the longest time is slow, not silent.
-      if (isSilent) this.#patience = laterPatience
-      return undefined
+      const inTime = await within(lookInterval, settled)
+      // A queued download waits for the next connection, and so does not fail without one.
+      if (inTime || this.#isOutOfReach) return inTime
     }
   }
 
@@ -288,24 +274,17 @@ export class SiteRequests {
       shared,
       since: Math.max(this.cache.invalidatedAt(preSets.cacheKey), preSets.since ?? 0),
     }
-    const start = performance.now()
     try {
       const answer = await this.qx.$qxWS.call<T>(
         method,
         { ...data, ...textSettings(preSets) },
         options,
       )
-      this.#patience = undefined
       this.#outage.noteAnswer()
       return answer
     } catch (failure) {
-      if (isMarker(failure) || isAnswer(failure)) {
-        this.#patience = undefined
-        this.#outage.noteAnswer()
-      } else {
-        if (performance.now() - start >= silence) this.#patience ??= patience
-        this.#outage.noteFailure()
-      }
+      if (isMarker(failure) || isAnswer(failure)) this.#outage.noteAnswer()
+      else this.#outage.noteFailure()
       // The user signed in again while the call with the old token was in flight.
       const isOutdated = failure === qxCoreSessionExpired && wstoken !== this.site.getToken()
       return isOutdated ? this.#send(method, data, preSets, shared) : Promise.reject(failure)

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { core } from '@/core'
 import { emulator } from '@/core/components/emulator'
 import {
+  qxCoreEventNewerAnswer,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
   qxCoreEventSiteBack,
@@ -14,7 +15,6 @@ import { isRefusal, toWriteFailure } from '@/core/util/failures'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, type PracticeSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
-import { timeOut } from '@/testing/silent-site'
 import type { Site } from '../site'
 import type { PreSets } from '../types'
 import { tick } from './logical-clock'
@@ -196,25 +196,34 @@ test('an old answer hides no error in the program', async () => {
   expect(logged).toHaveBeenCalledExactlyOnceWith(expect.any(String), error)
 })
 
-test('after a timeout an old answer serves at once, until the silent site answers', async () => {
-  const old = await readGroups()
-  letTimePass()
-  await practice.change({ groups: { 1: { name: 'Renamed' } } })
-  await practice.fault({ on: groupsOf, hold: true })
-  expect(await timeOut(qx, readGroups)).toEqual(old)
-
-  const asked = await requestCount()
-  const reading = readGroups(2, { getFromCache: 0, emergencyCache: 0 })
-  expect(await readGroups(2, { getFromCache: 0 })).toEqual(old)
-  await practice.clearFaults()
-  const current = await reading
-  expect(current).not.toEqual(old)
-  expect(await requestCount()).toBe(asked + 1)
-
-  await practice.fault({ on: groupsOf, delay: 2000 })
-  await practice.change({ groups: { 1: { name: 'Renamed again' } } })
-  expect(await readGroups(2, { getFromCache: 0 })).not.toEqual(current)
+test('old answers serve as soon as the site is silent, and the newer ones are announced', async () => {
+  const newer = vi.fn()
+  qx.$qxEvents.on(qxCoreEventNewerAnswer, newer)
+  await readGroups()
+  for (const name of ['Renamed', 'Renamed again']) {
+    letTimePass()
+    await renameGroup(name)
+    await practice.fault({ on: groupsOf, hold: true })
+    const start = performance.now()
+    const shown = await readGroups()
+    for (let more = 0; more < 9; more++) expect(await readGroups()).toEqual(shown)
+    expect(performance.now() - start).toBeLessThan(5000)
+    expect(JSON.stringify(shown)).not.toContain(name)
+    newer.mockClear()
+    await practice.clearFaults()
+    await vi.waitFor(() => expect(newer).toHaveBeenCalled(), 3000)
+    expect(JSON.stringify(await readGroups())).toContain(name)
+  }
 }, 30_000)
+
+test('a slow site is not a silent one', async () => {
+  await readGroups()
+  letTimePass()
+  await renameGroup('Renamed')
+  await practice.fault({ on: groupsOf, delay: 3000 })
+  const names = await Promise.all([readGroups(), readGroups(2, { getFromCache: 0 })])
+  expect(JSON.stringify(names).match(/Renamed/g)).toHaveLength(2)
+})
 
 test('expires answers by their key or the beginning of it, and still has them offline', async () => {
   const kinds = { forum1: 2, forum12: 3, wiki1: 4 }
@@ -430,7 +439,7 @@ test('shows what is cached while the site limits calls', async () => {
   letTimePass()
   await practice.fault({ on: groupsOf, status: 429, retryAfter: 20, times: 1 })
   expect(await readGroups()).toEqual(answer)
-  expect(qx.$qxWS.isThrottled(site.getURL())).toBe(true)
+  expect(qx.$qxWS.isSilent(site.getURL())).toBe(true)
 })
 
 test('calls a function under the name that the site offers, and none that it lacks', async () => {

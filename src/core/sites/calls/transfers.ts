@@ -8,6 +8,7 @@ import { siteVerdict } from '@/core/util/failures'
 import { contentTooLarge, judgeUpload, rejectWith } from './answers'
 import type { TransferProgress, UploadedFile, UploadOptions, UploadTarget } from '../types'
 import { checkReceivedFile, type ListedFile } from './received-file'
+import type { ResponseWatch } from './response-watch'
 
 export interface DownloadedFile extends FileEntry {
   /** The final path. */
@@ -75,6 +76,7 @@ export function uploadFile(
   uri: string,
   options: UploadOptions,
   target: UploadTarget,
+  responses: ResponseWatch,
 ): Job<UploadedFile, TransferProgress> {
   return new Job(async (report, signal) => {
     if (!uri || !options || !target) return Promise.reject()
@@ -91,7 +93,9 @@ export function uploadFile(
         params,
       },
     )
-    const answer = await follow(upload, report, signal).catch(ignore('upload the file'))
+    upload.onProgress(() => responses.noteSign())
+    const request = follow(upload, report, signal).catch(ignore('upload the file'))
+    const answer = await responses.follow(request, (received) => !!received)
     if (!answer) return language.translateAndReject('qx.core.serverconnection')
     if (answer.responseCode === contentTooLarge) {
       const reason = language.translateAndReject('qx.fileuploader.errortoolarge')

@@ -16,6 +16,7 @@ import {
 } from './answers'
 import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 import type { ListedFile } from './received-file'
+import { ResponseWatch } from './response-watch'
 import { SharedRequests } from './shared-requests'
 import { pageServer, SiteClocks } from './site-clocks'
 import { Throttle } from './throttle'
@@ -58,8 +59,9 @@ export class WebServices {
   readonly #calls = new SharedRequests(qxWSTimeout)
   readonly #sizes = new SharedRequests(qxWSTimeout)
   readonly #types = new SharedRequests(qxWSTimeout)
-  /** By site URL. */
+  /** These two by site URL. */
   readonly #throttles = new Map<string, Throttle>()
+  readonly #responses = new Map<string, ResponseWatch>()
   readonly #knownTypes = new Map<string, string>()
   readonly #clocks = new SiteClocks(async () => {
     const { $qxHost: host } = this.qx
@@ -183,7 +185,7 @@ export class WebServices {
     options: UploadOptions,
     target: UploadTarget,
   ): Job<UploadedFile, TransferProgress> {
-    return uploadFile(this.qx, uri, options, target)
+    return uploadFile(this.qx, uri, options, target, this.#responsesOf(target?.siteurl))
   }
 
   /** A remote file's Content-Length, or -1. Never rejects. */
@@ -211,8 +213,13 @@ export class WebServices {
     return (await this.qx.$qxHttp.request(request)).headers
   }
 
+  /** Whether a site leaves calls without an answer, or has them wait because there were too many. */
+  isSilent(siteurl: string): boolean {
+    return this.#isThrottled(siteurl) || !!this.#responses.get(siteurl)?.isSilent
+  }
+
   /** Whether a site has answered 429, so that calls to it have to wait. */
-  isThrottled(siteurl: string): boolean {
+  #isThrottled(siteurl: string): boolean {
     return !!this.#throttles.get(siteurl)?.isHolding
   }
 
@@ -222,7 +229,7 @@ export class WebServices {
    */
   async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
     const deadline = performance.now() + qxWSTimeout
-    const isHeld = this.isThrottled(options.siteurl)
+    const isHeld = this.#isThrottled(options.siteurl)
     return isHeld
       ? this.#sendLater(form, params, options, deadline)
       : this.#send(form, params, options, deadline)
@@ -240,6 +247,12 @@ export class WebServices {
       : this.#reject('qx.core.serverconnection')
   }
 
+  #responsesOf(siteurl: string): ResponseWatch {
+    const responses = this.#responses.get(siteurl) ?? new ResponseWatch()
+    this.#responses.set(siteurl, responses)
+    return responses
+  }
+
   #throttleOf(siteurl: string): Throttle {
     const throttle = this.#throttles.get(siteurl) ?? new Throttle()
     this.#throttles.set(siteurl, throttle)
@@ -254,9 +267,11 @@ export class WebServices {
   ): Promise<T> {
     const url = endpoint(options.siteurl)
     const sent = performance.now()
-    const answer = await this.qx.$qxHttp
+    const request = this.qx.$qxHttp
       .post(url, form, { timeout: qxWSTimeout, isIdempotent: options.shared })
       .catch((failure: HttpAnswer) => failure)
+    const responses = this.#responsesOf(options.siteurl)
+    const answer = await responses.follow(request, ({ status }) => !!status)
     if (answer.status === tooManyRequests) {
       this.#log.warn('Calls locked, trying later...')
       const seconds = parseInt(answer.headers['retry-after'] ?? '', 10) || defaultRetryAfter

@@ -2,7 +2,8 @@ import { computed, onUnmounted, ref } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { qxCoreEventOnline } from '@/core/events'
+import { qxCoreEventNewerAnswer, qxCoreEventOnline } from '@/core/events'
+import { tick } from '@/core/sites/calls/logical-clock'
 import { isRefusal } from '@/core/util/failures'
 import { useEvent } from '../events'
 import { watchOldAnswers } from './old-answers'
@@ -12,6 +13,11 @@ interface Options {
   invalidate?: () => Promise<unknown>
   /** The language key of the message for an error that has no text of its own. */
   failure?: string
+  /**
+   * Loads again in place when the site has sent newer answers than those that were read. By default only a
+   * screen that can `invalidate` does so, unlike a form.
+   */
+  update?: () => unknown
 }
 
 export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
@@ -42,17 +48,23 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const isLoading = ref(false)
   const hasData = ref(false)
   const latest = new Latest()
+  const { update = options.invalidate && load } = options
+  /** When the newest load began and ended, by the logical clock. */
+  let [began, ended] = [0, 0]
   let isUnmounted = false
   let isRefused = false
 
   /** What others invalidate meanwhile, such as a poll in the background, is no news to the user. */
-  const load = () => loadWith(read, false)
+  function load(): Promise<boolean> {
+    return loadWith(read, false)
+  }
 
   async function loadWith(readData: () => Promise<T>, tells = true): Promise<boolean> {
     if (isUnmounted) return true
     const isCurrent = latest.begin()
     const siteId = site.getId()
     const tellOldAnswers = watchOldAnswers(qx)
+    ;[began, ended] = [tick(), Infinity]
     isLoading.value = true
     try {
       const result = await readData()
@@ -72,6 +84,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       return false
     } finally {
       if (isCurrent()) {
+        ended = tick()
         isLoading.value = false
         isLoaded.value = true
       }
@@ -100,6 +113,9 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const retry = computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined))
   // What the site has refused would only be refused again.
   useEvent(qxCoreEventOnline, () => void (isRefused || retry.value?.()))
+  useEvent(qxCoreEventNewerAnswer, ({ siteid, served }) => {
+    if (siteid === site.getId() && served > began && served < ended) update?.()
+  })
 
   void load()
   onUnmounted(() => {

@@ -3,7 +3,6 @@ import { toPlainText } from '@/core/text/markup'
 import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
-import { timeOut } from '@/testing/silent-site'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { Retake } from './retake'
@@ -161,7 +160,6 @@ test.each([{ status: 502 }, { lose: true }])(
 test('a downloaded lesson does not wait for a silent site', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
   await practiceSite.fault({ hold: true })
-  await timeOut(app.qx, () => app.qx.$qxaModLesson.getTimers(1, { cache: 'never' }).catch(() => {}))
   const played = await within(10_000, play(moves.slice(0, 2)))
   expect(played?.steps).toHaveLength(2)
   expect(await hasWaiting()).toBe(true)

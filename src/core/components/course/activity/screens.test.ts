@@ -8,7 +8,6 @@ import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
-import { timeOut } from '@/testing/silent-site'
 import { mapsId } from '../testing'
 import type { ModuleRow } from '../types'
 import { useModuleDownload, type DownloadOptions } from './download'
@@ -94,7 +93,6 @@ test('a silent site keeps no screen with waiting work closed', async () => {
   await keep()
   await app.findModule(mapsId)
   await practiceSite.fault({ hold: true })
-  await timeOut(app.qx, () => promiseWorks(app.qx.$qxSite.write(handInFunction)))
   const { activity, read } = await openIndex()
   expect(activity.hasWaiting).toBe(true)
   await practiceSite.clearFaults()
@@ -286,7 +284,6 @@ test('a silent site keeps nobody from reading what is on the device', async () =
   await app.qx.$qxCourse.loadModuleContents(module, 3)
   const download = await openOutdated({ confirm: false })
   await practiceSite.fault({ hold: true })
-  await timeOut(app.qx, () => promiseWorks(app.qx.$qxSite.write(handInFunction)))
   expect(
     await within(
       10_000,

@@ -17,8 +17,8 @@ export function useLoads<D>(
   failure: string,
   first = () => fetch({ sync: true }),
 ) {
-  const screen = useScreenData(first, { failure })
-  const load = (how: Load = {}) => screen.loadWith(() => fetch(how))
+  const screen = useScreenData(first, { failure, update: () => void load() })
+  const load = (how: Load = {}): Promise<boolean> => screen.loadWith(() => fetch(how))
   const reload = (how: Load = {}) => screen.reloadWith(() => fetch(how))
   const refresh = () => load({ invalidate: true, sync: true })
   const tryAgain = () => reload({ invalidate: true, sync: true })

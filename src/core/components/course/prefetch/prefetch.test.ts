@@ -2,12 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventSectionStatusChanged } from '@/core/events'
 import type { Site } from '@/core/sites/site'
-import { promiseWorks, within } from '@/core/util/promises'
+import { within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
-import { timeOut } from '@/testing/silent-site'
 import {
   historyId,
   mapsId,
@@ -134,7 +133,6 @@ test('the last check serves at once while the site is silent', async () => {
   await rewritePage(mapsId, 'New')
   expect(await refreshedStatuses()).toContain('outdated')
   await practiceSite.fault({ hold: true })
-  await timeOut(qx, () => promiseWorks(site.write(check)))
   await registry.invalidateCourseUpdates(historyId)
   const updatesOf = (courseId: number) =>
     within(10_000, registry.getCourseUpdatesByCourseId(courseId))

@@ -1,0 +1,39 @@
+/**
+ * Milliseconds that calls wait without any response before their site counts as silent. A slow one needs
+ * up to three seconds for each.
+ */
+const patience = 3500
+
+/**
+ * Tells a silent site, or a network that leads nowhere, from a slow one: calls to it have been waiting for a
+ * while, and nothing at all has arrived since.
+ */
+export class ResponseWatch {
+  #waiting = 0
+  /** When the current wait began, by `performance.now()`. */
+  #since = 0
+  /** How long calls had waited before that, since the latest response. */
+  #waited = 0
+
+  get isSilent(): boolean {
+    const current = this.#waiting ? performance.now() - this.#since : 0
+    return this.#waited + current >= patience
+  }
+
+  /** Follows a request that resolves also without a response. */
+  async follow<T>(request: Promise<T>, isResponse: (result: T) => boolean): Promise<T> {
+    if (!this.#waiting++) this.#since = performance.now()
+    const result = await request
+    this.#waiting--
+    const now = performance.now()
+    if (isResponse(result)) this.noteSign()
+    else [this.#waited, this.#since] = [this.#waited + now - this.#since, now]
+    return result
+  }
+
+  /** Something has arrived at either end. */
+  noteSign() {
+    this.#waited = 0
+    this.#since = performance.now()
+  }
+}
