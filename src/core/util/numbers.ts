@@ -13,6 +13,11 @@ export function unformatFloat(text: unknown, separator: string): number | false 
   return Number.isNaN(number) ? false : number
 }
 
+/** A typed number as sites and programs read it: "1 000,5" becomes "1000.5". */
+export function toPlainNumber(text: string): string {
+  return text.replace(/\s/g, '').replace(',', '.')
+}
+
 /** Rounds half up. Shifting the exponent in a string avoids float error, so 1.005 becomes 1.01. */
 export function roundToDecimals(number: number | string | null | undefined, decimals = 2): number {
   return shift(Math.round(shift(parseFloat(String(number)), decimals)), -decimals)

@@ -1,7 +1,7 @@
 import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { wordsOf } from '@/core/text/markup'
-import { roundToDecimals } from '@/core/util/numbers'
+import { roundToDecimals, toPlainNumber } from '@/core/util/numbers'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
 import { commentsField } from './feedback/comments'
 import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
@@ -58,7 +58,7 @@ function scalePosition(scale: string, text: unknown): number | undefined {
 
 /** Only a text that is a number as a whole, with either decimal separator: not "85.00 %" or "B+". */
 export function parsePoints(text: unknown): number | undefined {
-  const digits = typeof text === 'string' ? text.trim().replace(',', '.') : ''
+  const digits = typeof text === 'string' ? toPlainNumber(text) : ''
   return /^(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined
 }
 

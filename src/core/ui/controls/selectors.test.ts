@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxGroupSelector from './QxGroupSelector.vue'
+import QxNumberInput from './QxNumberInput.vue'
 import QxTabs from './QxTabs.vue'
 
 test('tabs are one tab stop, and the arrow keys wrap around', async () => {
@@ -18,6 +19,33 @@ test('tabs are one tab stop, and the arrow keys wrap around', async () => {
   await expect.element(page.getByRole('tab', { name: 'Past', selected: true })).toHaveFocus()
   await userEvent.keyboard('{Tab}')
   await expect.element(page.getByRole('tabpanel', { name: 'Past' }).getByText('Open')).toHaveFocus()
+})
+
+test('a number may have either decimal separator, and shows that of the language', async () => {
+  const qx = bootForTest()
+  const number = ref<string | number | null>(1.5)
+  vi.spyOn(qx.$qxUtil, 'formatFloat').mockImplementation((value) => `${value}`.replace('.', ','))
+  mountForTest(qx, () =>
+    h(QxNumberInput, {
+      modelValue: number.value,
+      'onUpdate:modelValue': (value) => (number.value = value ?? null),
+    }),
+  )
+  const input = page.getByRole('textbox')
+  await expect.element(input).toHaveValue('1,5')
+  const values: unknown[] = []
+  for (const typed of ['-2,50', '2.5', '1 000,', '2,5 m', '']) {
+    await input.fill(typed)
+    await expect.element(input).toHaveValue(typed)
+    values.push([number.value, input.element().matches(':valid')])
+  }
+  expect(values).toEqual([
+    [-2.5, true],
+    [2.5, true],
+    [1000, true],
+    ['2,5 m', false],
+    ['', true],
+  ])
 })
 
 test('the group selector reverts to the last loaded group when loading fails', async () => {

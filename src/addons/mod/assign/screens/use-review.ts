@@ -6,13 +6,12 @@ import { useEditing } from '@/core/components/course/activity/use-editing'
 import { useScreenSync } from '@/core/components/course/activity/use-screen-sync'
 import { useLoadedInput } from '@/core/ui/page/loaded-input'
 import { useScreenData } from '@/core/ui/page/screen-data'
-import { copy } from '@/core/util/records'
 import { qxaModAssignGradedEvent, type ReviewParams } from '../constants'
 import { ownEvent } from '../events'
-import { parsePoints, type GradingForm } from '../grades'
+import type { GradingForm } from '../grades'
 import { readReview, type Grading } from './read-grading'
 
-/** The grading form while it is edited: points are the text that was typed. */
+/** The grading form while it is edited: what is typed for points may be no number. */
 export type EditedGrade = Omit<GradingForm, 'grade'> & { grade: number | string }
 
 /** One participant's submission, and the form that grades it. */
@@ -32,7 +31,7 @@ export function useReview() {
   const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_assign.errorgetassignment' })
   const { data } = screen
   const refresh = computed(() => screen.refresh.value && refreshUnlessTyped)
-  const input = useLoadedInput(() => data.value?.grading && toEdited(data.value.grading))
+  const input = useLoadedInput((): EditedGrade | undefined => data.value?.grading?.form)
   const form = input.value
 
   view.onDestroyed(discardDrafts)
@@ -63,10 +62,6 @@ export function useReview() {
     input.markSaved()
     await discardDrafts()
     await screen.refresh.value?.()
-  }
-
-  function toEdited({ form, scale }: Grading): EditedGrade {
-    return { ...copy(form), grade: scale ? form.grade : util.formatFloat(form.grade) }
   }
 
   function hasDataToSave(): boolean | Promise<boolean> {
@@ -124,8 +119,7 @@ function gradeToSend(
   { scale, maxGrade }: Grading,
 ): number | '' | undefined {
   if (scale) return Number(typed) || -1
-  if (!String(typed).trim()) return ''
-  const points = parsePoints(typed)
+  if (typeof typed === 'string') return typed ? undefined : ''
   // Without a maximum the form shows no field, so an earlier grade stays.
-  return points !== undefined && points <= (maxGrade || points) ? points : undefined
+  return typed >= 0 && typed <= (maxGrade || typed) ? typed : undefined
 }

@@ -106,7 +106,7 @@ test('a downloaded database is read, edited and pruned offline', async () => {
   await button('Previous').click()
   await button('Edit').click()
   await field('Species').fill('Frog tadpole')
-  await page.getByRole('spinbutton').fill('')
+  await field('Count').fill('')
   await button('Save').click()
   await waitForState(app.qx, entryState)
   await see('Frog tadpole')

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import { toPlainNumber } from '@/core/util/numbers'
 import { checkedOf, inputName, textOf } from '../fields/inputs'
 import type { Contents, EditValue, Inputs } from '../fields/types'
 import type { FormStore } from './render'
@@ -18,7 +19,9 @@ export function readInputs(form: Element | null | undefined, files: FormStore['f
     if (!name || ['submit', 'button'].includes(type)) continue
     if (type === 'checkbox')
       inputs[name] = [...checkedOf(inputs, name), ...(isChecked ? [value] : [])]
-    else if (type !== 'radio' || isChecked) inputs[name] = value
+    else if (type !== 'radio' || isChecked) {
+      inputs[name] = control.matches('.qx-number') ? toPlainNumber(value) : value
+    }
   }
   for (const [id, list] of Object.entries(files)) {
     // A tag inside a comment or an attribute has files but no controls, and must not empty its field.

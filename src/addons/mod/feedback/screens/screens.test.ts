@@ -81,7 +81,7 @@ test('a form whose questions are moved meanwhile shows the page again, with the 
   await button('Next page').click()
   await expect.element(field(/best find/)).toBeVisible()
   await button('Next page').click()
-  await expect.element(field(/How many hours/)).toHaveValue(2.5)
+  await expect.element(field(/How many hours/)).toHaveValue('2.5')
 })
 
 test('an answer that is no number is not left out without a word', async () => {

@@ -1,6 +1,7 @@
 import { formatHtmlLines } from '@/core/text/markup'
 import { removeElementFromHtml } from '@/core/util/html'
 import { parseInertly } from '@/core/util/inert'
+import { toPlainNumber } from '@/core/util/numbers'
 import { copy } from '@/core/util/records'
 import {
   LESSON_PAGE_ESSAY,
@@ -121,7 +122,7 @@ function readInput(container: Element, type: 'text' | 'number'): Fields {
   return {
     template: 'shortanswer',
     input: { id, name, type, maxlength: maxLength < 0 ? undefined : maxLength, readonly: readOnly },
-    model: value ? { [name]: type === 'number' ? parseFloat(value) : value } : {},
+    model: value ? { [name]: type === 'number' ? parseFloat(toPlainNumber(value)) : value } : {},
   }
 }
 
