@@ -16,7 +16,7 @@ import { InFlight } from '@/core/util/in-flight'
 import { limitTo, promiseWorks, settleAll } from '@/core/util/promises'
 import { deviceTime } from '@/core/util/times'
 import { getFileDownloadId } from './ids'
-import { maxLimitedDuration } from './limits'
+import { maxLimitedDuration, qxFilepoolDownloadThreshold } from './limits'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolEntry, WantedFile } from './types'
 
@@ -34,8 +34,8 @@ const accountEvents = [
   qxCoreEventUserNotFullySetup,
 ] as const
 
-/** Browsers allow six connections per host; leave some for web service calls. */
-const maxTransfers = 4
+/** Browsers allow six connections per host; leave some for web service calls. No picture waits for films. */
+const [maxTransfers, maxLargeTransfers] = [4, 2]
 
 /** Downloads files into the pool, deduplicating concurrent requests. */
 export class Downloads {
@@ -43,7 +43,7 @@ export class Downloads {
     string,
     { download: Download } & Pick<WantedFile, 'siteId' | 'fileId' | 'revision' | 'maxBytes'>
   >()
-  /** By account and host. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
+  /** By account and host, with the large files apart. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
   readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
   /** The limits that downloads exceeded. Each text that shows the file would ask for it again. */
   readonly #exceeded = new Map<string, number>()
@@ -104,7 +104,7 @@ export class Downloads {
       })
     }
     const download: Download = new Job((report, signal) =>
-      this.#limitOf(wanted)(() => this.#downloadAndSave(wanted, path, report, signal))
+      this.#inTurn(wanted, () => this.#downloadAndSave(wanted, path, report, signal))
         .catch(async (failure) => {
           await this.#removeOrphanedFolder(wanted.siteId).catch(ignore('remove an orphaned folder'))
           throw failure
@@ -130,10 +130,16 @@ export class Downloads {
     return this.#running.get(this.#downloadId(wanted, this.#target(wanted, entry)))?.download
   }
 
-  #limitOf({ siteId, url }: WantedFile) {
+  #inTurn<T>({ siteId, url, filesize = 0 }: WantedFile, transfer: () => Promise<T>): Promise<T> {
     // A server that is gone holds up no file of the site.
-    const key = `${siteId}:${url.split('/')[2]}`
-    const limit = this.#limits.get(key) ?? limitTo(maxTransfers, 'latest')
+    const host = `${siteId}:${url.split('/')[2]}`
+    const limited = () => this.#limit(host, maxTransfers)(transfer)
+    const isLarge = filesize > qxFilepoolDownloadThreshold
+    return isLarge ? this.#limit(`${host}:large`, maxLargeTransfers)(limited) : limited()
+  }
+
+  #limit(key: string, count: number) {
+    const limit = this.#limits.get(key) ?? limitTo(count, 'latest')
     this.#limits.set(key, limit)
     return limit
   }

@@ -10,7 +10,7 @@ import {
 } from '@/core/constants'
 import type { DBHandle } from '@/core/database'
 import { ignoreLost, ignoreMissing } from '@/core/files/errors'
-import { noteFailure } from '@/core/sites/fresh-view'
+import { letFollow } from '@/core/sites/fresh-view'
 import type { TransferProgress } from '@/core/sites/types'
 import { allPromises } from '@/core/util/promises'
 import { ComponentFiles, isFileUpdateUnknown, isUseOf } from './component-files'
@@ -277,6 +277,7 @@ export class Filepool {
   /**
    * Queues files or downloads them now. Settles when all have; rejects when any failed. Left out are those
    * that the site does not have any more, and what cannot be had from elsewhere: texts name any address.
+   * Those of a fresh view of the site follow later.
    */
   downloadOrPrefetchFiles(
     siteId: string,
@@ -296,9 +297,9 @@ export class Filepool {
         if (prefetch) await done
       }),
     )
-    // Also avoids an unhandled rejection for callers that do not await the result.
-    arrived.catch((failure) => noteFailure(siteId, failure))
-    return arrived
+    // Also for callers that do not await the result.
+    arrived.catch(ignore('download files'))
+    return letFollow(siteId, arrived)
   }
 
   /**

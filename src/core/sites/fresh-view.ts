@@ -5,8 +5,8 @@ import type { Site } from './site'
 /** Stands between an account's id and the moment of the logical clock from which answers count. */
 const separator = '#'
 
-/** What has failed for each view in use, by its moment. */
-const failures = new Map<string, unknown[]>()
+/** What has failed in each view in use, and the files that were asked for through it, by its moment. */
+const views = new Map<string, { failures: unknown[]; files: Promise<void>[] }>()
 
 /**
  * Runs a download with the account as it must see it: reads accept only what the site has answered since,
@@ -14,27 +14,37 @@ const failures = new Map<string, unknown[]>()
  * also with one that was ignored, since something would be missing. Only what the site refuses, or has no
  * function for, may be ignored.
  *
+ * The files that `download` asks for need not be awaited there: they follow. `onRead` is called once all
+ * else is on the device.
+ *
  * Services get sites by their ids, so the view has an id of its own, which the sites manager resolves to
  * the same view. Names of files, events and locks need the account's id instead: see `accountIdOf`.
  */
 export async function withFreshView<T>(
   site: Site,
   download: (view: Site) => T,
+  onRead?: () => void,
 ): Promise<Awaited<T>> {
   const since = String(tick())
-  const failed: unknown[] = []
-  failures.set(since, failed)
+  const failures: unknown[] = []
+  const files: Promise<void>[] = []
+  views.set(since, { failures, files })
   try {
     const result = await download(viewSince(site, since))
-    return failed.length ? await Promise.reject(failed[0]) : result
+    if (failures.length) return await Promise.reject(failures[0])
+    onRead?.()
+    await Promise.all(files)
+    return result
   } finally {
-    failures.delete(since)
+    views.delete(since)
   }
 }
 
-/** Fails the download that a view was made for. Does nothing for the id of an account. */
-export function noteFailure(siteId: string, failure: unknown) {
-  failures.get(siteId.split(separator)[1])?.push(failure)
+/** Resolves with the files, or at once if they were asked for through a view, which waits for them itself. */
+export async function letFollow(siteId: string, files: Promise<void>): Promise<void> {
+  const view = views.get(siteId.split(separator)[1])
+  if (!view) return files
+  view.files.push(files)
 }
 
 /** The id of the account behind the id of a site or of a view. */
@@ -60,7 +70,7 @@ function viewSince(site: Site, since: string): Site {
         .read(method, data, { ...preSets, emergencyCache: false, since: Number(since) })
         .catch((failure) => {
           const isOffered = site.wsAvailable(site.getCompatibleFunction(method))
-          if (isOffered && !isRefusal(failure)) noteFailure(id, failure)
+          if (isOffered && !isRefusal(failure)) views.get(since)?.failures.push(failure)
           return Promise.reject(failure)
         }),
   }

@@ -44,8 +44,8 @@ describe('on screen', () => {
     await button('Refresh').click()
     await expect.poll(async () => (await views())[3]).toMatchObject({ chapterid: '3' })
     const module = await app.findModule(bookId)
-    const status = await app.qx.$qxCoursePrefetchDelegate.getModuleStatus(module, module.course)
-    expect(status).toBe('downloaded')
+    const getStatus = () => app.qx.$qxCoursePrefetchDelegate.getModuleStatus(module, module.course)
+    await expect.poll(getStatus).toBe('downloaded')
   })
 
   test('a book whose first chapter is missing still opens the others', async () => {

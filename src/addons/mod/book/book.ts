@@ -17,9 +17,10 @@ export class Book extends ContentService<ContentRecord> {
 
   /** The chapter's markup, with the site's addresses in place of relative ones. */
   getChapterContent(map: ContentsMap, chapterId: string, moduleId: number): Promise<string> {
-    const { indexUrl, indexSize, paths = {} } = map[chapterId] ?? {}
+    const { indexUrl, indexSize, indexTime, paths = {} } = map[chapterId] ?? {}
     if (!indexUrl) return Promise.reject()
-    return this.readHtml({ fileurl: indexUrl, filesize: indexSize }, moduleId, paths)
+    const file = { fileurl: indexUrl, filesize: indexSize, timemodified: indexTime }
+    return this.readHtml(file, moduleId, paths)
   }
 
   async logView(bookid: number, chapterid?: string): Promise<void> {

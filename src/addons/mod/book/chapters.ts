@@ -13,6 +13,8 @@ export interface ChapterFiles {
   indexUrl?: string
   /** Bytes, as the site lists it. */
   indexSize?: number
+  /** When the text was changed, in seconds. */
+  indexTime?: number
   /** The addresses of its other files, by the relative paths under which the text names them. */
   paths: Record<string, string>
 }
@@ -31,13 +33,14 @@ export function getTocList(contents?: ModuleContent[]): Chapter[] {
 
 export function getContentsMap(contents: ModuleContent[] = []): ContentsMap {
   const map: ContentsMap = {}
-  for (const { type, filepath, filename, fileurl, filesize } of contents) {
+  for (const { type, filepath, filename, fileurl, filesize, timemodified } of contents) {
     const [root, id] = filepath?.match(/\/(\d+)\//) ?? []
     if (type !== 'file' || !filepath || !root || !fileurl) continue
     const chapter = (map[id] ??= { paths: {} })
     if (filepath === root && filename === 'index.html') {
       chapter.indexUrl = fileurl
       chapter.indexSize = filesize
+      chapter.indexTime = timemodified
     } else if (filepath === root) {
       // The text names a file as its address does, but without the query.
       const inAddress = fileurl.split(`mod_book/chapter${root}`)[1]?.split('?')[0]

@@ -81,6 +81,7 @@ test.each([
       return rewritePage(mapsId, `<p>Begin at the edges.</p><img src="${elsewhere}">`)
     },
   ],
+  ['a file of its own', () => practiceSite.fault({ on: 'old%20map.jpg', hold: true })],
 ])('a page opens without waiting for %s', async (_, prepare) => {
   const { files } = await practiceSite.state()
   const { area, path, name } = files.find((file) => file.name === 'pond.jpg')!
@@ -112,7 +113,7 @@ test('a page that was read is there after a restart without a connection, with i
   const picture = () =>
     document.querySelector<HTMLImageElement>('.qx-panel img[src^="filesystem:"]')
   await app.openActivity(mapsId)
-  await expect.element(page.getByText(/^Begin at the edges/)).toBeVisible()
+  await expect.poll(() => picture()?.naturalWidth).toBeGreaterThan(0)
   app.goOffline()
   await app.restart()
   await app.openActivity(mapsId)

@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { isOnlineAddress } from '@/core/files/addresses'
 import type { ComponentId } from '@/core/filepool'
 import type { Site } from '@/core/sites/site'
+import { promiseWorks } from '@/core/util/promises'
 import { isPluginFileUrl, removeUrlParams } from '@/core/util/urls'
 
 export interface ExternalContentOptions {
@@ -16,8 +17,8 @@ export interface ExternalContentOptions {
 }
 
 /**
- * An `image` may load from the site while it downloads; a `picture` waits for the download. A `page` is
- * a file in an iframe.
+ * An `image` may load from the site, unless a download of it is under way; a `picture` always waits for the
+ * download. A `page` is a file in an iframe.
  */
 export type FileUse = 'css' | 'image' | 'link' | 'medium' | 'page' | 'picture' | 'subtitles'
 
@@ -65,8 +66,10 @@ async function askPool(
     const download = pool.downloadSmallUrl(siteId, address, component, componentId)
     return download.catch(ignore(`download a file for ${use}`))
   }
-  // A picture takes one request this way, and leaves no token in the HTTP cache.
-  if (use === 'picture') {
+  const isComing =
+    use === 'image' && (await promiseWorks(pool.isFileDownloadingByUrl(siteId, address)))
+  // It takes one request this way, and leaves no token in the HTTP cache.
+  if (use === 'picture' || isComing) {
     const download = pool.downloadUrl(siteId, address, false, component, componentId, timemodified)
     const findCopy = () => pool.getInternalUrlByUrl(siteId, address)
     return download

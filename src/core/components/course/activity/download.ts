@@ -6,6 +6,7 @@ import {
   qxCoreDownloaded,
   qxCoreDownloading,
   qxCoreNotDownloadable,
+  qxCoreNotDownloaded,
   qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
@@ -87,13 +88,16 @@ export function useModuleDownload(
     return handler ? { at, handler } : Promise.reject()
   }
 
-  /** Resolves to false when the user declines. */
-  async function confirmAndDownload(): Promise<boolean> {
+  /**
+   * Resolves to false when the user declines. A player `opens` as soon as the texts are there; what waits for
+   * it as well are only files, and an older version opens while the site is silent.
+   */
+  async function confirmAndDownload(opens?: 'new' | 'any'): Promise<boolean> {
     const { at, handler } = await locate()
     const isOutdated = status.value === qxCoreOutdated
     const invalidate = () => handler.invalidateContent(at).catch(ignore('invalidate the module'))
     if (isOutdated && invalidates === 'first') await invalidate()
-    if (confirm !== false) {
+    if (confirm !== false && !handler.isDownloading(at)) {
       const question = confirm
         ? confirm(qx, at, isOutdated)
         : util.confirmDownloadSize(
@@ -102,76 +106,96 @@ export function useModuleDownload(
       if (!(await promiseWorks(question))) return false
     }
     if (isOutdated && invalidates === 'confirmed') await invalidate()
-    await (immediate ? handler.download(at) : handler.prefetch(at, true))
+    const downloading = immediate ? handler.download(at) : handler.prefetch(at, true)
+    if (!opens) await downloading
+    else {
+      const readable = handler.untilReadable(at, downloading)
+      await (opens === 'any' ? qx.$qxSite.unlessSilent(readable) : readable)
+      downloading.catch(warnOfMissingFiles)
+    }
     return true
   }
 
   /** Downloads at the user's request, shows a failure, and resolves to whether it succeeded. */
   function start(): Promise<boolean> {
-    return whileBusy(confirmAndDownload()).catch((error) => {
+    return showFailure(confirmAndDownload())
+  }
+
+  function showFailure(download: Promise<boolean>): Promise<boolean> {
+    return whileBusy(download).catch((error) => {
       if (!isDisposed) util.showErrorModalDefault(error, 'qx.core.errordownloading')
       return false
     })
   }
 
-  /**
-   * Downloads, or leaves it to the player to get from the site what cannot be downloaded. Resolves to false
-   * when the user has closed a form of the download, such as that for a password.
-   */
-  async function startOrPlayOnline(): Promise<boolean> {
-    try {
-      return await whileBusy(confirmAndDownload())
-    } catch (error) {
-      if (error === qxCoreDontShowError) return false
-      logFailure('Could not download before playing', error)
-      if (!isDisposed) void util.showToast('qx.core.errordownloadingsomefiles', true)
-      return true
-    }
+  /** An earlier download that is still up to date lacks nothing, and offline nobody expects more. */
+  function warnOfMissingFiles(failure: unknown) {
+    logFailure('Could not download all files of an activity', failure)
+    if (isDisposed || !app.isOnline() || status.value === qxCoreDownloaded) return
+    void util.showToast('qx.core.errordownloadingsomefiles', true)
   }
 
-  /** Downloads without asking and then reads the module's contents; after a failure, what is there. */
+  /** Downloads without asking, and reads the module's contents as soon as they are known; the files follow. */
   async function forReading<T>(read: () => Promise<T>): Promise<T> {
-    const downloading = promiseWorks(locate().then(({ at, handler }) => handler.download(at)))
+    let downloading: Promise<void> | undefined
+    const begin = async () => {
+      const { at, handler } = await locate()
+      downloading = handler.download(at)
+      await handler.untilReadable(at, downloading)
+    }
     // With a silent site the download goes on while the user reads.
-    const isComplete = (await qx.$qxSite.unlessSilent(downloading))?.data ?? true
+    await qx.$qxSite.unlessSilent(promiseWorks(begin()))
     await qx.$qxCourse.loadModuleContents(module, courseId)
     const content = await read()
-    if (!isComplete && app.isOnline()) void warnOfMissingFiles()
+    await firstStatus
+    downloading?.catch(warnOfMissingFiles)
     return content
   }
 
-  /** An earlier download that is still up to date lacks nothing. */
-  async function warnOfMissingFiles() {
-    await firstStatus
-    if (isDisposed || status.value === qxCoreDownloaded) return
-    util.showErrorModal('qx.core.errordownloadingsomefiles', true)
+  /** Whether an older version is on the device, also while it is being updated. */
+  async function hasOldVersion(): Promise<boolean> {
+    if (status.value !== qxCoreDownloading) return status.value === qxCoreOutdated
+    const { at, handler } = await locate()
+    const owner = [at.site.getId(), handler.component, module.id] as const
+    return (await qx.$qxFilepool.getPackagePreviousStatus(...owner)) !== qxCoreNotDownloaded
   }
 
   /**
-   * Brings the download up to date and resolves to whether the player may open. An outdated download
-   * will do while offline, and no failure keeps the user from work that waits on the device. After any
-   * other failure the screen can offer it, by `isUpdateMissed`.
+   * Brings the download up to date, as far as the player needs it to open, and resolves to whether it may. An
+   * older version will do while offline, and no failure keeps the user from work that waits on the device.
+   * After any other failure the screen can offer that version, by `isUpdateMissed`.
    */
   async function beforePlaying(hasWaiting = false): Promise<boolean> {
     hasMissedUpdate.value = false
     await firstStatus
     if (status.value === qxCoreDownloaded || status.value === qxCoreNotDownloadable) return true
-    if (!app.isOnline() && (hasWaiting || status.value === qxCoreOutdated)) return true
-    if (!hasWaiting) {
-      const canPlayOnline = options.playsOnline && app.isOnline()
-      if (canPlayOnline && status.value !== qxCoreOutdated) return startOrPlayOnline()
-      const isReady = await start()
-      hasMissedUpdate.value = !isReady
-      return isReady
-    }
-    return (await whileBusy(confirmAndDownload()).catch(ignore('update the download'))) ?? true
+    const hasOld = await hasOldVersion()
+    if (!app.isOnline() && (hasWaiting || hasOld)) return true
+    const download = confirmAndDownload(hasWaiting || hasOld ? 'any' : 'new')
+    if (hasWaiting) return (await whileBusy(download).catch(ignore('update the download'))) ?? true
+    if (options.playsOnline && app.isOnline() && !hasOld) return orPlayOnline(download)
+    const isReady = await showFailure(download)
+    hasMissedUpdate.value = !isReady
+    return isReady
+  }
+
+  /**
+   * Leaves it to the player to get from the site what cannot be downloaded. Resolves to false when the user has
+   * closed a form of the download, such as that for a password.
+   */
+  function orPlayOnline(download: Promise<boolean>): Promise<boolean> {
+    return whileBusy(download).catch((error) => {
+      if (error === qxCoreDontShowError) return false
+      warnOfMissingFiles(error)
+      return true
+    })
   }
 
   return reactive({
     /** Undefined until it is known. */
     status,
-    /** Whether a spinner is due. */
-    isBusy: computed(() => pending.value > 0 || status.value === qxCoreDownloading),
+    /** Whether the user waits for it. A download may also run, or wait for a connection, beside all else. */
+    isBusy: computed(() => pending.value > 0),
     /** Whether an outdated download could not be brought up to date before playing. */
     isUpdateMissed: computed(
       () => hasMissedUpdate.value && status.value === qxCoreOutdated && !pending.value,

@@ -1,7 +1,7 @@
 import { cloudDownloadOutline, refreshOutline } from 'ionicons/icons'
 import { reactive, watchEffect } from 'vue'
 import type { Services } from '@/kernel/services'
-import { qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
+import { qxCoreDownloading, qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
 import type { CourseModule, ModuleRow, RowButton, RowInitialiser } from '../types'
 import { useModuleDownload, type DownloadOptions, type ModuleDownload } from './download'
 import { stateOf } from './names'
@@ -49,8 +49,9 @@ function addDownloadButtons(row: ModuleRow, download: ModuleDownload) {
   const again = button(refreshOutline, 'qx.core.refresh')
   row.buttons = [first, again]
   watchEffect(() => {
-    row.spinner = download.isBusy
-    first.hidden = download.isBusy || download.status !== qxCoreNotDownloaded
-    again.hidden = download.isBusy || download.status !== qxCoreOutdated
+    const { isBusy, status } = download
+    row.spinner = isBusy || status === qxCoreDownloading
+    first.hidden = isBusy || status !== qxCoreNotDownloaded
+    again.hidden = isBusy || status !== qxCoreOutdated
   })
 }

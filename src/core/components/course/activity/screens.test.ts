@@ -217,7 +217,7 @@ test.each([
 
 test('a player opens on an outdated download only offline, or for waiting work', async () => {
   const download = await openOutdated({ confirm: false })
-  await practiceSite.fault({ on: 'pluginfile', status: 404 })
+  await practiceSite.fault({ on: 'core_course_get_contents', status: 503 })
   expect(await download.beforePlaying(true)).toBe(true)
   expect(download.isUpdateMissed).toBe(false)
   expect(await download.beforePlaying()).toBe(false)
@@ -225,6 +225,18 @@ test('a player opens on an outdated download only offline, or for waiting work',
   app.goOffline()
   expect(await download.beforePlaying()).toBe(true)
   expect(download.isUpdateMissed).toBe(false)
+})
+
+test('an update that waits for the next connection keeps nobody from the old version', async () => {
+  const { $qxCoursePrefetchDelegate: registry, $qxFilepool: pool, $qxSite: site } = app.qx
+  const download = await openOutdated({ confirm: false })
+  vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'prefetch').mockReturnValue(new Promise(() => {}))
+  void registry.prefetchModule(await app.findModule(mapsId), 3)
+  await pool.storePackageStatus(site.getId()!, 'qxaModPage', mapsId, 'downloading')
+  await expect.poll(() => download.status).toBe('downloading')
+  app.goOffline()
+  expect(download.isBusy).toBe(false)
+  expect(await download.beforePlaying()).toBe(true)
 })
 
 test('a failed download keeps nobody out of a player that can do without', async () => {
@@ -235,7 +247,7 @@ test('a failed download keeps nobody out of a player that can do without', async
   await expect.poll(() => download.status).toBe('notdownloaded')
   await practiceSite.fault({ on: 'pluginfile', status: 503 })
   expect(await download.beforePlaying()).toBe(true)
-  expect(download.status).toBe('notdownloaded')
+  await expect.poll(() => download.status).toBe('notdownloaded')
   app.goOffline()
   expect(await download.beforePlaying()).toBe(false)
 })
@@ -270,9 +282,10 @@ test('a row can be extended, and has no tap or buttons without a screen and a do
 
 test('reading warns of missing files only when the download is not up to date', async () => {
   const download = await openOutdated({ confirm: false })
-  const warn = vi.spyOn(app.qx.$qxUtil, 'showErrorModal').mockReturnValue(undefined as never)
+  const warn = vi.spyOn(app.qx.$qxUtil, 'showToast')
   vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'download').mockRejectedValue('Unreachable')
   expect(await download.forReading(async () => 'text')).toBe('text')
+  await expect.poll(() => warn.mock.calls).toHaveLength(1)
   await download.start()
   await download.forReading(async () => 'text')
   await download.start()

@@ -1,3 +1,4 @@
+import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
@@ -52,7 +53,7 @@ export class ModulePrefetchHandler implements Handler {
   /** For modules whose changes only the site's update check can tell. */
   protected readonly outdatedUnlessChecked: boolean = false
 
-  readonly #downloads = new InFlight<Promise<void>>()
+  readonly #downloads = new InFlight<Job<void, 'readable'>>()
 
   constructor(protected readonly qx: Services) {}
 
@@ -114,17 +115,20 @@ export class ModulePrefetchHandler implements Handler {
       const introFiles = await this.getIntroFiles(fresh)
       return { introFiles, ...(await this.getRevisionAndTimemodified(fresh, introFiles)) }
     }
-    return this.#withStatus(at, async () => {
+    return this.#withStatus(at, async (onReadable) => {
       const { introFiles, revision, timemod } = await this.#readAnew(at, read)
       if (this.hasOwnFolder(at.module)) {
         dirPath ??= await pool.getPackageDirPathByUrl(at.site.getId(), at.module.url ?? '')
       }
       const [siteId, ...owner] = this.#packageOf(at)
-      // First, as the pool counts the package as downloaded once it has the contents.
-      await pool.downloadOrPrefetchFiles(siteId, introFiles, prefetch, false, ...owner)
-      // Pages in a folder of their own are shown in a frame, which has no access to the pool.
-      if (!dirPath) await this.downloadBorrowedFiles(at, prefetch)
       const contents = this.getContentDownloadableFiles(at.module)
+      // The contents come once more at the end, since the pool then counts the package as downloaded.
+      const first = dirPath ? introFiles : [...contents, ...introFiles]
+      const arriving = pool.downloadOrPrefetchFiles(siteId, first, prefetch, false, ...owner)
+      // A page in a folder of its own is shown in a frame, which cannot get what comes later.
+      if (!dirPath) onReadable()
+      await arriving
+      if (!dirPath) await this.downloadBorrowedFiles(at, prefetch)
       const request = [siteId, contents, ...owner, revision, timemod, dirPath] as const
       await (prefetch ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))
     })
@@ -133,32 +137,40 @@ export class ModulePrefetchHandler implements Handler {
   /**
    * Runs an activity's own download and keeps the package status around it. A download of the module
    * that is under way is joined. `download` gets a fresh view of the site, so that no old answer passes for a
-   * new one and none is missing.
+   * new one and none is missing. It need not wait for the files.
    */
   prefetchPackage(at: Place, download: (at: Place) => Awaitable<PackageVersion>): Promise<void> {
-    return this.#withStatus(at, async () =>
-      this.setDownloaded(at, await this.#readAnew(at, download)),
-    )
+    return this.#withStatus(at, async (onReadable) => {
+      const version = await this.#readAnew(at, download, onReadable)
+      const status = await this.qx.$qxFilepool.getPackageCurrentStatus(...this.#packageOf(at))
+      // Whoever plays while the files are on their way may have made the download obsolete.
+      if (status === qxCoreDownloading) await this.setDownloaded(at, version)
+    })
   }
 
-  #readAnew<T>(at: Place, read: (at: Place) => T): Promise<Awaited<T>> {
-    return withFreshView(at.site, (site) => read({ ...at, site }))
+  #readAnew<T>(at: Place, read: (at: Place) => T, onRead?: () => void): Promise<Awaited<T>> {
+    return withFreshView(at.site, (site) => read({ ...at, site }), onRead)
   }
 
   /** The package counts as being downloaded from before the first read: a later change outdates it. */
-  #withStatus(at: Place, download: () => Promise<void>): Promise<void> {
+  #withStatus(at: Place, download: (onReadable: () => void) => Promise<void>): Promise<void> {
     const { $qxApp: app, $qxLang: language } = this.qx
-    if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
-    const run = async () => {
+    const isRunning = !!this.#downloads.get(this.getUniqueId(at))
+    if (!isRunning && !app.isOnline()) {
+      return language.translateAndReject('qx.core.networkerrormsg')
+    }
+    const run = async (onReadable: () => void) => {
       try {
         await this.#expireUnversionedFiles(at).catch(ignore('expire the files of an update'))
         await this.setDownloading(at)
-        await download()
+        await download(onReadable)
       } catch (error) {
         return this.setPreviousStatusAndReject(at, error)
       }
     }
-    return this.addOngoingDownload(at, () => this.#joinOtherWindow(at, run))
+    return this.addOngoingDownload(at, (onReadable) =>
+      this.#joinOtherWindow(at, () => run(onReadable)),
+    )
   }
 
   /** Waits for a download of the module in another window, which would write to the same files. */
@@ -185,8 +197,24 @@ export class ModulePrefetchHandler implements Handler {
   }
 
   /** Starts a download and records it until it settles, unless one is recorded already. */
-  addOngoingDownload(at: Place, start: () => Promise<void>): Promise<void> {
-    return this.#downloads.join(this.getUniqueId(at), start)
+  async addOngoingDownload(
+    at: Place,
+    start: (onReadable: () => void) => Promise<void>,
+  ): Promise<void> {
+    const run = () => new Job<void, 'readable'>((report) => start(() => report('readable')))
+    await this.#downloads.join(this.getUniqueId(at), run)
+  }
+
+  /**
+   * Resolves once a download that was just asked for lacks nothing but files that may follow, so that a screen
+   * can open meanwhile.
+   */
+  untilReadable(at: Place, download: Promise<void>): Promise<void> {
+    const running = this.#downloads.get(this.getUniqueId(at))
+    return new Promise((resolve, reject) => {
+      running?.onProgress(() => resolve())
+      download.then(resolve, reject)
+    })
   }
 
   getUniqueId({ module, site }: Place): string {

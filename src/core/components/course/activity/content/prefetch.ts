@@ -28,7 +28,7 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.qx.$qxSite.canDownloadFiles() && this.service.isPluginEnabled()
   }
 
-  /** What the pages show from elsewhere on the site. */
+  /** What the pages, which are there by now, show from elsewhere on the site. */
   protected override async downloadBorrowedFiles({ module, site }: Place, prefetch: boolean) {
     const { $qxFilepool: pool, $qxFS: files } = this.qx
     const siteId = site.getId()
@@ -36,9 +36,7 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
       pool.downloadOrPrefetchFiles(siteId, listed, prefetch, false, this.component, module.id)
     const read = async (page: ContentFile) =>
       files.readFile(await pool.getFilePathByUrl(siteId, addressOf(page)))
-    const pages = this.getContentDownloadableFiles(module).filter(isPage)
-    await download(pages)
-    for (const page of pages) {
+    for (const page of this.getContentDownloadableFiles(module).filter(isPage)) {
       const html = await read(page).catch(ignore('read a page that is gone from the site'))
       await download(extractDownloadableFilesFromHtmlAsFakeFileObjects(html ?? ''))
     }

@@ -1,7 +1,8 @@
+import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
 import { addressOf } from '@/core/filepool/ids'
 import { restoreSourcesInHtml } from '@/core/util/html'
-import { allPromises } from '@/core/util/promises'
+import { allPromises, promiseWorks } from '@/core/util/promises'
 import type { CourseModule } from '../../types'
 import { ActivityService, type Reading } from '../service'
 import type { ContentRecord } from './wire'
@@ -62,9 +63,19 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
       const { data } = await http.get(site.fixPluginfileURL(url), { responseType: 'text' })
       return typeof data === 'string' ? data : Promise.reject()
     }
-    // The screen has just brought the download up to date, as far as the site could be reached.
     const owner = [this.component, moduleId] as const
-    await pool.downloadUrl(site.getId(), url, true, ...owner, undefined, undefined, page)
-    return files.readFile(await pool.getFilePathByUrl(site.getId(), url))
+    const arriving = pool.downloadUrl(
+      site.getId(),
+      url,
+      false,
+      ...owner,
+      page.timemodified,
+      undefined,
+      page,
+    )
+    await site.unlessSilent(promiseWorks(arriving))
+    const read = async () => files.readFile(await pool.getFilePathByUrl(site.getId(), url))
+    // An older copy will do, if there is one.
+    return read().catch(ignore('read a text before it has arrived', () => arriving.then(read)))
   }
 }
