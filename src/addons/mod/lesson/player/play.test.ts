@@ -3,6 +3,7 @@ import { toPlainText } from '@/core/text/markup'
 import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
+import { shownText } from '@/testing/screens'
 import { LESSON_EOL } from '../constants'
 import type { Submitted } from '../engine/types'
 import { Retake } from './retake'
@@ -347,6 +348,24 @@ test.each([true, false])(
     await expectWholeRetakeOnSite()
   },
 )
+
+test('who has finished a retake on another device is told so, and finishes no empty one', async () => {
+  const [answering, ending] = [
+    await Retake.open(app.qx, geneLesson),
+    await Retake.open(app.qx, geneLesson),
+  ]
+  await answering.launch()
+  const { page, ...data } = await answering.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  await app.qx.$qxaModLesson.finishRetakeOnline(1, false, {})
+  expect(await ending.finish(false)).toBeUndefined()
+  await expect.element(shownText(/already been finished/)).toBeVisible()
+  expect(await retakesOnSite(1)).toHaveLength(1)
+
+  await answering.processPage({ ...data, page }, { answerid: '1041' })
+  await expect.element(shownText(/counts for a new attempt/)).toBeVisible()
+  expect(await answering.finish(false)).toBeDefined()
+})
 
 test('a retake that has ended on the site is not played again from the cache', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)

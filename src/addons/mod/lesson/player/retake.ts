@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, lookUp } from '@/core/util/failures'
 import { promiseWorks, within } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
@@ -226,7 +226,10 @@ export class Retake {
     const recovered = this.#unconfirmed && (await this.#recover(page, data))
     if (recovered) return recovered
     this.#unconfirmed = { submitted: describe(page, data), sentAfter: this.#tally?.of(page.id) }
-    const result = await this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how)
+    const [result] = await Promise.all([
+      this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how),
+      this.#noteNewRetake().catch(ignore('look for an end on another device')),
+    ])
     this.#unconfirmed = undefined
     if (!result.noanswer) this.#tally?.add(page.id)
     if (!this.connection.mayFallBack) return result
@@ -237,6 +240,16 @@ export class Retake {
       : this.#lessons.getContentPagesViewedOnline(...reading)
     refresh.catch(ignore('refresh the attempts'))
     return result
+  }
+
+  /** Once the retake has been ended on another device, the site counts what is done here for the next one. */
+  async #noteNewRetake() {
+    const { lesson, access, siteId, review } = this.play
+    if (review || !(await this.#lessons.hasRetakeEnded(lesson.id, access.attemptscount, siteId)))
+      return
+    this.play.access = await this.#lessons.getAccessInformation(lesson.id, { siteId })
+    this.#tally = undefined
+    this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_lesson.retakeendedelsewhere')
   }
 
   /** If the site has counted this answer, and only its reply was lost, resolves with the next page. */
@@ -263,13 +276,20 @@ export class Retake {
     return Tally.read(this.qx, lesson.id, access.attemptscount, siteId)
   }
 
-  /** Asks first whether an earlier finish has arrived: a second one would finish a new, empty retake. */
+  /**
+   * Asks first whether the retake has ended, by an earlier try or on another device: a second end would
+   * finish a new, empty retake.
+   */
   async #finishOnline(outoftime: boolean): Promise<RetakeEnd | undefined> {
     const { $qxaModLessonOffline: offline } = this.qx
     const { lesson, access, courseId, siteId, review } = this.play
     const id = { lessonid: lesson.id, courseid: courseId, retake: access.attemptscount }
     const hasEnded = () => this.#lessons.hasRetakeEnded(lesson.id, id.retake, siteId)
-    if (this.#isEndUnconfirmed && (await hasEnded())) return undefined
+    if (!review && (await lookUp(hasEnded()))) {
+      if (!this.#isEndUnconfirmed)
+        this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_lesson.warningretakefinished')
+      return undefined
+    }
 
     const isNoted = this.connection.mayFallBack
     const forget = () => offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))

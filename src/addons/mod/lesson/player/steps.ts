@@ -61,10 +61,12 @@ export function feedbackStep(
     lesson.review && !correctanswer && !noanswer && !isessayquestion && !maxattemptsreached
   const back = { label: 'qxa.mod_lesson.reviewquestionback', pageid: pageId }
   const label = mayRetry ? 'qxa.mod_lesson.reviewquestioncontinue' : 'qxa.mod_lesson.continue'
+  const next = { label, pageid: result.newpageid }
+  const offersRetry = mayRetry && !reviewmode
   return {
     kind: 'feedback',
     result,
     feedback: removeQuestionFromFeedback(result.feedback),
-    buttons: [...(mayRetry && !reviewmode ? [back] : []), { label, pageid: result.newpageid }],
+    buttons: offersRetry ? (next.pageid === pageId ? [back] : [back, next]) : [next],
   }
 }
