@@ -76,7 +76,8 @@ export class FeedbackHelper {
       // A page left with "Next" would submit once these answers hide everything after it.
       const becomesLast = (each: WaitingPage) =>
         each.page > page && !endsForm(form, each.page) && endsForm(changed, each.page)
-      await sync.markUnfinished(feedbackid, waiting.filter(becomesLast), siteId)
+      const last = waiting.filter(becomesLast)
+      if (last.length) await sync.markUnfinished(feedbackid, last, siteId)
     }
 
     const navigateOffline = async () =>

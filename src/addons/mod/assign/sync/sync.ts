@@ -170,14 +170,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const shown = await store.find(key, siteId)
     const seen = await this.#listSeen({ ...work, shown: shown ?? 'nothing' })
     const known = uniqueArray([...(shown?.unconfirmed ?? []), ...seen])
-    // Otherwise a running synchronisation could send the stored content while the check below still sees it.
-    await this.waitForSync(work.assign.id, siteId)
     let isSubmitted = false
     const save: Save<WaitingSubmission, void> = {
       store,
       replaces: key,
-      waits: hasPluginData(await store.find(key, siteId)) ? 'always' : 'if-needed',
       send: async () => {
+        // It then waits with that, and both are sent soon.
+        if (hasPluginData(await store.find(key, siteId))) return Promise.reject()
         const sender = new WaitingSender(this.qx, work.assign, siteId)
         await sender.checkSubmission({ ...blank, unconfirmed: known })
         await assigns.submitForGradingOnline(work.assign.id, acceptStatement, siteId)

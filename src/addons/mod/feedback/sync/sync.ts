@@ -54,42 +54,42 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     shown?: Shown<WaitingPage>,
   ): Promise<SaveResult<Step>> {
     const { feedbackid, page, finished = true } = given
-    const item = { instance: feedbackid, before: page }
-    const earlier = await this.sync(item, { siteId, ignoreBlock: true }).catch(
-      ignore('send the earlier pages'),
-    )
-    if (finished && earlier?.updated && earlier.warnings.length) {
-      // This page could submit the form without one that was just given up.
-      await this.showSyncWarnings([feedbackid], siteId)
-      return Promise.reject(qxCoreDontShowError)
-    }
     const replaced = await this.#store.find({ feedbackid, page }, siteId)
-    const record = replaced ? await this.#withOtherAnswers(given, replaced, siteId) : given
+    const complete = async (cache: Reading['cache']) =>
+      replaced ? this.#withOtherAnswers(given, replaced, { siteId, cache }) : given
     // Of waiting answers, the site may have these already.
     const object = async (cache: Reading['cache']) =>
       replaced ? undefined : findObjection(this.qx, record, shown, { siteId, cache })
-    // Without a connection, too, the device knows what another window has sent.
-    const known = await object('any-age').catch(ignore('compare with the known answers'))
-    // What a user has saved and left behind is kept.
-    if (known && this.qx.$qxSitesManager.isCurrentSite(siteId)) {
-      return this.qx.$qxLang.translateAndReject(known)
-    }
-    const send = () => this.#sendShownPage(record, goPrevious, siteId)
+    let record = await complete('any-age')
     const result = await this.sendOrKeep(
-      item,
+      { instance: feedbackid, before: page },
       {
         store: this.#store,
         replaces: { feedbackid, page },
         shown,
-        waits: (await this.hasPagesBefore(feedbackid, page, siteId)) ? 'always' : 'if-needed',
+        follows: (other) => other.feedbackid === feedbackid && other.page < page,
+        onFollowed: async ({ updated, warnings }) => {
+          if (!finished || !updated || !warnings.length) return
+          // This page could submit the form without one that was just given up.
+          await this.showSyncWarnings([feedbackid], siteId)
+          return Promise.reject(qxCoreDontShowError)
+        },
         key: pageKey(feedbackid, page),
         send: async () => {
+          record = await complete('fallback')
           const objection = await object('never')
-          return objection
-            ? this.#refuse(objection)
-            : this.#submitOnce(record, send, 'form', siteId)
+          if (objection) return this.#refuse(objection)
+          const send = () => this.#sendShownPage(record, goPrevious, siteId)
+          return this.#submitOnce(record, send, 'form', siteId)
         },
-        keep: () => this.#withBase(record, siteId),
+        keep: async () => {
+          // Without a connection, too, the device knows what another window has sent.
+          const known = await object('any-age').catch(ignore('compare with the known answers'))
+          // What a user has saved and left behind is kept.
+          return known && this.qx.$qxSitesManager.isCurrentSite(siteId)
+            ? this.qx.$qxLang.translateAndReject(known)
+            : this.#withBase(record, siteId)
+        },
       },
       siteId,
     )
@@ -109,10 +109,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     })
   }
 
-  async #withOtherAnswers(given: WaitingPage, replaced: WaitingPage, siteId?: string) {
+  async #withOtherAnswers(given: WaitingPage, replaced: WaitingPage, how: Reading) {
     const { feedbackid, page } = given
     const form = await this.qx.$qxaModFeedback
-      .getItems(feedbackid, { siteId, cache: 'fallback' })
+      .getItems(feedbackid, how)
       .catch(ignore('read the form', () => []))
     const responses = withOtherAnswers(form, page, given.responses, replaced.responses)
     return { ...given, responses }

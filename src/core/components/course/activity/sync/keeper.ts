@@ -1,7 +1,9 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { logSave, type NoteChange } from '@/core/background/unfinished-saves'
+import { logSave } from '@/core/background/unfinished-saves'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
+import { promiseWorks } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
 import type { KeepFiles, Save } from './save'
 import type { OnceOnlySender } from './send-once'
 import type { WaitingFiles } from './waiting-files'
@@ -13,7 +15,7 @@ export interface SaveContext {
   onceOnly: OnceOnlySender
 }
 
-/** What an attempt notes about itself, in case the application ends. */
+/** What a save notes about itself, in case the application ends. */
 export interface SaveLog {
   /** The work as it is now. */
   keepNow(): Promise<void>
@@ -27,25 +29,40 @@ export const noLog: SaveLog = { keepNow: async () => {}, noteSent: async () => {
 export class Keeper<R extends object> {
   /** What has been copied so far, by folder: `keep` is called more than once. */
   readonly #copies = new Map<string, { files: Attachment[]; stored: StoredFiles }>()
+  #replaced: R[] = []
 
   constructor(
     private readonly context: SaveContext,
     private readonly save: Save<R, unknown>,
-    private readonly replaced: R[],
   ) {}
+
+  /** The waiting records that the save replaces. Rejects when the form has shown others. */
+  async listReplaced(): Promise<R[]> {
+    const { qx, siteId } = this.context
+    const { store, replaces = [], shown, creates } = this.save
+    const matches = [replaces].flat() as Partial<R>[]
+    const replaced = (await Promise.all(matches.map((each) => store.list(each, siteId)))).flat()
+    if (creates && shown && shown !== 'nothing' && !replaced.length) {
+      return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
+    }
+    const isShown = (record: R) => !shown || (shown !== 'nothing' && hasFields(record, shown))
+    if (!replaced.every(isShown))
+      return qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
+    return (this.#replaced = replaced)
+  }
 
   /** Puts the work among what waits. */
   async keep(): Promise<void> {
     const { siteId, files } = this.context
     const record = await this.#build()
     await this.#prepareNote()
-    await this.save.store.put(record, siteId, this.replaced)
+    await this.save.store.put(record, siteId, this.#replaced)
     for (const [folder, { stored }] of this.#copies) await files.prune(folder, stored)
   }
 
   /**
-   * Runs an attempt to send the work, and sees to it that this waits if the application ends meanwhile.
-   * After a failure nothing has changed on the device.
+   * Logs the work before `attempt` waits for its turn and sends it, so that it waits if the application ends
+   * meanwhile. After a failure nothing has changed on the device.
    */
   async logDuring<T>(attempt: (log: SaveLog) => Promise<T>): Promise<T> {
     const { qx, siteId, onceOnly } = this.context
@@ -53,20 +70,22 @@ export class Keeper<R extends object> {
     const key = this.save.key && `${siteId}#${this.save.key}`
     const database = await qx.$qxSitesManager.getSiteDb(siteId)
     let logged: R | undefined
-    const log = async (note: NoteChange) => {
-      logged = await this.#build()
-      await note(store.replacement(logged, this.replaced))
-      if (key) onceOnly.logged.add(key)
-    }
+    let restoreNote: (() => Promise<void>) | undefined
     return logSave(database, async (note) => {
-      const keepNow = () => log(note).catch(ignore('log a save'))
+      const log = async () => {
+        logged = await this.#build()
+        restoreNote ??= await this.#prepareNote()
+        await note(store.replacement(logged, this.#replaced))
+        if (key) onceOnly.logged.add(key)
+      }
+      const keepNow = () => log().catch(ignore('log a save'))
       // Files go before the log does: a record without its files would wait for ever.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
-      const restoreNote = await this.#prepareNote()
-      await keepNow()
+      // What the form has not shown may still go before its turn comes.
+      if (await promiseWorks(this.listReplaced())) await keepNow()
       try {
-        return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })
+        return await attempt({ keepNow, noteSent: () => dropLogged(this.#replaced) })
       } catch (failure) {
         await dropLogged([])
         await restoreNote?.().catch(ignore('restore the note of earlier attempts'))
@@ -81,8 +100,11 @@ export class Keeper<R extends object> {
   async #build(): Promise<R> {
     const keepFiles: KeepFiles = async (folder, files) => {
       const earlier = this.#copies.get(folder)
-      if (earlier && isSameList(earlier.files, files)) return earlier.stored
-      const stored = await this.context.files.store(folder, files)
+      const { files: waiting } = this.context
+      // They go with the folder when a synchronisation has sent earlier work that used it.
+      const isStored = earlier && isSameList(earlier.files, files)
+      if (isStored && (await waiting.hasAll(folder, earlier.stored))) return earlier.stored
+      const stored = await waiting.store(folder, files)
       this.#copies.set(folder, { files: [...files], stored })
       return stored
     }
@@ -93,9 +115,15 @@ export class Keeper<R extends object> {
   async #prepareNote() {
     const { onceOnly, siteId } = this.context
     const { key } = this.save
-    return key ? onceOnly.beforeKeep(key, this.replaced.length > 0, siteId) : undefined
+    return key ? onceOnly.beforeKeep(key, this.#replaced.length > 0, siteId) : undefined
   }
 }
 
 const isSameList = (a: unknown[], b: unknown[]) =>
   a.length === b.length && a.every((each, index) => each === b[index])
+
+function hasFields<R extends object>(record: R, fields: Partial<R>): boolean {
+  return Object.entries(fields).every(([name, value]) =>
+    isSameJson(Reflect.get(record, name), value),
+  )
+}

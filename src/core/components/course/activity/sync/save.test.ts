@@ -79,12 +79,19 @@ test('work waits after a failure that would be shown in its form, if its user ha
   expect(await namesOnSite()).toEqual(['a.essay'])
 })
 
-test('work outlasts the end of the application during the attempt to send it', async () => {
+test.each([
+  ['during the attempt to send it', 1],
+  ['while a synchronisation keeps it from being sent', 0],
+])('work outlasts the end of the application %s', async (_, uploads) => {
   await keep('old.essay')
   await practiceSite.fault({ on: handInFunction, delay: 3000 })
+  const earlier = Promise.withResolvers<void>()
+  if (!uploads) void sync().inTurn(item.instance, undefined, () => earlier.promise)
   const saving = sync()
     .handIn(await pick('new.essay'))
     .catch(() => {})
+  const database = await app.qx.$qxSitesManager.getSiteDb()
+  const logged = () => database.getAll(qxCoreUnfinishedSavesStore)
   const findLock = async () => {
     const { held = [] } = await navigator.locks.query()
     return held.find(({ name }) => name?.startsWith('unfinished save'))?.name ?? Promise.reject()
@@ -92,7 +99,8 @@ test('work outlasts the end of the application during the attempt to send it', a
   const name = await vi.waitFor(findLock)
   await vi.waitFor(async () => {
     expect(await app.qx.$qxFS.getDirectoryContents(folder())).toHaveLength(2)
-    expect(await practiceSite.requests('upload.php')).toHaveLength(1)
+    expect(await practiceSite.requests('upload.php')).toHaveLength(uploads)
+    expect(await logged()).toHaveLength(1)
   })
   // Neither a screen nor another window sees it while it is on its way.
   expect(await waitingNames()).toEqual(['old.essay'])
@@ -101,6 +109,7 @@ test('work outlasts the end of the application during the attempt to send it', a
   // At a start many read at once, and none may take the work for missing.
   const reads = await Promise.all([waitingNames(), waitingNames(), waitingNames()])
   expect(reads).toEqual([['new.essay'], ['new.essay'], ['new.essay']])
+  earlier.resolve()
   await saving
 })
 

@@ -1,8 +1,8 @@
+import type { SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { toWriteFailure } from '@/core/util/failures'
-import { isSameJson } from '@/core/util/records'
 import { Keeper, noLog, type SaveContext, type SaveLog } from './keeper'
 
 /** Uploads files to a new draft area and resolves with its id. */
@@ -38,6 +38,8 @@ export interface Save<R extends object, A> {
    * thing on the site. As long as one of them is left, this work waits too.
    */
   follows?(record: R): boolean | Promise<boolean>
+  /** Hears what became of that work. It may reject, and the save is then refused. */
+  onFollowed?(earlier: SyncResult): Promise<void>
   /** The key under which `send` uses `sendOnce`, if it does. */
   key?: string
   /** `keepNow` calls `keep` again, for what has to be known after a crash from here on. */
@@ -59,33 +61,40 @@ export interface Save<R extends object, A> {
 
 export type SaveResult<A> = { sent: true; answer: A } | { sent: false }
 
-/** The body of `ActivitySync.sendOrKeep`, which runs it under the item's lock. */
-export async function sendOrKeep<R extends object, A>(
+/** Runs `work` once nothing else sends or saves the item's work, and tells it whether earlier work still waits. */
+export type TakeTurn = <T>(work: (mustWait: boolean) => Promise<T>) => Promise<T>
+
+/** The body of `ActivitySync.sendOrKeep`. The work is in the log before it waits for its turn. */
+export function sendOrKeep<R extends object, A>(
   context: SaveContext,
   save: Save<R, A>,
+  takeTurn: TakeTurn,
 ): Promise<SaveResult<A>> {
   const { qx, siteId } = context
   const { store, waits } = save
-  const replaced = await listReplaced(context, save)
-  const keeper = new Keeper(context, save, replaced)
-  if (waits === 'always' || (waits !== 'never' && !qx.$qxApp.isOnline())) {
-    await keeper.keep()
-    return { sent: false }
-  }
-  const attempt = async ({ keepNow, noteSent }: SaveLog): Promise<SaveResult<A>> => {
-    const result = await send(context, save, keepNow)
-    if (!result.sent) {
-      await keeper.keep()
+  const keeper = new Keeper(context, save)
+  const attempt = ({ keepNow, noteSent }: SaveLog) =>
+    takeTurn(async (mustWait): Promise<SaveResult<A>> => {
+      const replaced = await keeper.listReplaced()
+      const isOffline = waits !== 'never' && !qx.$qxApp.isOnline()
+      if (mustWait || waits === 'always' || isOffline) {
+        await keeper.keep()
+        return { sent: false }
+      }
+      // What waits may have changed meanwhile.
+      await keepNow()
+      const result = await send(context, save, keepNow)
+      if (!result.sent) {
+        await keeper.keep()
+        // The device is online, so it was only a hiccup.
+        qx.$qxCronDelegate.catchUpSoon()
+        return result
+      }
+      await noteSent()
+      for (const record of replaced) await store.remove(record, siteId)
       return result
-    }
-    await noteSent()
-    for (const record of replaced) await store.remove(record, siteId)
-    return result
-  }
-  const result = await (waits === 'never' ? attempt(noLog) : keeper.logDuring(attempt))
-  // The device is online, so it was only a hiccup.
-  if (!result.sent) qx.$qxCronDelegate.catchUpSoon()
-  return result
+    })
+  return waits === 'never' ? attempt(noLog) : keeper.logDuring(attempt)
 }
 
 /**
@@ -111,25 +120,4 @@ async function send<R extends object, A>(
     const isShown = save.waits === 'never' || (isFinal && qx.$qxSitesManager.isCurrentSite(siteId))
     return isShown ? Promise.reject(error) : { sent: false }
   }
-}
-
-/** The waiting records that a save replaces. Rejects when the form has shown others. */
-async function listReplaced<R extends object>(
-  { qx, siteId }: SaveContext,
-  { store, replaces = [], shown, creates }: Save<R, unknown>,
-): Promise<R[]> {
-  const matches = [replaces].flat() as Partial<R>[]
-  const replaced = (await Promise.all(matches.map((each) => store.list(each, siteId)))).flat()
-  if (creates && shown && shown !== 'nothing' && !replaced.length) {
-    return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
-  }
-  const isShown = (record: R) => !shown || (shown !== 'nothing' && hasFields(record, shown))
-  if (replaced.every(isShown)) return replaced
-  return qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
-}
-
-function hasFields<R extends object>(record: R, fields: Partial<R>): boolean {
-  return Object.entries(fields).every(([name, value]) =>
-    isSameJson(Reflect.get(record, name), value),
-  )
 }

@@ -5,7 +5,7 @@ import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/backgroun
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
-import { sendOrKeep, type Save, type SaveResult } from './save'
+import { sendOrKeep, type Save, type SaveResult, type TakeTurn } from './save'
 import { OnceOnlySender, type OnceOnly } from './send-once'
 import { SentVersions } from './sent-versions'
 import { WaitingFiles } from './waiting-files'
@@ -127,7 +127,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
 
   /**
    * Saves the user's work: sends it, or keeps it on the device when the site cannot be reached. It
-   * takes turns with the item's synchronisation. A refusal rejects with the site's message.
+   * takes turns with the item's synchronisation, but is in the write-ahead log at once. A refusal rejects with
+   * the site's message.
    */
   async sendOrKeep<R extends object, A>(
     item: Item,
@@ -136,11 +137,12 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   ): Promise<SaveResult<A>> {
     const { qx } = this
     const context = { qx, siteId, files: this.files(siteId), onceOnly: this.#onceOnly }
-    const mustWait = await this.#mustFollow(item, save, siteId)
-    const run = () => sendOrKeep(context, mustWait ? { ...save, waits: 'always' } : save)
-    return this.inTurn(this.idOf(item), siteId, () =>
-      navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run),
-    )
+    const takeTurn: TakeTurn = async (work) => {
+      const mustWait = await this.#mustFollow(item, save, siteId)
+      return this.inTurn(this.idOf(item), siteId, () => work(mustWait))
+    }
+    const run = () => sendOrKeep(context, save, takeTurn)
+    return navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run)
   }
 
   /**
@@ -247,7 +249,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /** Sends the waiting work that this follows. Tells whether some of it still waits. */
   async #mustFollow<R extends object>(
     item: Item,
-    { store, follows }: Save<R, unknown>,
+    { store, follows, onFollowed }: Save<R, unknown>,
     siteId: string,
   ): Promise<boolean> {
     if (!follows) return false
@@ -256,7 +258,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       return (await Promise.all(records.map(follows))).includes(true)
     }
     if (!(await isWaiting())) return false
-    await this.sync(item, { siteId, ignoreBlock: true }).catch(ignore('send the earlier work'))
+    const sending = this.sync(item, { siteId, ignoreBlock: true })
+    const result = await sending.catch(ignore('send the earlier work'))
+    if (result) await onFollowed?.(result)
     return isWaiting()
   }
 

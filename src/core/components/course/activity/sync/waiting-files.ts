@@ -40,13 +40,17 @@ export class WaitingFiles {
    */
   async restoreAll(folder: string, stored: StoredFiles): Promise<Attachment[]> {
     const files = await this.restore(folder, stored)
-    if (files.length >= stored.online.length + stored.offline) return files
+    if (isWhole(files, stored)) return files
     const found = files.map(({ name }) => name)
     const lost = stored.names?.filter((name) => !found.includes(name)) ?? []
     const name = lost.map((each) => filenameOf(stored, each)).join(', ')
     const error = this.qx.$qxLang.instant('qx.core.errorfilelost', { name })
     const failure: WriteFailure = { error, wserror: true, advice: 'qx.core.warningfilelost' }
     return Promise.reject(failure)
+  }
+
+  async hasAll(folder: string, stored: StoredFiles): Promise<boolean> {
+    return isWhole(await this.restore(folder, stored), stored)
   }
 
   /** The attachments of a waiting record, as a form shows them: without those that are gone. */
@@ -73,3 +77,6 @@ export class WaitingFiles {
     return `${this.qx.$qxFS.getSiteFolder(this.siteId)}/${folder}`
   }
 }
+
+const isWhole = (files: Attachment[], { online, offline }: StoredFiles) =>
+  files.length >= online.length + offline
