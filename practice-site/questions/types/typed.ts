@@ -1,5 +1,5 @@
 import { html, type Markup } from '../../html.ts'
-import { hiddenLabel, textInput } from '../controls.ts'
+import { hiddenLabel, radioButtons, selectList, textInput } from '../controls.ts'
 import { questionText, type QuestionBase, type QuestionType, type View } from '../question-type.ts'
 
 export interface ShortAnswerQuestion extends QuestionBase {
@@ -10,14 +10,16 @@ export interface ShortAnswerQuestion extends QuestionBase {
 export interface NumericalQuestion extends QuestionBase {
   value: number
   tolerance?: number
+  /** Offered beside the number; the first is the right one. */
+  units?: { control: 'radio' | 'select'; names: string[] }
 }
 
 /** A row of underscores in the text stands for the field; without one it goes below. */
 const blank = /_{5,}/
 
-function renderField(text: string, view: View, fraction: number): Markup {
+function renderField(text: string, view: View, fraction: number, unit?: Markup): Markup {
   const field = html`
-    ${hiddenLabel(view, 'answer', 'Answer')}${textInput(view, 'answer', fraction)}
+    ${hiddenLabel(view, 'answer', 'Answer')}${textInput(view, 'answer', fraction)} ${unit}
   `
   if (blank.test(text)) return questionText(text.replace(blank, () => field.text.trim()))
   return html`
@@ -52,16 +54,35 @@ function toNumber(typed = ''): number {
   return compact ? Number(compact) : NaN
 }
 
+function renderUnits({ units }: NumericalQuestion, view: View): Markup | undefined {
+  if (!units) return undefined
+  const { control, names } = units
+  if (control === 'radio') {
+    return radioButtons(
+      view,
+      'unit',
+      names.map((text) => ({ text })),
+    )
+  }
+  const options = names.map((name, index) => [String(index), name])
+  return html`
+    ${hiddenLabel(view, 'unit', 'Select one unit')}${selectList(view, 'unit', [['', ''], ...options])}
+  `
+}
+
 /** Also the calculated types: their variables were filled in when the bank was written. */
 export const numerical: QuestionType<NumericalQuestion> = {
   validationError: 'You must enter a valid number. Do not include a unit.',
-  fields: () => ['answer'],
-  render: (question, view) =>
-    renderField(question.text, view, numerical.grade(question, view.response)),
-  isComplete: (_, { answer }) => !Number.isNaN(toNumber(answer)),
+  fields: ({ units }) => (units ? ['answer', 'unit'] : ['answer']),
+  render: (question, view) => {
+    const fraction = numerical.grade(question, view.response)
+    return renderField(question.text, view, fraction, renderUnits(question, view))
+  },
+  isComplete: ({ units }, { answer, unit }) =>
+    !Number.isNaN(toNumber(answer)) && (!units || !!unit),
   isGradable: (_, { answer }) => !!answer?.trim(),
-  grade: ({ value, tolerance = 0 }, { answer }) =>
-    Number(Math.abs(toNumber(answer) - value) <= tolerance),
-  rightResponse: ({ value }) => ({ answer: String(value) }),
-  rightAnswer: ({ value }) => String(value),
+  grade: ({ value, tolerance = 0, units }, { answer, unit }) =>
+    Number(Math.abs(toNumber(answer) - value) <= tolerance && (!units || unit === '0')),
+  rightResponse: ({ value, units }) => ({ answer: String(value), ...(units && { unit: '0' }) }),
+  rightAnswer: ({ value, units }) => [value, units?.names[0]].join(' ').trim(),
 }

@@ -197,6 +197,22 @@ test.each([
   expect(Object.values(form.usage.slots[0].response)).toContain(answer)
 })
 
+test.each([
+  ['select', select('unit', 'µm')],
+  ['radio', tick('µm')],
+] as const)(
+  'the unit of a number is chosen (%s), kept offline and sent',
+  async (control, choose) => {
+    const question = { ...bank.cellSize, units: { control, names: ['µm', 'mm'] } }
+    const form = await open(question, { offline: true })
+    await perform(form, [type('45'), choose])
+    expect(await form.store()).toEqual(['unknown'])
+    await form.show()
+    await form.finish()
+    expect(form.usage.slots[0]).toMatchObject({ state: 'gradedright', response: { unit: '0' } })
+  },
+)
+
 test("a choice that is a link of the site's script is ticked by its text", async () => {
   const { choices } = bank.powerhouse
   const clear = { text: '<a href="#" role="button">Clear my choice</a>' }

@@ -19,6 +19,7 @@ export function validateUnits(answer: AnswerValue | undefined): boolean {
 
 export class NumericalType extends ShortAnswerType {
   override readonly element: string = 'qxa-qtype-numerical'
+  override readonly component = () => import('./ui/Numerical.vue')
   readonly validateUnits = validateUnits
 
   /** Only the site knows whether a bare number is enough. */

@@ -102,9 +102,8 @@ test('an attempt that one window has finished stays finished', async () => {
   expect((await attemptOnSite()).state).toBe('finished')
 })
 
-/** A select that only the site's own pages show, as for the unit of a number. */
-const unit = (slot: number) =>
-  `<select name="q7:${slot}_unit"><option value="1">m</option><option value="2" selected>cm</option></select>`
+/** A field that only the site's own pages show, as for the files of an essay. */
+const files = (slot: number) => `<input type="hidden" name="q7:${slot}_files" value="2">`
 
 test('questions of every type save nothing until they are answered, and then all fields', async () => {
   const questions = Object.values(bank).filter(({ type }) => type !== 'description')
@@ -112,7 +111,7 @@ test('questions of every type save nothing until they are answered, and then all
   const shown = new Map<number, QuizQuestion>()
   form.alter = (question) => {
     const html = question.html
-      .replace('<div class="im-controls">', unit(question.slot) + '$&')
+      .replace('<div class="im-controls">', files(question.slot) + '$&')
       .replace(/class="qtext"[^>]*>/, '$&<input type="checkbox" name="scratch">')
     const altered = { ...question, html }
     shown.set(question.slot, altered as QuizQuestion)
@@ -134,7 +133,7 @@ test('questions of every type save nothing until they are answered, and then all
     for (const { slot, html } of shown.values()) {
       const fields = getAnswersFromForm(parseInertly(html))
       delete fields.scratch
-      expect(fields).toHaveProperty(`q7:${slot}_unit`, '2')
+      expect(fields).toHaveProperty(`q7:${slot}_files`, '2')
       expect(page.pick(form.answers, slot)).toMatchObject(fields)
     }
   }

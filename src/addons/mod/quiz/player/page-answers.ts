@@ -55,7 +55,7 @@ export class PageAnswers {
     for (const [slot, group] of this.#form) {
       const shown = this.#shown.get(slot)
       if (!shown || hasChanged(shown, group.answers)) this.#changed.add(slot)
-      // Fields that are not rendered, such as the unit of a number, keep their value.
+      // Fields that are not rendered, such as the files of an essay, keep their value.
       group.answers = { ...shown, ...group.answers }
     }
     const isDue = ([slot]: [number, unknown]) => slot === needed || this.#changed.has(slot)
