@@ -32,6 +32,7 @@ import { redirectState } from './redirect/redirect'
 import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
 import { Texts } from './text'
+import { reportLostPictures } from './ui/forms/pasted-pictures'
 import { disableSuggestions } from './ui/forms/suggestions'
 import { Overlays } from './ui/overlays/overlays'
 import { Utilities } from './util-service'
@@ -95,6 +96,7 @@ const base: Module = {
       qx.$qxSitesManager.followOtherWindow(siteId).catch(ignore('follow another window'))
     })
     disableSuggestions()
+    reportLostPictures(qx)
     qx.$qxInitDelegate.executeInitProcesses()
     // Load the language files without waiting for the other start-up processes.
     void qx.$qxApp.initProcess().then(() => {

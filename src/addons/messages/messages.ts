@@ -103,6 +103,11 @@ export class Messages {
 
   /** The conversations with recent or queued messages, by the partner's id. */
   async getDiscussions(): Promise<Record<number, Discussion>> {
+    return (await this.readDiscussions(limit)).discussions
+  }
+
+  /** The same for so many messages of each direction, and whether the site has no older ones. */
+  async readDiscussions(messageCount: number) {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
     const lists = new MessageLists(
@@ -111,10 +116,10 @@ export class Messages {
       { cacheKey: cacheKeys.discussions },
       isWindowSeen(),
     )
-    const incoming = { useridto: ownId, useridfrom: 0, limitnum: limit }
+    const incoming = { useridto: ownId, useridfrom: 0, limitnum: messageCount }
     const unread = await lists.getMessages({ ...incoming, read: 0, limitfrom: 0 })
     // Sent messages get what the unread ones left of the limit, or all of it when nothing is left.
-    const limitnum = limit - unread.length || limit
+    const limitnum = messageCount - unread.length || messageCount
     const [received, sent] = await Promise.all([
       lists.fillUp(unread, incoming),
       lists.getRecentMessages({ useridto: 0, useridfrom: ownId, limitnum }),
@@ -126,7 +131,7 @@ export class Messages {
       .filter(({ fullname }) => fullname)
       .map((discussion) => ({ ...discussion, id: discussion.message.user }))
     this.qx.$qxUser.storeUsers(partners, siteId).catch(ignore('store users'))
-    return discussions
+    return { discussions, isWhole: received.length < messageCount && sent.length < limitnum }
   }
 
   /** Fills in missing pictures and names from the profiles. */

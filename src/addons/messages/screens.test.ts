@@ -389,6 +389,14 @@ test('after a start the list has the new message that the menu counts', async ()
   await expect.element(shownText('Rowing tonight?')).toBeVisible()
 })
 
+test('the list has the other conversations, too, after many messages with one friend', async () => {
+  const chatter = alternating(300).map((pair) => pair.map((id) => (id === maya ? id : amara)))
+  await seedMessages([[oliver, maya], ...(chatter as [number, number][])])
+  await app.qx.$qxNavigation.go(messagesState)
+  await expect.element(shownText('Amara Osei')).toBeVisible()
+  await expect.element(shownText('Oliver Grant')).toBeVisible()
+})
+
 test('a conversation that was left reports no failed load', async () => {
   const showError = vi.spyOn(app.qx.$qxUtil, 'showErrorModalDefault')
   await practiceSite.fault({ on: readFunction, status: 503, delay: 300 })

@@ -1,4 +1,6 @@
-import { computed, onUnmounted } from 'vue'
+import { computed, onUnmounted, ref, watch } from 'vue'
+import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { isMessagePush, onPushReceived } from '@/core/background/notifications/pushes'
 import { useEvent } from '@/core/ui/events'
@@ -6,10 +8,12 @@ import { useScreenData } from '@/core/ui/page/screen-data'
 import {
   qxaMessagesAutomSyncedEvent,
   qxaMessagesComponent,
+  qxaMessagesLimitMessages as limit,
   qxaMessagesNewMessageEvent,
   qxaMessagesReadChangedEvent,
   qxaMessagesReadCronEvent,
 } from '../constants'
+import type { Discussion } from '../records'
 
 /** The conversation list, newest first, kept up to date by events and pushes. */
 export function useDiscussions() {
@@ -23,20 +27,40 @@ export function useDiscussions() {
       failure: 'qxa.messages.errorwhileretrievingdiscussions',
     },
   )
+  /** Those with older messages: one busy friend may have written all of the newest. */
+  const older = ref<Record<number, Discussion>>({})
+  const all = computed(() => ({ ...older.value, ...data.value }))
   const discussions = computed(() =>
-    Object.values(data.value ?? {}).sort((a, b) => b.message.timecreated - a.message.timecreated),
+    Object.values(all.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
   )
+  watch(data, (_, replaced) => (older.value = { ...older.value, ...replaced }))
+
+  /** Reads on until the list is filled or nothing is older. */
+  async function readOlder() {
+    const isCurrent = latest.begin()
+    for (let count = limit, isDone = false; !isDone; count *= 4) {
+      const { discussions, isWhole } = await messages.readDiscussions(count)
+      if (!isCurrent()) return
+      isDone = isWhole || Object.keys(discussions).length >= limit
+      older.value = isDone ? discussions : { ...older.value, ...discussions }
+    }
+  }
+  const latest = new Latest()
+  const showOlder = () => void readOlder().catch(ignore('read the older conversations'))
+  watch(data, showOlder, { once: true })
+  onUnmounted(() => latest.cancel())
+
   const refreshData = () => (refresh.value ? refresh.value() : reload({ invalidate: true }))
 
   useEvent(qxaMessagesNewMessageEvent, ({ siteid, userid, message, timecreated }) => {
     if (siteid !== siteId) return
-    const discussion = data.value?.[userid]
+    const discussion = all.value[userid]
     if (discussion) Object.assign(discussion.message, { message, timecreated })
     // An empty conversation reports itself at every poll, and has no row to show.
     else if (timecreated) void refreshData()
   })
   useEvent(qxaMessagesReadChangedEvent, ({ siteid, userid = 0 }) => {
-    const discussion = siteid === siteId && data.value?.[userid]
+    const discussion = siteid === siteId && all.value[userid]
     if (discussion) discussion.unread = false
   })
   for (const event of [qxaMessagesReadCronEvent, qxaMessagesAutomSyncedEvent] as const) {
@@ -61,6 +85,7 @@ export function useDiscussions() {
   /** Also has the menu's badge counted again. */
   async function refreshByUser() {
     await refreshData()
+    showOlder()
     qx.$qxEvents.trigger(qxaMessagesReadChangedEvent, { siteid: siteId })
   }
 

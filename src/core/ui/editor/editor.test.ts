@@ -201,6 +201,39 @@ const mutating = `<math><mtext><table><mglyph><style><!--</style><img title="--&
   <my-box style="display: none"><iframe src="javascript:alert(16)"></iframe></my-box>
   <template><img title="--&gt;&lt;img src=1 onerror=confirm(5)&gt;"></template>`
 
+const screenshot = new File(['png'], 'image.png', { type: 'image/png' })
+
+test.each<[string, { html?: string; text?: string; files: File[] }, boolean]>([
+  ['a screenshot', { files: [screenshot] }, true],
+  [
+    'a text whose picture is on the disk',
+    { html: '<p>A <img src="file:///pond.png"></p>', text: 'A', files: [screenshot] },
+    true,
+  ],
+  [
+    'cells, of which their program also draws a picture',
+    { html: '<b>1</b>', text: '1', files: [screenshot] },
+    false,
+  ],
+  [
+    'a picture of a web page',
+    { html: '<img src="https://ponds.example/pond.png">', files: [screenshot] },
+    false,
+  ],
+])('the user is told if a picture is left out: %s', async (_, { html, text, files }, isTold) => {
+  const showToast = vi.spyOn(qx.$qxUtil, 'showToast')
+  const { area } = await open('<p>moss</p>')
+  await typeAtStart('x')
+  const clipboardData = new DataTransfer()
+  if (html) clipboardData.setData('text/html', html)
+  if (text) clipboardData.setData('text/plain', text)
+  for (const file of files) clipboardData.items.add(file)
+  area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  if (html) paste(area, html)
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(showToast).toHaveBeenCalledTimes(isTold ? 1 : 0)
+})
+
 test.each(['opened', 'pasted', 'typed as source'])(
   'a hostile text is harmless when %s',
   async (way) => {
