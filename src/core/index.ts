@@ -28,6 +28,7 @@ import { Groups } from './sites/groups'
 import { SitesManager, qxCoreCurrentSiteStore } from './sites/accounts/manager'
 import { qxCoreSitesStore } from './sites/accounts/stored-sites'
 import { WebServices } from './sites/calls/web-services'
+import { Changes } from './sites/changes'
 import { redirectState } from './redirect/redirect'
 import { watchScreen } from './screen'
 import { InitDelegate, qxInitDelegateMaxAddonPriority } from './start'
@@ -42,6 +43,7 @@ const base: Module = {
   services: {
     $qxAddonManager: AddonManager,
     $qxApp: Application,
+    $qxChanges: Changes,
     $qxConfig: Settings,
     $qxDB: Databases,
     $qxEvents: Events,

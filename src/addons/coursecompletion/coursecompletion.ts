@@ -44,7 +44,8 @@ export class CourseCompletion {
 
   /** Rejects with nothing when the site answers that it has not marked the course. */
   async markCourseAsSelfCompleted(courseid: number): Promise<void> {
-    const { status } = await this.qx.$qxSite.write(selfCompletionFunction, { courseid })
+    const changes = { changes: ['completion'] }
+    const { status } = await this.qx.$qxSite.write(selfCompletionFunction, { courseid }, changes)
     if (!status) return Promise.reject()
   }
 

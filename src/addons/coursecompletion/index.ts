@@ -13,6 +13,7 @@ export const courseCompletion: Module = {
     $qxaCourseCompletionHandlers: CourseCompletionHandlers,
   },
   configure(qx) {
+    qx.$qxChanges.shownBy('completion', 'qxaCourseCompletion:')
     qx.$qxNavigation.states.add({
       name: 'site.course-completion',
       path: '/course-completion',

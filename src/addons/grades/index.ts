@@ -11,6 +11,7 @@ export const gradesAddon: Module = {
   name: 'qx.addons.grades',
   services: { $qxaCoursesGrades: CoursesGrades, $qxaGradesHandlers: GradesHandlers },
   configure(qx) {
+    qx.$qxChanges.shownBy('grades', 'qxaGrades:')
     qx.$qxNavigation.states.add({
       name: 'site.coursesgrades',
       path: '/coursesgrades',

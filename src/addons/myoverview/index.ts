@@ -9,6 +9,7 @@ export const myOverview: Module = {
   name: 'qx.addons.myoverview',
   services: { $qxaMyOverview: MyOverview, $qxaMyOverviewHandlers: MyOverviewHandlers },
   configure(qx) {
+    qx.$qxChanges.shownBy('timeline', 'myoverview:')
     qx.$qxNavigation.states.add({
       name: 'site.myoverview',
       path: '/myoverview',

@@ -166,12 +166,18 @@ export class Site {
   }
 
   /** Always reaches the site: no cache, and identical calls are not deduplicated. */
-  write<Name extends string>(
+  async write<Name extends string>(
     method: Name,
     data: CallParams = {},
     preSets: PreSets = {},
   ): Promise<Answer<Name>> {
-    return this.#requests.write(method, data, preSets)
+    const { changes } = preSets
+    try {
+      return await this.#requests.write(method, data, preSets)
+    } finally {
+      // A refusal means that the screen is out of date, and a lost answer may have been a good one.
+      if (changes) await this.#qx.$qxChanges.note(this, changes)
+    }
   }
 
   /**

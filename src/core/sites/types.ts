@@ -21,6 +21,12 @@ export type ErrorMarker =
   | typeof qxCoreSitePolicyNotAgreed
   | typeof qxCoreUnicodeNotSupported
 
+/**
+ * What a write can change: "grades", "completion", "timeline" or, by its component's name, such as "qxaNotes", all
+ * that a feature reads for itself.
+ */
+export type Subject = string
+
 type Switch = boolean | 0 | 1
 
 export interface AnswerOptions {
@@ -40,6 +46,8 @@ export interface AnswerOptions {
 
 /** Options of `read` and `write`. The cache options are for `read` alone. */
 export interface PreSets extends AnswerOptions {
+  /** For `write`: what is out of date once the call has ended, also if it has failed. */
+  changes?: readonly Subject[]
   /**
    * Send a text that is nothing but emoji as an empty one to a site that refuses them. For answers that
    * cannot be changed any more, and that must not keep back those beside them.

@@ -31,6 +31,7 @@ interface StatusReading extends Reading {
 /** Talks to the site about assignments. Screens save through `$qxaModAssignSync`, which can wait. */
 export class Assign extends ActivityService<Assignment> {
   readonly component = qxaModAssignComponent
+  protected override readonly contributesTo = ['grades', 'completion', 'timeline']
   protected override readonly needs = ['mod_assign_get_assignments', 'mod_assign_get_submissions']
   protected override readonly times = ['allowsubmissionsfromdate', 'duedate', 'cutoffdate']
 
@@ -143,22 +144,22 @@ export class Assign extends ActivityService<Assignment> {
     }
     if (!site.wsAvailable(saveGradeFunction)) return Promise.reject()
     const data = { assignmentid, userid, ...gradeFields(values), plugindata }
-    const preSets = { responseExpected: false }
+    const preSets = { responseExpected: false, changes: this.changes }
     const answer = await site.write(saveGradeFunction, data, preSets).catch(failWrite)
     // The function answers nothing, so a record is a gateway's.
     if (Object.keys(answer as object).length) return failWrite(undefined)
   }
 
   logView(assignid: number): Promise<unknown> {
-    return this.write('mod_assign_view_assign', { assignid })
+    return this.report('mod_assign_view_assign', { assignid })
   }
 
   logSubmissionView(assignid: number): Promise<unknown> {
-    return this.write('mod_assign_view_submission_status', { assignid })
+    return this.report('mod_assign_view_submission_status', { assignid })
   }
 
   logGradingView(assignid: number): Promise<unknown> {
-    return this.write('mod_assign_view_grading_table', { assignid })
+    return this.report('mod_assign_view_grading_table', { assignid })
   }
 
   invalidateAssignmentData(courseId: number, siteId?: string): Promise<void> {

@@ -25,7 +25,7 @@ export class Book extends ContentService<ContentRecord> {
 
   async logView(bookid: number, chapterid?: string): Promise<void> {
     if (!bookid) return Promise.reject()
-    const { status } = await this.write('mod_book_view_book', { bookid, chapterid })
+    const { status } = await this.report('mod_book_view_book', { bookid, chapterid })
     if (!status) return Promise.reject()
   }
 

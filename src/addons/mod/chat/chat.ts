@@ -70,7 +70,7 @@ export class Chat extends ActivityService<ChatRecord> {
 
   async logView(chatid: number): Promise<void> {
     if (!chatid) return Promise.reject()
-    await this.write('mod_chat_view_chat', { chatid })
+    await this.report('mod_chat_view_chat', { chatid })
   }
 
   invalidateAnswers(_moduleId: number, courseId: number, siteId?: string): Promise<void> {

@@ -62,7 +62,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
   }
 
   async logView(choiceid: number): Promise<void> {
-    await this.write('mod_choice_view_choice', { choiceid })
+    await this.report('mod_choice_view_choice', { choiceid })
   }
 
   invalidateChoiceData(courseId: number, siteId?: string): Promise<void> {

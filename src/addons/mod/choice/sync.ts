@@ -64,9 +64,8 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     })
   }
 
-  protected async invalidate({ instance, courseid }: ChoiceItem, siteId: string) {
-    await this.qx.$qxaModChoice.invalidateChoice(courseid, instance, siteId)
-    await this.qx.$qxaModChoice.getChoiceById(courseid, instance, { siteId })
+  protected override readAgain({ instance, courseid }: ChoiceItem, siteId: string) {
+    return this.qx.$qxaModChoice.getChoiceById(courseid, instance, { siteId })
   }
 
   protected announce({ instance, userid }: ChoiceItem, { siteId, warnings }: Synced) {

@@ -119,7 +119,7 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   logView(id: number, siteId?: string) {
-    return this.write('mod_data_view_database', { databaseid: id }, siteId)
+    return this.report('mod_data_view_database', { databaseid: id }, siteId)
   }
 
   addEntryOnline(dataId: number, data: ContentItem[], groupid?: number, siteId?: string) {

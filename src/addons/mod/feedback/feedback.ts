@@ -144,7 +144,10 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   }
 
   async logView(feedbackid: number, formViewed = false): Promise<void> {
-    await this.write('mod_feedback_view_feedback', { feedbackid, moduleviewed: Number(formViewed) })
+    await this.report('mod_feedback_view_feedback', {
+      feedbackid,
+      moduleviewed: Number(formViewed),
+    })
   }
 
   invalidateFeedbackData(courseId: number, siteId?: string): Promise<void> {

@@ -37,7 +37,7 @@ export class Folder extends ContentService<ContentRecord> {
 
   async logView(folderid: number): Promise<void> {
     if (!folderid) return Promise.reject()
-    await this.write('mod_folder_view_folder', { folderid })
+    await this.report('mod_folder_view_folder', { folderid })
   }
 
   protected list(courseId: number, how?: Reading) {

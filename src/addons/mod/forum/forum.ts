@@ -133,12 +133,12 @@ export class Forum extends ActivityService<ForumRecord> {
   }
 
   async logView(forumid: number): Promise<void> {
-    await this.write('mod_forum_view_forum', { forumid })
+    await this.report('mod_forum_view_forum', { forumid })
   }
 
   /** The site marks the posts as read when it hears of the view. `hasUnread` says that this changes some. */
   async logDiscussionView(discussionid: number, hasUnread: boolean): Promise<void> {
-    await this.write('mod_forum_view_forum_discussion', { discussionid })
+    await this.report('mod_forum_view_forum_discussion', { discussionid })
     if (!hasUnread) return
     this.qx.$qxEvents.trigger(qxaModForumDiscussionReadEvent, { discussionid })
     await this.invalidateDiscussionPosts(discussionid)

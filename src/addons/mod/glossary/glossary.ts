@@ -110,11 +110,11 @@ export class Glossary extends ActivityService<GlossaryRecord> {
   }
 
   async logView(id: number, mode: string): Promise<void> {
-    await this.write('mod_glossary_view_glossary', { id, mode })
+    await this.report('mod_glossary_view_glossary', { id, mode })
   }
 
   async logEntryView(id: number): Promise<void> {
-    await this.write('mod_glossary_view_entry', { id })
+    await this.report('mod_glossary_view_entry', { id })
   }
 
   invalidateCourseGlossaries(courseId: number, siteId?: string): Promise<void> {

@@ -24,7 +24,7 @@ export class Imscp extends ContentService<ContentRecord> {
 
   async logView(imscpid: number): Promise<void> {
     if (!imscpid) return Promise.reject()
-    await this.write('mod_imscp_view_imscp', { imscpid })
+    await this.report('mod_imscp_view_imscp', { imscpid })
   }
 
   protected list(courseId: number, how?: Reading) {

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { PasswordStore } from '@/core/sites/accounts/password-store'
-import type { CallParams, PreSets } from '@/core/sites/types'
+import type { CallParams, PreSets, Subject } from '@/core/sites/types'
 import { parseJSON } from '@/core/util/decoding'
 import { allPromises } from '@/core/util/promises'
 import { objectToArrayOfObjects, withNumbers } from '@/core/util/records'
@@ -46,6 +46,7 @@ const withLimits = (lesson: LessonRecord) =>
 /** Talks to the site about lessons, and keeps their passwords. */
 export class Lesson extends ActivityService<LessonRecord> {
   readonly component = qxaModLessonComponent
+  protected override readonly contributesTo = ['grades', 'completion', 'timeline']
   protected override readonly needs = ['mod_lesson_get_lesson_access_information']
   readonly #passwords = new PasswordStore(this.qx, qxaModLessonPasswordStore)
 
@@ -185,7 +186,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     how: LessonCall,
   ): Promise<RetakeEnd> {
     const data = { lessonid, outoftime: Number(outOfTime), review: Number(!!how.review) }
-    const answer = await this.#post('mod_lesson_finish_attempt', data, how)
+    const answer = await this.#post('mod_lesson_finish_attempt', data, how, this.changes)
     if (!answer.data) return this.#rejectForeign()
     const entries = answer.data.map(({ value, ...entry }) => [
       entry.name,
@@ -269,9 +270,14 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   /** Unlike `write` it fails with the plain error, which the screens show as it is. */
-  async #post<Name extends string>(method: Name, data: CallParams, how: LessonCall) {
+  async #post<Name extends string>(
+    method: Name,
+    data: CallParams,
+    how: LessonCall,
+    changes?: readonly Subject[],
+  ) {
     const site = await this.site(how.siteId)
-    return site.write(method, withPassword(data, how.password), { mayEmptyTexts: true })
+    return site.write(method, withPassword(data, how.password), { mayEmptyTexts: true, changes })
   }
 
   /** An answer without the function's own members, such as a gateway's, is no receipt. */

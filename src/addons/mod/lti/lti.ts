@@ -63,7 +63,7 @@ export class Lti extends ActivityService<LtiRecord> {
 
   async logView(ltiid: number): Promise<void> {
     if (!ltiid) return Promise.reject()
-    await this.write('mod_lti_view_lti', { ltiid })
+    await this.report('mod_lti_view_lti', { ltiid })
   }
 
   invalidateLti(courseId: number, siteId?: string): Promise<void> {

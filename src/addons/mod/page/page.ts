@@ -19,7 +19,7 @@ export class Page extends ContentService<ContentRecord> {
 
   async logView(pageid: number): Promise<void> {
     if (!pageid) return Promise.reject()
-    await this.write('mod_page_view_page', { pageid })
+    await this.report('mod_page_view_page', { pageid })
   }
 
   protected list(courseId: number, how?: Reading) {

@@ -1,9 +1,10 @@
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
-import type { CallParams } from '@/core/sites/types'
+import type { CallParams, Subject } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { siteVerdict } from '@/core/util/failures'
 import { objectToArrayOfObjects } from '@/core/util/records'
+import { qxaModQuizComponent } from './constants'
 import type { AttemptRecord, Warned } from './wire'
 
 /** What the access rules send with every call on an attempt, such as `quizpassword`. */
@@ -32,7 +33,9 @@ export class QuizOnline {
     siteId?: string,
   ): Promise<AttemptRecord> {
     const params = { quizid, preflightdata: toFields(preflight, true), forcenew: 0 }
-    return (await this.#write('mod_quiz_start_attempt', params, siteId)).attempt ?? Promise.reject()
+    const changes = [qxaModQuizComponent]
+    const answer = await this.#write('mod_quiz_start_attempt', params, siteId, changes)
+    return answer.attempt ?? Promise.reject()
   }
 
   /** An auto-save. Unlike `processAttempt` it does not increase the sequence checks. */
@@ -62,13 +65,20 @@ export class QuizOnline {
       timeup: Number(timeup),
       preflightdata: toFields(preflight),
     }
-    return (await this.#write('mod_quiz_process_attempt', params, siteId)).state ?? Promise.reject()
+    const changes = finish || timeup ? this.qx.$qxaModQuiz.changes : undefined
+    const answer = await this.#write('mod_quiz_process_attempt', params, siteId, changes)
+    return answer.state ?? Promise.reject()
   }
 
   /** A warning in the answer is a refusal. */
-  async #write<Name extends Action>(method: Name, params: CallParams, siteId?: string) {
+  async #write<Name extends Action>(
+    method: Name,
+    params: CallParams,
+    siteId?: string,
+    changes?: readonly Subject[],
+  ) {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const answer: Answer<Name> = await site.write(method, params, { mayEmptyTexts: true })
+    const answer: Answer<Name> = await site.write(method, params, { mayEmptyTexts: true, changes })
     const [warning] = (answer as Warned).warnings ?? []
     return warning ? Promise.reject(siteVerdict(warning.message)) : answer
   }

@@ -34,6 +34,7 @@ export function readingFor(offline: boolean, siteId?: string): Reading {
 /** Reads quizzes and the user's attempts. `$qxaModQuizOnline` and `$qxaModQuizOffline` write. */
 export class Quiz extends ActivityService<QuizRecord> {
   readonly component = qxaModQuizComponent
+  protected override readonly contributesTo = ['grades', 'completion', 'timeline']
   protected override readonly needs = ['mod_quiz_get_attempt_review']
 
   getQuiz(courseId: number, moduleId: number, how?: Reading): Promise<QuizRecord> {
@@ -171,22 +172,22 @@ export class Quiz extends ActivityService<QuizRecord> {
   }
 
   async logViewQuiz(quizid: number): Promise<void> {
-    await this.write('mod_quiz_view_quiz', { quizid })
+    await this.report('mod_quiz_view_quiz', { quizid })
   }
 
   /** This also makes the page the attempt's current one on the site. */
   async logViewAttempt(attemptid: number, page: number, preflight: PreflightData, siteId?: string) {
     const data = { attemptid, page, preflightdata: toFields(preflight, true) }
-    await this.write('mod_quiz_view_attempt', data, siteId)
+    await this.report('mod_quiz_view_attempt', data, siteId)
   }
 
   async logViewAttemptSummary(attemptid: number, preflight: PreflightData, siteId?: string) {
     const data = { attemptid, preflightdata: toFields(preflight, true) }
-    await this.write('mod_quiz_view_attempt_summary', data, siteId)
+    await this.report('mod_quiz_view_attempt_summary', data, siteId)
   }
 
   async logViewAttemptReview(attemptid: number): Promise<void> {
-    await this.write('mod_quiz_view_attempt_review', { attemptid })
+    await this.report('mod_quiz_view_attempt_review', { attemptid })
   }
 
   /** The list of the course's quizzes. */

@@ -58,7 +58,7 @@ export class Resource extends ContentService<ResourceRecord> {
 
   async logView(resourceid: number): Promise<void> {
     if (!resourceid) return Promise.reject()
-    await this.write('mod_resource_view_resource', { resourceid })
+    await this.report('mod_resource_view_resource', { resourceid })
   }
 
   protected list(courseId: number, how?: Reading) {

@@ -47,6 +47,7 @@ const isWithheld = ({ timeopen }: ScormRecord) => timeopen === undefined
 /** Talks to the site about SCORM packages, and joins its answers with the attempts on the device. */
 export class ScormService extends ActivityService<Scorm> {
   readonly component = qxaModScormComponent
+  protected override readonly contributesTo = ['grades', 'completion', 'timeline']
   protected override readonly needs = [
     'mod_scorm_get_scorm_attempt_count',
     'mod_scorm_get_scorm_sco_tracks',
@@ -166,7 +167,9 @@ export class ScormService extends ActivityService<Scorm> {
       tracks: tracks.map(({ element, value }) => ({ element, value })),
     }
     const site = await this.site(siteId)
-    const preSets = { mayEmptyTexts: true }
+    // Some packages save every few seconds.
+    const isJudged = tracks.some(({ element }) => /status|score/.test(element))
+    const preSets = { mayEmptyTexts: true, ...(isJudged && { changes: this.changes }) }
     const answer = await site.write('mod_scorm_insert_scorm_tracks', data, preSets)
     if (!answer?.trackids) return Promise.reject()
   }
@@ -193,11 +196,11 @@ export class ScormService extends ActivityService<Scorm> {
   }
 
   async logView(scormid: number): Promise<void> {
-    await this.write('mod_scorm_view_scorm', { scormid })
+    await this.report('mod_scorm_view_scorm', { scormid })
   }
 
   async logLaunchSco(scormid: number, scoid: number, siteId?: string): Promise<void> {
-    const answer = await this.write('mod_scorm_launch_sco', { scormid, scoid }, siteId)
+    const answer = await this.report('mod_scorm_launch_sco', { scormid, scoid }, siteId)
     if (!answer?.status) return Promise.reject()
   }
 

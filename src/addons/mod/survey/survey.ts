@@ -42,7 +42,7 @@ export class Survey extends ActivityService<SurveyRecord> {
   }
 
   async logView(surveyid: number): Promise<void> {
-    await this.write('mod_survey_view_survey', { surveyid })
+    await this.report('mod_survey_view_survey', { surveyid })
   }
 
   invalidateSurveyData(courseId: number, siteId?: string): Promise<void> {

@@ -66,9 +66,8 @@ export class SurveySync extends ActivitySync<SurveyItem> {
     })
   }
 
-  protected async invalidate({ instance, courseid }: SurveyItem, siteId: string) {
-    await this.qx.$qxaModSurvey.invalidateSurveyData(courseid, siteId)
-    await this.qx.$qxaModSurvey.getSurveyById(courseid, instance, { siteId })
+  protected override readAgain({ instance, courseid }: SurveyItem, siteId: string) {
+    return this.qx.$qxaModSurvey.getSurveyById(courseid, instance, { siteId })
   }
 
   protected announce({ instance, userid }: SurveyItem, { siteId, warnings }: Synced) {

@@ -37,7 +37,7 @@ export class Url extends ContentService<UrlRecord> {
 
   async logView(urlid: number): Promise<void> {
     if (!urlid) return Promise.reject()
-    await this.write('mod_url_view_url', { urlid })
+    await this.report('mod_url_view_url', { urlid })
   }
 
   protected list(courseId: number, how?: Reading) {

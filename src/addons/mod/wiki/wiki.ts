@@ -131,11 +131,11 @@ export class Wiki extends ActivityService<WikiRecord> {
   }
 
   async logView(wikiid: number): Promise<void> {
-    await this.write('mod_wiki_view_wiki', { wikiid })
+    await this.report('mod_wiki_view_wiki', { wikiid })
   }
 
   async logPageView(pageid: number): Promise<void> {
-    await this.write('mod_wiki_view_page', { pageid })
+    await this.report('mod_wiki_view_page', { pageid })
   }
 
   getSubwikiList(wikiId: number, siteId: string): SubwikiList | undefined {

@@ -21,6 +21,7 @@ export const course: Module = {
     $qxPrefetchFactory: PrefetchFactory,
   },
   configure(qx) {
+    qx.$qxChanges.shownBy('completion', 'qxCourse:sections:', 'qxCourse:activitiescompletion:')
     qx.$qxSitesFactory.registerStores([
       checkTimesStore,
       { name: qxCoreCourseModulesStore, keyPath: 'id' },

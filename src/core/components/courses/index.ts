@@ -20,6 +20,7 @@ export const courses: Module = {
     $qxCoursesHandlers: CoursesHandlers,
   },
   configure(qx) {
+    qx.$qxChanges.shownBy('completion', 'qxCourses:usercourses')
     qx.$qxNavigation.states.add(
       list('qx_courses', () => import('./screens/my-courses.vue')),
       list('qx_availablecourses', () => import('./screens/available.vue')),

@@ -7,6 +7,7 @@ export const grades: Module = {
   name: 'qx.core.grades',
   services: { $qxGrades: Grades, $qxGradesHelper: GradesHelper },
   configure(qx) {
+    qx.$qxChanges.shownBy('grades', 'qxGrades:')
     qx.$qxNavigation.states.add(
       {
         name: 'site.grades',

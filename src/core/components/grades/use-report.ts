@@ -33,6 +33,7 @@ export function useReport() {
     isLoaded,
     refresh,
   } = useScreenData(read, {
+    shows: ['grades'],
     invalidate: () => grades.invalidateGradesTableData(courseid, userid),
   })
   const report = computed(() => table.value && reduceTable(table.value, language.shown))

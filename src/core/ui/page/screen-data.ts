@@ -4,6 +4,8 @@ import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventNewerAnswer, qxCoreEventOnline } from '@/core/events'
 import { tick } from '@/core/sites/calls/logical-clock'
+import { qxCoreEventChanged } from '@/core/sites/changes'
+import type { Subject } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
 import { useEvent } from '../events'
 import { watchOldAnswers } from './old-answers'
@@ -13,12 +15,17 @@ interface Options {
   invalidate?: () => Promise<unknown>
   /** The language key of the message for an error that has no text of its own. */
   failure?: string
+  /** The subjects that the data shows. When one of them has changed, in any window, the screen updates. */
+  shows?: readonly Subject[]
   /**
-   * Loads again in place when the site has sent newer answers than those that were read. By default only a
-   * screen that can `invalidate` does so, unlike a form.
+   * Loads again in place when the site has sent newer answers than those that were read, or something has
+   * changed. By default only a screen that can `invalidate` or `shows` a subject does so, unlike a form.
    */
   update?: () => unknown
 }
+
+/** Milliseconds in which the writes of one action are over. */
+const settling = 150
 
 export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
 
@@ -48,11 +55,15 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const isLoading = ref(false)
   const hasData = ref(false)
   const latest = new Latest()
-  const { update = options.invalidate && load } = options
+  const { shows = [], update = (options.invalidate ?? options.shows) && load } = options
   /** When the newest load began and ended, by the logical clock. */
   let [began, ended] = [0, 0]
   let isUnmounted = false
   let isRefused = false
+  /** While `update` begins a load. The user has not asked for it, and hears of no failure. */
+  let isUpdating = false
+  /** Runs while the screen has not loaded since a change. */
+  let changed: ReturnType<typeof setTimeout> | undefined
 
   /** What others invalidate meanwhile, such as a poll in the background, is no news to the user. */
   function load(): Promise<boolean> {
@@ -61,7 +72,9 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
 
   async function loadWith(readData: () => Promise<T>, tells = true): Promise<boolean> {
     if (isUnmounted) return true
+    const isAsked = !isUpdating
     const isCurrent = latest.begin()
+    clearTimeout(changed)
     const siteId = site.getId()
     const tellOldAnswers = watchOldAnswers(qx)
     ;[began, ended] = [tick(), Infinity]
@@ -71,14 +84,14 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       if (isCurrent()) {
         data.value = result
         hasData.value = true
-        if (tells) tellOldAnswers()
+        if (tells && isAsked) tellOldAnswers()
       }
       return true
     } catch (error) {
       isRefused = isRefusal(error)
       logFailure('Could not load the screen', error)
       // A logout fails the loads under way, shortly before their screens are unmounted.
-      if (isCurrent() && site.getId() === siteId) {
+      if (isAsked && isCurrent() && site.getId() === siteId) {
         util.showErrorModalDefault(error, options.failure ?? 'qx.core.errorloadingcontent')
       }
       return false
@@ -114,12 +127,24 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   // What the site has refused would only be refused again.
   useEvent(qxCoreEventOnline, () => void (isRefused || retry.value?.()))
   useEvent(qxCoreEventNewerAnswer, ({ siteid, served }) => {
-    if (siteid === site.getId() && served > began && served < ended) update?.()
+    if (siteid === site.getId() && served > began && served < ended) updateUnasked()
   })
+  useEvent(qxCoreEventChanged, ({ siteid, subjects }) => {
+    if (siteid !== site.getId() || !shows.some((each) => subjects.includes(each))) return
+    clearTimeout(changed)
+    changed = setTimeout(updateUnasked, settling)
+  })
+
+  function updateUnasked() {
+    isUpdating = true
+    update?.()
+    isUpdating = false
+  }
 
   void load()
   onUnmounted(() => {
     isUnmounted = true
+    clearTimeout(changed)
     latest.cancel()
   })
 

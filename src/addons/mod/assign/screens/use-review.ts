@@ -6,7 +6,7 @@ import { useEditing } from '@/core/components/course/activity/use-editing'
 import { useScreenSync } from '@/core/components/course/activity/use-screen-sync'
 import { useLoadedInput } from '@/core/ui/page/loaded-input'
 import { useScreenData } from '@/core/ui/page/screen-data'
-import { qxaModAssignGradedEvent, type ReviewParams } from '../constants'
+import { qxaModAssignComponent, qxaModAssignGradedEvent, type ReviewParams } from '../constants'
 import { ownEvent } from '../events'
 import type { GradingForm } from '../grades'
 import { readReview, type Grading } from './read-grading'
@@ -28,7 +28,11 @@ export function useReview() {
   const editing = useEditing({ hasChanged: hasDataToSave })
   const tab = ref<'submission' | 'grade'>('submission')
 
-  const screen = useScreenData(read, { invalidate, failure: 'qxa.mod_assign.errorgetassignment' })
+  const screen = useScreenData(read, {
+    shows: [qxaModAssignComponent],
+    invalidate,
+    failure: 'qxa.mod_assign.errorgetassignment',
+  })
   const { data } = screen
   const refresh = computed(() => screen.refresh.value && refreshUnlessTyped)
   const input = useLoadedInput((): EditedGrade | undefined => data.value?.grading?.form)
@@ -36,10 +40,7 @@ export function useReview() {
 
   view.onDestroyed(discardDrafts)
   // The form blocks no synchronisation, since a wide window always has one open beside the list.
-  useScreenSync(sync, {
-    shows: ({ instance }) => instance === data.value?.details.assign.id,
-    onChanged: screen.load,
-  })
+  useScreenSync(sync, { shows: ({ instance }) => instance === data.value?.details.assign.id })
 
   async function read(): ReturnType<typeof readReview> {
     const assign = await assigns.getAssignment(courseId, moduleid)

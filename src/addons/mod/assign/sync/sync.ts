@@ -298,12 +298,6 @@ export class AssignSync extends ActivitySync<AssignItem> {
     await Promise.all(sending)
   }
 
-  protected async invalidate({ instance, courseid }: AssignItem, siteId: string) {
-    const { $qxaModAssign: assigns } = this.qx
-    const assign = await assigns.getAssignmentById(courseid, instance, { siteId })
-    await assigns.invalidateAssignment(courseid, assign, siteId)
-  }
-
   protected announce({ instance }: AssignItem, { siteId, warnings }: Synced) {
     this.qx.$qxEvents.trigger(qxaModAssignEventAutomSynced, {
       siteid: siteId,

@@ -53,9 +53,8 @@ export class DataSync extends ActivitySync<SyncItem> {
     return action.action === 'add' && this.isUnconfirmed(sendKeyOf(action), siteId)
   }
 
-  protected async invalidate({ instance }: SyncItem, siteId: string) {
-    await this.qx.$qxaModData.invalidateDatabaseWSData(instance, siteId)
-    await this.qx.$qxaModData.readFirstEntries(instance, siteId)
+  protected override readAgain({ instance }: SyncItem, siteId: string) {
+    return this.qx.$qxaModData.readFirstEntries(instance, siteId)
   }
 
   protected announce({ instance: dataid }: SyncItem, { siteId, warnings }: Synced) {

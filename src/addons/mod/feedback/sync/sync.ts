@@ -189,10 +189,6 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     })
   }
 
-  protected invalidate({ instance }: FeedbackSyncItem, siteId: string) {
-    return this.qx.$qxaModFeedback.invalidateFeedbackWSData(instance, siteId)
-  }
-
   protected announce({ instance }: FeedbackSyncItem, { siteId, warnings }: Synced) {
     const data = { siteid: siteId, feedbackid: instance, warnings }
     this.qx.$qxEvents.trigger(qxaModFeedbackAutomSyncedEvent, data)

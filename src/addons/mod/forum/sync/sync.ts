@@ -101,14 +101,8 @@ export class ForumSync extends ActivitySync<ForumItem> {
       .catch(ignore('invalidate the posts'))
   }
 
-  protected async invalidate({ instance, discussionid }: ForumItem, siteId: string) {
+  protected override async readAgain({ instance, discussionid }: ForumItem, siteId: string) {
     const { $qxaModForum: forums } = this.qx
-    await Promise.all([
-      forums.invalidateDiscussionsList(instance, siteId),
-      discussionid
-        ? forums.invalidateDiscussionPosts(discussionid, siteId)
-        : forums.invalidateCanAddDiscussion(instance, siteId),
-    ])
     if (discussionid) await forums.getDiscussionPosts(discussionid, { siteId })
     else await forums.getDiscussions(instance, 0, { siteId })
   }

@@ -124,11 +124,10 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     })
   }
 
-  protected async invalidate({ instance }: GlossaryItem, siteId?: string) {
-    const { $qxaModGlossary: glossaries } = this.qx
-    await glossaries.invalidateStandardLists(instance, siteId)
-    // All of it: a new entry moves those after it to other pages.
-    await glossaries.fetchAllEntries(instance, standardLists.letter_all, { siteId })
+  /** All of the list: a new entry moves those after it to other pages. */
+  protected override readAgain({ instance }: GlossaryItem, siteId?: string) {
+    const list = standardLists.letter_all
+    return this.qx.$qxaModGlossary.fetchAllEntries(instance, list, { siteId })
   }
 
   protected announce({ instance, userid }: GlossaryItem, { siteId, warnings }: Synced) {

@@ -82,10 +82,9 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     return { end }
   }
 
-  /** Also reads the answers again that offline play needs in the cache. */
-  protected async invalidate({ instance }: LessonItem, siteId: string) {
+  /** The answers that offline play needs in the cache. */
+  protected override async readAgain({ instance }: LessonItem, siteId: string) {
     const lessons = this.qx.$qxaModLesson
-    await lessons.invalidateProgress(instance, siteId).catch(ignore('invalidate the progress'))
     const { attemptscount } = await lessons.getAccessInformation(instance, { siteId })
     await lessons.getRetakeOnline(instance, attemptscount, { siteId })
   }

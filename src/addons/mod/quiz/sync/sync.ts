@@ -124,11 +124,6 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return { attemptFinished: hasArrived || isAttemptFinished(sent?.state) }
   }
 
-  /** Only the list of attempts: `work` has invalidated the rest before it downloaded the quiz again. */
-  protected invalidate({ instance }: QuizItem, siteId: string) {
-    return this.qx.$qxaModQuiz.invalidateUserAttemptsForUser(instance, siteId)
-  }
-
   protected announce({ instance }: QuizItem, synced: Synced<Outcome>) {
     const { siteId, warnings, attemptFinished = false } = synced
     const data = { siteid: siteId, quizid: instance, attemptFinished, warnings }

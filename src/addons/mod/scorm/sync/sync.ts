@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { RecordPlace } from '@/core/background/record-version'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
@@ -71,16 +70,11 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     await sender.sendAll(last.number, wasIncomplete)
     if (!run.updated) return { attemptFinished: false }
 
-    await this.invalidate(item, siteId).catch(ignore('invalidate the attempts'))
     await lookUp(this.qx.$qxaModScormPrefetchHandler.downloadWSData(scorm, siteId))
     const attemptFinished =
       (await scorms.getOnlineAttemptCount(id, { siteId })) > online ||
       (wasIncomplete && (await lookUp(scorms.isAttemptIncomplete(id, last, { siteId }))) === false)
     return { attemptFinished }
-  }
-
-  protected invalidate({ instance }: ScormItem, siteId: string) {
-    return this.qx.$qxaModScorm.invalidateAllScormData(instance, siteId)
   }
 
   protected announce({ instance }: ScormItem, synced: Synced<Outcome>) {

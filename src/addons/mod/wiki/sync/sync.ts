@@ -132,9 +132,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     })
   }
 
-  protected async invalidate(item: SubwikiItem, siteId: string) {
-    await this.qx.$qxaModWiki.invalidateSubwikis(item.wikiid, siteId)
-    await this.qx.$qxaModWiki.getSubwikiPages(item, { siteId })
+  protected override readAgain(item: SubwikiItem, siteId: string) {
+    return this.qx.$qxaModWiki.getSubwikiPages(item, { siteId })
   }
 
   protected announce(item: SubwikiItem, synced: Synced<PageOutcomes>) {

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { ModuleService } from '@/core/components/contentlinks/helper'
 import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
-import type { CallParams, PreSets } from '@/core/sites/types'
+import type { CallParams, PreSets, Subject } from '@/core/sites/types'
 import type { Answer } from '@/core/sites/wire'
 import { failWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
@@ -37,6 +37,8 @@ export abstract class ActivityService<T extends object> implements ModuleService
   protected readonly needs: string[] = []
   /** The record's times, which some sites send as text. */
   protected readonly times: readonly string[] = []
+  /** What the user's work changes besides the activity itself. Those that are graded add "grades". */
+  protected readonly contributesTo: readonly Subject[] = ['completion', 'timeline']
 
   constructor(protected readonly qx: Services) {}
 
@@ -122,8 +124,23 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return `${this.component}:${typeOf(this.component)}:${courseId}`
   }
 
-  /** Fails with a `WriteFailure`, which tells a refusal from every other failure. */
+  /** All that is out of date after the user's work has been sent. */
+  get changes(): readonly Subject[] {
+    return [this.component, ...this.contributesTo]
+  }
+
+  /** Sends the user's work. Fails with a `WriteFailure`, which tells a refusal from every other failure. */
   protected write<Name extends string>(
+    method: Name,
+    data: CallParams,
+    siteId?: string,
+    preSets?: PreSets,
+  ): Promise<Answer<Name>> {
+    return this.report(method, data, siteId, { changes: this.changes, ...preSets })
+  }
+
+  /** The same for what changes nothing that is shown, such as the log of a view. */
+  protected async report<Name extends string>(
     method: Name,
     data: CallParams,
     siteId?: string,

@@ -81,10 +81,10 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     useScreenSync(sync.service, {
       ...sync,
       shows: (item) => item.instance === instance.value?.id,
-      onChanged: () => screen.load({ invalidate: true }),
     })
 
-  const screen = useLoads(fetchData, failure, fetchFirst)
+  const component = componentOf(module.modname)
+  const screen = useLoads(fetchData, failure, [component], fetchFirst)
 
   function fetchFirst(): Promise<D> {
     const isLatest = latest.begin()
@@ -107,8 +107,6 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     }
     let found = await find()
     if (how.sync && sync && (await waiting?.sync(sync.item(found), how.showsSyncFailure))) {
-      // A newer load, such as for another group, may have read before the work was sent.
-      if (!isLatest()) void screen.load({ invalidate: true })
       found = await find()
     }
     const [data, waits = false] = await Promise.all([options.read(found), waiting?.hasWaiting()])
@@ -143,7 +141,6 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     () => screen.load(),
   )
 
-  const component = componentOf(module.modname)
   const endHurry = qx.$qxFilepool.hurryDownload(qx.$qxSite.getId() ?? '', component, module.id)
   const view = useView()
   view.onDestroyed(() => {

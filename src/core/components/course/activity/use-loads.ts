@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import type { Subject } from '@/core/sites/types'
 import { useScreenData } from '@/core/ui/page/screen-data'
 
 /** What a load does before it reads. */
@@ -15,9 +16,10 @@ export interface Load {
 export function useLoads<D>(
   fetch: (how: Load) => Promise<D>,
   failure: string,
+  shows: readonly Subject[],
   first = () => fetch({ sync: true }),
 ) {
-  const screen = useScreenData(first, { failure, update: () => void load() })
+  const screen = useScreenData(first, { failure, shows, update: () => void load() })
   const load = (how: Load = {}): Promise<boolean> => screen.loadWith(() => fetch(how))
   const reload = (how: Load = {}) => screen.reloadWith(() => fetch(how))
   const refresh = () => load({ invalidate: true, sync: true })

@@ -9,8 +9,6 @@ import type { ActivitySync, Synced, SyncItem } from './sync/sync'
 export interface ScreenSyncOptions<Item extends SyncItem, Extra> {
   /** Whether the screen shows this item. */
   shows(item: Item): boolean
-  /** Somebody else has sent or given up work that the screen shows. */
-  onChanged(): unknown
   /** Hears of every change to what the screen shows, whoever made it, before the screen reloads. */
   onSynced?(synced: Synced<Extra>, item: Item): void
   /** The language key of the message for a failure that has no text of its own. */
@@ -23,7 +21,7 @@ export interface ScreenSyncOptions<Item extends SyncItem, Extra> {
  */
 export function useScreenSync<Item extends SyncItem, Extra>(
   service: ActivitySync<Item, Extra>,
-  { shows, onChanged, onSynced, failure = 'qx.core.errorsync' }: ScreenSyncOptions<Item, Extra>,
+  { shows, onSynced, failure = 'qx.core.errorsync' }: ScreenSyncOptions<Item, Extra>,
 ) {
   const { $qxSite: site, $qxUtil: util } = useServices()
   const siteId = site.getId()
@@ -35,8 +33,6 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     changes++
     onSynced?.(synced, item)
     void showWarnings(item)
-    // A screen that is synchronising reads its data afterwards anyway.
-    if (!running) onChanged()
   })
   onUnmounted(stop)
   // Also of a run that has changed nothing, because the user has to change the work first.

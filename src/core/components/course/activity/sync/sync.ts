@@ -69,11 +69,8 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     report: (extra: Extra) => void,
   ): Promise<Extra | void>
 
-  /**
-   * Invalidates the cached answers that sent work has made stale, and reads again what shows the work:
-   * without a connection the user would not find it.
-   */
-  protected abstract invalidate(item: Item, siteId: string): Promise<unknown>
+  /** Reads again what shows sent work: without a connection the user would not find it. */
+  protected readAgain?(item: Item, siteId: string): Promise<unknown>
 
   /** Triggers the activity's own event for a scheduled synchronisation. */
   protected abstract announce(item: Item, synced: Synced<Extra>): void
@@ -142,7 +139,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       return this.inTurn(this.idOf(item), siteId, () => work(mustWait))
     }
     const run = () => sendOrKeep(context, save, takeTurn)
-    return navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run)
+    return navigator.locks
+      .request(this.#savesLock(siteId), { mode: 'shared' }, run)
+      .finally(() => this.#noteChange(siteId))
   }
 
   /**
@@ -234,16 +233,22 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     const work = async (run: SyncRun) =>
       (extra = (await this.work(item, run, mayAsk, report)) ?? extra)
     const onUpdated = async (result: SyncResult) => {
-      await this.invalidate(item, siteId).catch(ignore('invalidate what was synchronised'))
+      await this.#noteChange(siteId)
       const synced = { ...extra, ...result, siteId }
       const { component } = this
       this.qx.$qxEvents.triggerEverywhere(qxCoreEventActivitySynced, { component, item, synced })
       if (isScheduled) this.announce(item, synced)
       else this.announceManual?.(item, synced)
+      await this.readAgain?.(item, siteId).catch(ignore('read what was synchronised'))
     }
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
+  }
+
+  /** What waits has changed, too. The writes have told of all else. */
+  async #noteChange(siteId: string) {
+    await this.qx.$qxChanges.note(await this.qx.$qxSitesManager.getSite(siteId), [this.component])
   }
 
   /** Sends the waiting work that this follows. Tells whether some of it still waits. */
