@@ -60,10 +60,10 @@ export interface PreSets extends AnswerOptions {
   /** Answer from the cache while it is fresh. On for `read`. */
   getFromCache?: Switch
   /**
-   * Whether an answer keeps the user from something that may open at any moment. From the cache, such an
-   * answer is taken only without a connection.
+   * What an answer keeps the user from that may open at any moment, if anything. The cached one serves, but the
+   * site is asked all the same, and the screen loads again if that has changed.
    */
-  shutsOut?(answer: never): boolean
+  shutsOut?(answer: never): boolean | string
   /** Cache the answer. On for `read`. */
   saveToCache?: Switch
   /** Answer from the cache, however old, when the call fails. On for `read`. */

@@ -6,7 +6,7 @@ import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { isFalseOrZero } from '@/core/util/records'
 import { hasContents, toKnownType } from './module-types'
-import { getSectionsModules, listClosedParts } from './sections'
+import { getSectionsModules, idsOfClosedParts } from './sections'
 import type { CompletionStatuses, CourseModule, CourseSection } from './types'
 import type { BasicInfoAnswer, CompletionStatus, ModuleBasicInfo } from './wire'
 
@@ -53,7 +53,7 @@ export class Course {
         cacheKey: cacheKeys.sections(courseId),
         getCacheUsingCacheKey: true,
         typeExpected: 'array',
-        shutsOut: (sections: CourseSection[]) => listClosedParts(sections).length > 0,
+        shutsOut: idsOfClosedParts,
       },
     )
     const dropsLast = courseId === site.getSiteHomeId() && !this.hasSiteHomeSection(site)
@@ -74,10 +74,11 @@ export class Course {
     excludeModules: boolean,
     excludeContents: boolean,
     sectionId: number,
+    preSets?: PreSets,
   ): Promise<CourseSection> {
     const { $qxLang: language } = this.qx
     if (sectionId < 0) return language.translateAndReject('qx.course.errorinvalidsection')
-    const sections = await this.getSections(courseId, excludeModules, excludeContents)
+    const sections = await this.getSections(courseId, excludeModules, excludeContents, preSets)
     const section = sections.find(({ id }) => id === sectionId)
     return section ?? language.translateAndReject('qx.course.errorunknownsection')
   }

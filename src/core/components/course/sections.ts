@@ -17,10 +17,24 @@ export function getSectionsModules(sections: CourseSection[] = []): CourseModule
   return sections.flatMap(({ modules }) => modules ?? [])
 }
 
-/** The ids of the sections and modules that a restriction keeps the user out of. */
-export function listClosedParts(sections: CourseSection[] = []): number[] {
+/** The sections and modules that a restriction keeps the user out of. */
+function listClosedParts(sections: CourseSection[] = []) {
   const parts = [...sections, ...getSectionsModules(sections)]
-  return parts.filter(({ uservisible }) => uservisible === false).map(({ id }) => id)
+  return parts.filter(({ uservisible }) => uservisible === false)
+}
+
+/** Their ids, as text. */
+export function idsOfClosedParts(sections?: CourseSection[]): string {
+  return listClosedParts(sections)
+    .map(({ id }) => id)
+    .join()
+}
+
+/** The site tells when something opens only in the user's language. A date there has a year. */
+export function opensByTime(sections?: CourseSection[]): boolean {
+  return listClosedParts(sections).some(({ availabilityinfo = '' }) =>
+    /(?<!\p{Nd})\p{Nd}{4}(?!\p{Nd})/u.test(availabilityinfo.replace(/<[^>]*>|&#?\w+;/g, ' ')),
+  )
 }
 
 export function isOnCoursePage(module: CourseModule): boolean {

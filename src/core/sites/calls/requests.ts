@@ -107,9 +107,12 @@ export class SiteRequests {
         lifetime: this.#cacheLifetime,
         since: preSets.omitExpires ? undefined : preSets.since,
       })
-      const mayServe = ({ data }: { data: unknown }) =>
-        anyAge || !!preSets.since || !preSets.shutsOut?.(data as never)
-      if (cached && mayServe(cached)) return cached.data as T
+      if (cached) {
+        const shutsOut = !anyAge && !preSets.since && preSets.shutsOut
+        if (shutsOut && shutsOut(cached.data as never))
+          void this.#announceNewer(this.#ask(name, data, preSets, id), cached.data, shutsOut)
+        return cached.data as T
+      }
     }
     const answer = this.#ask<T>(name, data, preSets, id)
     const mayBeOld = preSets.emergencyCache ?? true
@@ -155,10 +158,15 @@ export class SiteRequests {
     return cached.data as T
   }
 
-  async #announceNewer(answer: Promise<unknown>, old: unknown) {
+  /** Tells that an answer has arrived which differs from the old one in what counts. */
+  async #announceNewer(
+    answer: Promise<unknown>,
+    old: unknown,
+    whatCounts = (answer: never): unknown => answer,
+  ) {
     const served = tick()
     const newer = await answer.catch(ignore('bring an old answer up to date', () => old))
-    if (isSameJson(newer, old)) return
+    if (isSameJson(whatCounts(newer as never), whatCounts(old as never))) return
     this.qx.$qxEvents.trigger(qxCoreEventNewerAnswer, { siteid: this.site.getId(), served })
   }
 

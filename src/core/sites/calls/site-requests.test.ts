@@ -453,25 +453,18 @@ test('calls a function under the name that the site offers, and none that it lac
   expect(await requestCount()).toBe(0)
 })
 
-test('an answer that shuts the user out is asked for again, and serves without a connection', async () => {
+test('an answer that shuts the user out serves at once, and a change of that is announced', async () => {
+  const newer = vi.fn()
+  qx.$qxEvents.on(qxCoreEventNewerAnswer, newer)
   const shutsOut = ({ groups }: { groups: { name: string }[] }) => groups[0].name === 'Closed'
   await renameGroup('Closed')
   const closed = await readGroups(2, { shutsOut })
-  expect(await readGroups(2, { shutsOut })).toEqual(closed)
-  expect(await requestCount()).toBe(2)
-  await practice.fault({ on: groupsOf, status: 500, times: 1 })
-  expect(await readGroups(2, { shutsOut })).toEqual(closed)
-  await renameGroup('Open')
-  const open = await readGroups(2, { shutsOut })
-  expect(open).not.toEqual(closed)
-  goOffline()
-  expect(await readGroups(2, { shutsOut })).toEqual(open)
-  expect(await requestCount()).toBe(4)
-})
-
-test('a site that takes too long to let the user in leaves them with what they have seen', async () => {
-  const shutsOut = () => true
-  const closed = await readGroups(2, { shutsOut })
   await practice.fault({ on: groupsOf, hold: true, times: 1 })
   expect(await readGroups(2, { shutsOut })).toEqual(closed)
+  await expect.poll(requestCount).toBe(2)
+  await renameGroup('Open')
+  await practice.clearFaults()
+  await vi.waitFor(() => expect(newer).toHaveBeenCalledOnce(), 3000)
+  expect(await readGroups(2, { shutsOut })).not.toEqual(closed)
+  expect(await requestCount()).toBe(2)
 })

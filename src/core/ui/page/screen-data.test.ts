@@ -136,9 +136,21 @@ test('the next page loads when the user scrolls to the end, or on a click when t
   document.body.replaceChildren()
 
   const host = mountForTest(qx, list(3000))
+  const { firstElementChild: scroller } = host
   // Intersection observers report in the order of their creation.
-  await new Promise((resolve) => new IntersectionObserver(resolve).observe(host))
+  const look = () => new Promise((resolve) => new IntersectionObserver(resolve).observe(host))
+  await look()
   expect(action).toHaveBeenCalledTimes(1)
-  host.firstElementChild!.scrollTop = 3000
+  scroller!.scrollTop = 3000
   await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(2))
+
+  const told = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue(undefined as never)
+  action.mockRejectedValue('Offline')
+  end()
+  scroller!.scrollTop = 0
+  await look()
+  scroller!.scrollTop = 3000
+  await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(3))
+  await button.click()
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce())
 })

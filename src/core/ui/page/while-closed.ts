@@ -4,15 +4,14 @@ import { siteTime } from '@/core/sites/time'
 import { useAttention } from '../attention'
 
 /**
- * For what a site keeps closed without saying until when: calls `ask` with each minute of the site while
- * the user looks at the screen, and when they return to it.
+ * For what a site keeps closed without saying until when: calls `ask` when the user returns to the screen,
+ * and while they look at it, with each minute of the site if it may open by itself.
  */
-export function whileClosed(isClosed: () => boolean, ask: () => unknown) {
+export function whileClosed(isClosed: () => boolean, ask: () => unknown, opensByTime = isClosed) {
   const qx = useServices()
-  const askIfClosed = () => isClosed() && ask()
-  const isSeen = useAttention(askIfClosed)
+  const isSeen = useAttention(() => isClosed() && ask())
   watch(
     () => Math.floor(siteTime(qx) / 60),
-    () => isSeen() && askIfClosed(),
+    () => isSeen() && opensByTime() && ask(),
   )
 }
