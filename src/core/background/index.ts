@@ -21,7 +21,7 @@ import {
 } from './notifications/codes'
 import { CronDelegate, qxCoreCronStore } from './schedule'
 import { Sync } from './sync'
-import { qxCoreEventSyncBlocked, SyncBlock } from './sync-block'
+import { SyncBlock } from './sync-block'
 import { SyncWarnings, qxCoreSynchronizationWarningsStore } from './sync-warnings'
 import { qxCoreSynchronizationStore } from './synchroniser'
 import { qxCoreUnfinishedSavesStore } from './unfinished-saves'
@@ -76,9 +76,6 @@ export const background: Module = {
     })
     // Signing in again to an open account only renews its token, and then updates the site.
     events.on(qxCoreEventSiteUpdated, () => cron.catchUpSoon())
-    events.on(qxCoreEventSyncBlocked, ({ siteid, component, id }) =>
-      qx.$qxSyncBlock.keepBack(component, id, siteid),
-    )
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
     events.on(qxCoreEventAccountEnded, (site) => {
       qx.$qxSyncBlock.clearAllBlocks(site.getId())

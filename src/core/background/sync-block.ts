@@ -23,8 +23,6 @@ export class SyncBlock {
   readonly blockedItems = new Map<string, Map<string, Set<string>>>()
   /** Releases the lock of a blocked item, by site and item. */
   readonly #releases = new Map<string, () => void>()
-  /** The blocked items that had work to send meanwhile. */
-  readonly #keptBack = new Set<string>()
   /** The suffix of this window's lock names. A released lock stays listed for a moment. */
   readonly #owner = crypto.randomUUID()
 
@@ -53,12 +51,6 @@ export class SyncBlock {
     return held.some(isForeign)
   }
 
-  /** Notes that some window could not send the item's work, so that this is done soon after the last block ends. */
-  keepBack(component: string, id: SyncItemId, siteId?: string) {
-    if (!this.isBlocked(component, id, siteId)) return
-    this.#keptBack.add(lockPrefix(this.#siteId(siteId), itemKey(component, id)))
-  }
-
   blockOperation(component: string, id: SyncItemId, operation = '', siteId?: string) {
     const items = this.#items(siteId)
     const operations = items.get(itemKey(component, id)) ?? new Set()
@@ -85,7 +77,7 @@ export class SyncBlock {
     this.#updateLocks()
   }
 
-  /** Holds exactly one lock for each blocked item. */
+  /** Holds exactly one lock for each blocked item. What waits for an item is sent soon after its last block. */
   #updateLocks() {
     const wanted = [...this.blockedItems].flatMap(([siteId, items]) =>
       [...items]
@@ -96,11 +88,9 @@ export class SyncBlock {
       if (wanted.includes(name)) continue
       release()
       this.#releases.delete(name)
+      this.qx.$qxCronDelegate.catchUpSoon()
     }
     for (const name of wanted) if (!this.#releases.has(name)) this.#releases.set(name, hold(name))
-    const free = [...this.#keptBack].filter((item) => !wanted.includes(item + this.#owner))
-    for (const item of free) this.#keptBack.delete(item)
-    if (free.length) this.qx.$qxCronDelegate.catchUpSoon()
   }
 
   #items(siteId?: string): Map<string, Set<string>> {

@@ -2,7 +2,6 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { refuseWrite, siteVerdict } from '@/core/util/failures'
 import { makeMachine, startOn } from '@/testing/machine'
-import { qxCoreEventSyncBlocked } from './sync-block'
 import type { Sender } from './sync-run'
 import type { SyncWarning } from './sync-warnings'
 import { Synchroniser, type SyncResult } from './synchroniser'
@@ -138,27 +137,16 @@ test('a blocked item is synchronised in no window, except by the owner of the bl
   await vi.waitFor(() => other.syncPosts(5))
 })
 
-test.each(['this window', 'another window'])(
-  'what a block keeps %s from sending goes soon after the last block has ended',
-  async (where) => {
-    const { machine, qx, sync } = begin()
-    const { $qxCronDelegate: cron, $qxEvents: events, $qxSyncBlock: blocks } = qx
-    const catchUp = vi.spyOn(cron, 'catchUpSoon').mockReturnValue()
-    const isOther = where === 'another window'
-    const sender = isOther ? begin(machine).sync : sync
-    const heard = new Promise((resolve) => events.on(qxCoreEventSyncBlocked, resolve))
-    for (const editor of ['first', 'second']) blocks.blockOperation('qxaModPost', 5, editor)
-    await expect(sender.syncPosts(5)).rejects.toBe('qx.core.errorsyncblocked')
-    if (isOther) await heard
-    catchUp.mockClear()
-    blocks.unblockOperation('qxaModPost', 5, 'first')
-    expect(catchUp).not.toHaveBeenCalled()
-    blocks.unblockOperation('qxaModPost', 5, 'second')
-    blocks.blockOperation('qxaModPost', 5)
-    blocks.unblockOperation('qxaModPost', 5)
-    expect(catchUp).toHaveBeenCalledOnce()
-  },
-)
+test('what waits for an item is sent soon after its last block has ended', () => {
+  const { qx } = begin()
+  const { $qxCronDelegate: cron, $qxSyncBlock: blocks } = qx
+  const catchUp = vi.spyOn(cron, 'catchUpSoon').mockReturnValue()
+  for (const editor of ['first', 'second']) blocks.blockOperation('qxaModPost', 5, editor)
+  blocks.unblockOperation('qxaModPost', 5, 'first')
+  expect(catchUp).not.toHaveBeenCalled()
+  blocks.unblockOperation('qxaModPost', 5, 'second')
+  expect(catchUp).toHaveBeenCalledOnce()
+})
 
 test('a block stops a synchronisation that was already waiting for its turn', async () => {
   const { qx, sync } = begin()

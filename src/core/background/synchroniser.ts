@@ -135,11 +135,10 @@ export class Synchroniser {
     if (running) return running
     const { $qxSyncBlock: blocks } = this.qx
     // Before the run is registered: a caller with `ignoreBlock` would join it, and be rejected too.
-    if (!ignoreBlock && blocks.isBlocked(this.component, id, site))
-      return this.#rejectBlocked(id, site)
+    if (!ignoreBlock && blocks.isBlocked(this.component, id, site)) return this.#rejectBlocked()
     const run = this.inTurn(id, site, async () => {
       const isBlocked = !ignoreBlock && (await blocks.isBlockedAnywhere(this.component, id, site))
-      return isBlocked ? this.#rejectBlocked(id, site) : this.#run(id, site, work, options)
+      return isBlocked ? this.#rejectBlocked() : this.#run(id, site, work, options)
     })
     return this.addOngoingSync(id, run, site)
   }
@@ -200,8 +199,7 @@ export class Synchroniser {
     return this.qx.$qxLang.instant(`qx.core.mod_${this.moduleName}`)
   }
 
-  #rejectBlocked(id: SyncItemId, siteId: string): Promise<never> {
-    this.qx.$qxSyncBlock.keepBack(this.component, id, siteId)
+  #rejectBlocked(): Promise<never> {
     const params = { $a: this.translatedModuleName() }
     return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', params)
   }
