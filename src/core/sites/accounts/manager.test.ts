@@ -313,3 +313,17 @@ test('an address without a site tells what to check', async () => {
   )
   await expect(qx.$qxSitesManager.checkSite('localhost:1')).rejects.toMatch(/cannot be reached/)
 })
+
+test.each([{ status: 429 }, { status: 503 }, { cut: true }])(
+  'a site that meets a sign-in with %j is not taken for a wrong address',
+  async (fault) => {
+    await practiceSite.fault(fault)
+    const { $qxSitesManager: sites } = qx
+    await expect(sites.getUserToken(practiceSite.url, 'student', 'practice')).rejects.toMatch(
+      /does not answer/,
+    )
+    if (fault.status) {
+      await expect(sites.checkSite(practiceSite.url)).rejects.toMatch(/does not answer/)
+    }
+  },
+)

@@ -4,7 +4,7 @@ import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { formatURL } from '@/core/util/urls'
 import type { Site } from '../site'
-import { probeSite, type SiteRefusal } from './token-endpoint'
+import { isBusy, probeSite, type SiteRefusal } from './token-endpoint'
 import type { AjaxError, LocalMobileCheck, PublicConfig } from '../types'
 
 export type Protocol = 'https://' | 'http://'
@@ -112,8 +112,9 @@ async function findSite(qx: Services, address: string): Promise<string> {
       logFailure('No site was found', reason)
       const refusal = reason as Partial<SiteRefusal & HttpAnswer> | undefined
       const critical = refusal?.errorcode === 'enablewsdescription'
+      const hasAnswered = refusal?.status !== undefined && isBusy({ status: refusal.status })
       throw {
-        error: refusal?.error,
+        error: hasAnswered ? qx.$qxLang.instant('qx.login.sitebusy') : refusal?.error,
         critical,
         isUnreachable: refusal?.status === 0,
       } satisfies Failure

@@ -1,5 +1,6 @@
-import { ignore } from '@/kernel/log'
+import { logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { qxWSTimeout } from '../calls/web-services'
 
@@ -48,9 +49,12 @@ export async function requestToken(
 ): Promise<TokenAnswer> {
   const { $qxApp: app, $qxLang: language } = qx
   if (!app.isOnline(siteUrl)) return language.translateAndReject('qx.core.networkerrormsg')
-  const answer = await post(qx, siteUrl, credentials).catch(
-    ignore('ask for a token', () => language.translateAndReject('qx.core.cannotconnect')),
-  )
+  const answer = await post(qx, siteUrl, credentials).catch((failure: HttpAnswer) => {
+    logFailure('Could not ask for a token', failure)
+    // There was a site at this address a moment ago.
+    const isPassing = !failure.status || isBusy(failure)
+    return language.translateAndReject(isPassing ? 'qx.login.sitebusy' : 'qx.core.cannotconnect')
+  })
   if (answer?.token) {
     return { token: answer.token, siteurl: siteUrl, privatetoken: answer.privatetoken }
   }
@@ -60,6 +64,11 @@ export async function requestToken(
     return requestToken(qx, addOrRemoveWWW(siteUrl), credentials, true)
   }
   return Promise.reject(errorcode ? { error, errorcode } : error)
+}
+
+/** Whether a web server answers that its site cannot. */
+export function isBusy({ status }: Pick<HttpAnswer, 'status'>): boolean {
+  return status === 429 || status >= 500
 }
 
 async function post(qx: Services, siteUrl: string, fields: object): Promise<Answer | undefined> {
