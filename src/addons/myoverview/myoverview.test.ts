@@ -107,7 +107,7 @@ test('an action that was not open yet is asked for anew', async () => {
   }
   expect(await readAll()).toEqual([false, false])
   await practiceSite.change({ calendarEvents: { 1: { action: { opens: 0 } } } })
-  expect(await readAll()).toEqual([true, true])
+  await expect.poll(readAll).toEqual([true, true])
 })
 
 test('the dashboard opens on the courses, split by period, and reads no timeline yet', async () => {

@@ -231,7 +231,7 @@ test('a closed choice is read anew, because a teacher may have reopened it', asy
   const read = () => app.qx.$qxaModChoice.getChoice(2, modules.closed)
   await read()
   await practiceSite.change({ choices: { 3: { settings: { timeclose: 0 } } } })
-  expect(await read()).toMatchObject({ timeclose: 0 })
+  await expect.poll(read).toMatchObject({ timeclose: 0 })
 })
 
 test('a choice opens on the screen of whoever waits for it, also on a device whose clock is ahead', async () => {

@@ -200,8 +200,11 @@ export class SiteRequests {
     const settled = work.then((data) => ({ data }))
     for (;;) {
       const inTime = await within(lookInterval, settled)
+      if (inTime) return inTime
       // A queued download waits for the next connection, and so does not fail without one.
-      if (inTime || this.#isOutOfReach) return inTime
+      if (!this.#isOutOfReach) continue
+      this.#outage.noteFailure()
+      return undefined
     }
   }
 
