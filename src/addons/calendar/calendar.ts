@@ -24,6 +24,8 @@ import type { CalendarEvent } from './wire'
 /** The site's record, plus the reminder time once the user has chosen one. */
 export interface StoredEvent extends CalendarEvent {
   notificationtime?: number
+  /** Set on the last known record of an event that the site no longer has. Never stored. */
+  isGone?: boolean
 }
 
 /** What screens show beside the site's record. Never stored. */
@@ -104,10 +106,16 @@ export class Calendar {
   }
 
   /** Falls back to the stored copy when the site fails or no longer returns the event. */
-  async getEvent(id: number, refresh = false): Promise<CalendarEvent> {
+  async getEvent(id: number, refresh = false): Promise<StoredEvent> {
     const site = await this.#site()
     const found = await this.#readEvent(site, id, refresh).catch(ignore('read the calendar event'))
-    if (!found?.length) return this.getEventFromLocalDb(id, site.getId())
+    if (!found?.length) {
+      const stored = await this.getEventFromLocalDb(id, site.getId())
+      if (!found || !refresh || !site.isAnswering()) return stored
+      await this.#forget(site, id)
+      await site.noteChange('qxaCalendar')
+      return { ...stored, isGone: true }
+    }
     if (!site.isAnswering()) return (await this.#asKnown(site, found))[0]
     if (refresh) this.#follow(site, found[0]).catch(ignore('follow the calendar event'))
     return found[0]
@@ -260,18 +268,22 @@ export class Calendar {
       if (event) {
         await this.#follow(site, event)
       } else {
-        await this.qx.$qxLocalNotifications.cancel(id, qxaCalendarComponent, site.getId())
-        await site.getDb().remove(qxaCalendarEventsStore, id)
+        await this.#forget(site, id)
       }
     }
+  }
+
+  /** The event was cancelled or deleted. */
+  async #forget(site: Site, id: number) {
+    await this.qx.$qxLocalNotifications.cancel(id, qxaCalendarComponent, site.getId())
+    await site.getDb().remove(qxaCalendarEventsStore, id)
   }
 
   /** Stores an event that may have been moved, and moves its reminder. */
   async #follow(site: Site, event: CalendarEvent) {
     const stored = await site.getDb().find<StoredEvent>(qxaCalendarEventsStore, event.id)
     // The cached windows have it at the old time, and would move the reminder back.
-    if (stored && stored.timestart !== event.timestart)
-      await site.invalidateWsCacheForKeyStartingWith(cachePrefix)
+    if (stored && stored.timestart !== event.timestart) await site.noteChange('qxaCalendar')
     await this.#storeEvents(site, [event])
     await this.scheduleEventsNotifications([event], site.getId())
   }

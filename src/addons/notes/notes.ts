@@ -81,14 +81,17 @@ export class Notes {
     await this.qx.$qxaNotesOffline
       .addLookAlikes([outcome.noteid], siteId)
       .catch(ignore('tell the waiting notes from this one'))
-    await this.invalidateNotes(courseid, siteId).catch(ignore('invalidate the notes'))
   }
 
   /** Sends the notes in one call; resolves with an outcome for each, in the same order. */
   async addNotesOnline(notes?: NoteToSend[], siteId?: string): Promise<NoteOutcome[]> {
     if (!notes?.length) return []
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const outcomes = await site.write('core_notes_create_notes', { notes })
+    const outcomes = await site.write(
+      'core_notes_create_notes',
+      { notes },
+      { changes: ['qxaNotes'] },
+    )
     // Any other JSON, such as a gateway's error page, is neither a receipt nor a refusal.
     const isComplete = notes.every((_note, index) => outcomes[index]?.noteid !== undefined)
     return isComplete

@@ -127,7 +127,6 @@ export class NotesSync extends Synchroniser {
 
   /** Reads the notes again at once, so that those just sent can be seen offline. */
   async #refreshCache(courseId: number, siteId?: string) {
-    await this.qx.$qxaNotes.invalidateNotes(courseId, siteId)
     await this.qx.$qxaNotes.getNotes(courseId, false, true, siteId)
   }
 }

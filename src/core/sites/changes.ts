@@ -27,7 +27,7 @@ export class Changes {
     this.#prefixes.set(subject, [...(this.#prefixes.get(subject) ?? []), ...prefixes])
   }
 
-  /** For a change that is no write of this device, such as one that a notification tells of. Never rejects. */
+  /** Never rejects. */
   async note(site: Site, subjects: readonly Subject[]): Promise<void> {
     const prefixes = subjects.flatMap((subject) => this.#prefixes.get(subject) ?? `${subject}:`)
     const invalidate = (prefix: string) => site.invalidateWsCacheForKeyStartingWith(prefix)

@@ -18,6 +18,7 @@ import type {
   PublicConfig,
   SiteConfig,
   SiteInfo,
+  Subject,
   TransferProgress,
   UploadedFile,
   UploadOptions,
@@ -176,8 +177,13 @@ export class Site {
       return await this.#requests.write(method, data, preSets)
     } finally {
       // A refusal means that the screen is out of date, and a lost answer may have been a good one.
-      if (changes) await this.#qx.$qxChanges.note(this, changes)
+      if (changes) await this.noteChange(...changes)
     }
+  }
+
+  /** For what has changed, or turns out to have, without a write of this device. Never rejects. */
+  noteChange(...subjects: Subject[]): Promise<void> {
+    return this.#qx.$qxChanges.note(this, subjects)
   }
 
   /**

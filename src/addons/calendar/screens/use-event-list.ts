@@ -32,6 +32,7 @@ export function useEventList() {
         isRefresh = true
         return calendar.invalidateEventsList()
       },
+      shows: ['qxaCalendar'],
       failure,
     },
   )

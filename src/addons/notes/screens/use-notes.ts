@@ -14,7 +14,11 @@ type SyncMode = 'silent' | 'reported' | 'skipped'
 export function useNotes(courseid: number, type: PublishState) {
   const { $qxaNotes: service, $qxaNotesSync: sync, $qxSite: site, $qxUtil: util } = useServices()
   const invalidate = () => service.invalidateNotes(courseid)
-  const screen = useScreenData(() => read('silent'), { invalidate })
+  const screen = useScreenData(() => read('silent'), {
+    shows: ['qxaNotes'],
+    invalidate,
+    update: (): void => void screen.loadWith(() => read('skipped')),
+  })
 
   async function read(mode: SyncMode) {
     if (mode !== 'skipped') {

@@ -212,8 +212,9 @@ export class Course {
     completion?: Pick<CompletionStatus, 'tracking' | 'state'>,
   ) {
     if (completion?.tracking !== automaticTracking || completion.state !== 0) return
-    void this.invalidateSections(courseId)
-      .catch(ignore('invalidate the sections'))
+    this.qx.$qxSite
+      .noteChange('completion', 'timeline')
+      .catch(ignore('tell of the completion'))
       .then(() => this.qx.$qxEvents.trigger(qxCoreEventCompletionModuleViewed, courseId))
   }
 

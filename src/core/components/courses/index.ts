@@ -1,7 +1,6 @@
-import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { Params, ViewState } from '@/kernel/navigation/states'
-import { qxCoreEventCompletionModuleViewed, qxCoreEventLogout } from '@/core/events'
+import { qxCoreEventLogout } from '@/core/events'
 import { qxaMyCoursesSideMenuPriority } from './constants'
 import { Courses } from './courses'
 import { CoursesDelegate } from './delegate'
@@ -47,10 +46,6 @@ export const courses: Module = {
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       qx.$qxCoursesDelegate.clearCoursesHandlers()
       qx.$qxCourses.clearCurrentCourses()
-    })
-    // The course list holds each course's progress.
-    qx.$qxEvents.on(qxCoreEventCompletionModuleViewed, () => {
-      qx.$qxCourses.invalidateUserCourses().catch(ignore('invalidate the course list'))
     })
   },
 }

@@ -88,11 +88,10 @@ test('a stopwatch counts the time that has passed, stops after its end and resta
 
 test('only manual completion can be toggled, and a refusal is shown', async () => {
   const completion = reactive({ cmid: 7, tracking: 2, state: 1 })
-  const afterChange = vi.fn()
   const rowTapped = vi.fn()
   const host = show(() =>
     h('div', { onClick: rowTapped }, [
-      h(QxCompletion, { completion, afterChange, moduleName: `<b>Quiz</b> ${'x'.repeat(50)}` }),
+      h(QxCompletion, { completion, moduleName: `<b>Quiz</b> ${'x'.repeat(50)}` }),
     ]),
   )
   await page.getByRole('img', { name: 'Completed: Quiz…', exact: true }).click()
@@ -102,14 +101,16 @@ test('only manual completion can be toggled, and a refusal is shown', async () =
   await nextTick()
   write.mockResolvedValueOnce({ status: true })
   host.querySelector<HTMLElement>('button')!.click()
-  await vi.waitFor(() => expect(afterChange).toHaveBeenCalledTimes(1))
+  // What the site has taken shows before the course is read again.
+  await expect.element(page.getByRole('img', { name: 'Not completed: Quiz…' })).toBeVisible()
   expect(write.mock.lastCall![1]).toEqual({ cmid: 7, completed: 0 })
 
   write.mockResolvedValueOnce({ status: false })
   host.querySelector<HTMLElement>('button')!.click()
   await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
   expect(qx.$qxOverlays.popups[0].content.body).toMatch(/^An error occurred while changing/)
-  expect([afterChange, rowTapped].map((spy) => spy.mock.calls.length)).toEqual([1, 1])
+  await expect.element(page.getByRole('img', { name: 'Not completed: Quiz…' })).toBeVisible()
+  expect(rowTapped).toHaveBeenCalledTimes(1)
   expect(qx.$qxOverlays.loading.value).toBeUndefined()
 })
 

@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
+import { qxaModAssignComponent } from '../constants'
 import { gradedAt } from '../grades'
 import { getSubmissionPluginText, withPlugins } from '../plugins/plugins'
 import { getSubmissionObjectFromAttempt, previousSubmissionOf } from '../rules'
@@ -19,6 +20,8 @@ export async function readForEditing(
   await qx.$qxaModAssignSubmissionDelegate.ready()
   const { status, isCached } = await readStatus(qx, assign)
   if (!status.lastattempt?.canedit) {
+    // The page below has offered to edit it. It may have been submitted on another device.
+    await qx.$qxSite.noteChange(qxaModAssignComponent)
     const action = qx.$qxLang.instant('qxa.mod_assign.editsubmission')
     return qx.$qxLang.translateAndReject('qx.core.nopermissions', { $a: action })
   }

@@ -248,7 +248,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
 
   /** What waits has changed, too. The writes have told of all else. */
   async #noteChange(siteId: string) {
-    await this.qx.$qxChanges.note(await this.qx.$qxSitesManager.getSite(siteId), [this.component])
+    await (await this.qx.$qxSitesManager.getSite(siteId)).noteChange(this.component)
   }
 
   /** Sends the waiting work that this follows. Tells whether some of it still waits. */
