@@ -32,6 +32,8 @@ export interface Outcome extends Verdict {
 /** The site does not handle a request that has a `status`. */
 const unreachable: Fault = { status: 503, lose: true }
 
+const silence: Fault = { status: 503, silent: true }
+
 const refusal: Fault = {
   refuse: { errorcode: 'nopermissions', message: 'You may not do this now.' },
 }
@@ -116,14 +118,17 @@ export class History {
       restart: () => device('kill'),
     }
     const killsAtWrite = trouble?.effect === 'restart before a write to the storage'
+    const killsInSave = trouble?.effect === 'silent site, and a restart during the save'
     if (killsAtWrite) await device('killAtWrite', trouble.after + 1)
     else this.#trouble = trouble && { ...trouble }
+    if (killsInSave) await device('killInSave', true)
     await actions[action]()
     this.#trouble = undefined
     await this.#switching
     if (killsAtWrite) await device('killAtWrite', 0)
+    if (killsInSave) await device('killInSave', false)
     if (!(await device('isRunning'))) {
-      if (killsAtWrite) this.outcome.struck.push(trouble.effect)
+      if (killsAtWrite || killsInSave) this.outcome.struck.push(trouble.effect)
       await this.#start()
     }
     await this.#settle()
@@ -183,6 +188,7 @@ export class History {
       this.#note(`     site: ${words.filter(Boolean).join(' ')}`)
     }
     if (!trouble || !effect) return {}
+    if (effect === 'silent site, and a restart during the save') return silence
     this.outcome.struck.push(effect)
     if (!trouble.lasts || /^(restart|account|tokens)/.test(effect)) this.#trouble = undefined
     return this.#strike(effect, isWrite)
@@ -198,7 +204,7 @@ export class History {
         await this.#setOnline(false)
         return { lose: true }
       case 'no answer, nor does the site act':
-        return { status: 503, silent: true }
+        return silence
       case 'no answer, though the site acts':
         return { silent: true }
       case '5xx':

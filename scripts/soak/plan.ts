@@ -29,6 +29,7 @@ const effectWeights = {
   'restart before the site acts': 1,
   'restart after the site acts': 3,
   'restart before a write to the storage': 4,
+  'silent site, and a restart during the save': 4,
 }
 
 export type Effect = keyof typeof effectWeights
@@ -96,6 +97,11 @@ function makeTrouble(random: Random, action: Step['action']): Trouble {
   // The user cannot leave the account while a form is being saved.
   if (effect === 'account changed during a call' && action !== 'synchronise') {
     return makeTrouble(random, action)
+  }
+  if (effect === 'silent site, and a restart during the save') {
+    if (!action.startsWith('work')) return makeTrouble(random, action)
+    // While the forms still open, a synchronisation keeps what they save from its turn.
+    return { effect, target: random.weighted({ write: 3, any: 1 }), after: 0, lasts: true }
   }
   if (action === 'change the account') {
     return { effect: 'answer of a gateway', target: 'any', after: random.int(0, 3), lasts: false }

@@ -3,7 +3,7 @@ import type { SyncItemId } from './synchroniser'
 
 const defaultOperation = '-'
 
-/** A window cannot send the work of an item because of the blocks of others. Triggered there. */
+/** The work of an item cannot be sent because of a block in any window. */
 export const qxCoreEventSyncBlocked = 'qx_sync_blocked'
 
 declare module '@/core/events' {
@@ -33,14 +33,10 @@ export class SyncBlock {
     return !!this.#items(siteId).get(itemKey(component, id))?.size
   }
 
-  /** Whether this or any other window blocks the item. The others hear of it, and may give way. */
+  /** Whether this or any other window blocks the item. */
   async isBlockedAnywhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
-    const isBlockedElsewhere = await this.isBlockedElsewhere(component, id, siteId)
-    if (isBlockedElsewhere) {
-      const blocked = { siteid: this.#siteId(siteId), component, id }
-      this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)
-    }
-    return isBlockedElsewhere || this.isBlocked(component, id, siteId)
+    const isElsewhere = await this.isBlockedElsewhere(component, id, siteId)
+    return isElsewhere || this.isBlocked(component, id, siteId)
   }
 
   /** Whether another window blocks the item. */

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import { completeAll, settleAll } from '@/core/util/promises'
+import { qxCoreEventSyncBlocked } from './sync-block'
 import { SyncRun } from './sync-run'
 import type { WarnedItem } from './sync-warnings'
 
@@ -135,10 +136,11 @@ export class Synchroniser {
     if (running) return running
     const { $qxSyncBlock: blocks } = this.qx
     // Before the run is registered: a caller with `ignoreBlock` would join it, and be rejected too.
-    if (!ignoreBlock && blocks.isBlocked(this.component, id, site)) return this.#rejectBlocked()
+    if (!ignoreBlock && blocks.isBlocked(this.component, id, site))
+      return this.#rejectBlocked(id, site)
     const run = this.inTurn(id, site, async () => {
       const isBlocked = !ignoreBlock && (await blocks.isBlockedAnywhere(this.component, id, site))
-      return isBlocked ? this.#rejectBlocked() : this.#run(id, site, work, options)
+      return isBlocked ? this.#rejectBlocked(id, site) : this.#run(id, site, work, options)
     })
     return this.addOngoingSync(id, run, site)
   }
@@ -199,7 +201,10 @@ export class Synchroniser {
     return this.qx.$qxLang.instant(`qx.core.mod_${this.moduleName}`)
   }
 
-  #rejectBlocked(): Promise<never> {
+  #rejectBlocked(id: SyncItemId, siteId: string): Promise<never> {
+    // Forms without changes give way, in this window and the others.
+    const blocked = { siteid: siteId, component: this.component, id }
+    this.qx.$qxEvents.triggerEverywhere(qxCoreEventSyncBlocked, blocked)
     const params = { $a: this.translatedModuleName() }
     return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', params)
   }

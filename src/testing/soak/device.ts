@@ -11,6 +11,9 @@ interface AppWindow {
 /** What concerns every window. The rest is done in the one that is in use. */
 const sharedCommands: (keyof Commands)[] = ['renewToken', 'setOnline', 'settle']
 
+/** Milliseconds in which saved work gets onto the device, without an answer from the site. */
+const timeToLog = 1000
+
 /** The page around the application's frames. It keeps all that must outlast a restart. */
 export class Device implements DeviceControls {
   readonly pieces: Piece[] = []
@@ -39,6 +42,7 @@ export class Device implements DeviceControls {
   #marks = 0
   #calls = 0
   #writesLeft = 0
+  #killsInSave = false
   #stepsSinceRefusal = Infinity
   /** The one in use comes first. */
   #windows: AppWindow[] = []
@@ -108,6 +112,7 @@ export class Device implements DeviceControls {
       end.resolve()
     }
     this.#writesLeft = 0
+    this.#killsInSave = false
   }
 
   killAtWrite(count: number) {
@@ -119,6 +124,21 @@ export class Device implements DeviceControls {
     if (!this.#writesLeft || --this.#writesLeft) return
     this.note(`killed before it could ${what}`)
     this.kill()
+  }
+
+  killInSave(isWanted: boolean) {
+    this.#killsInSave = isWanted
+  }
+
+  /** The user has pressed the button. After a moment the work has to be on the device, whatever is still to come. */
+  onSave(piece: Piece) {
+    if (!this.#killsInSave || piece.isDiscard) return
+    setTimeout(() => {
+      if (!this.#killsInSave || piece.outcome !== 'cut') return
+      this.note(`killed while it saves ${piece.mark}`)
+      piece.outcome = 'saved'
+      this.kill()
+    }, timeToLog)
   }
 
   isRunning(): boolean {

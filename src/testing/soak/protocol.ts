@@ -87,6 +87,8 @@ export interface DeviceControls {
   kill(): void
   /** Kills the application when it begins that many more writes to its storage; 0 for never. */
   killAtWrite(count: number): void
+  /** Whether to kill the application in the middle of the next save that takes its time, which may lose nothing. */
+  killInSave(isWanted: boolean): void
   /** The site has refused a request. */
   onRefusal(): void
   isRunning(): boolean

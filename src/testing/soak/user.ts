@@ -79,6 +79,7 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
     const { mark, slot, data } = work
     const details = [slot && `in slot ${slot}`, JSON.stringify(data), ...files].filter(Boolean)
     device.note(`${isDiscard ? 'discards' : 'saves'} ${mark} ${details.join(' ')}`)
+    device.onSave(piece)
     try {
       const isSent = (await action().finally(haltIfKilled)) === true
       if (isSent && kindOf(kind).isNewestValid) {

@@ -7,6 +7,8 @@ export interface SplitLink {
   readonly element: Element
   readonly state: string
   readonly params: Params
+  /** Opens only when the user wants it, such as a form. */
+  readonly isManual: boolean
   open(): unknown
 }
 
@@ -24,8 +26,9 @@ export class SplitList {
 
   constructor(readonly visit: Visit) {}
 
-  get hasLinks(): boolean {
-    return this.#links.size > 0
+  /** Whether there is anything that may open by itself. */
+  get canOpen(): boolean {
+    return !!this.#selected.value || this.#openable.length > 0
   }
 
   add(link: SplitLink) {
@@ -45,12 +48,16 @@ export class SplitList {
     return link === this.#selected.value
   }
 
+  get #openable(): SplitLink[] {
+    return [...this.#links].filter(({ isManual }) => !isManual)
+  }
+
   /**
    * Opens the link opened last; else the one at `position` (from 1), or the first when there are
    * fewer.
    */
   open(position = 1) {
-    const links = inPageOrder([...this.#links])
+    const links = inPageOrder(this.#openable)
     const chosen = position > links.length ? links[0] : links[(position || 1) - 1]
     ;(this.#selected.value ?? chosen)?.open()
   }

@@ -29,7 +29,7 @@ const button = (name: string) => h(QxButton, () => name)
 /** "Ash: bark" leads to the same item as "Ash". */
 const link = (name: string, is?: Component) => {
   const params = { n: name.split(':')[0] }
-  return h(QxSplitViewLink, { key: name, state: 'test.item', params, is }, () => name)
+  return h(QxSplitViewLink, { key: name, state: 'test.item', params, is, manual: !!is }, () => name)
 }
 
 const list = defineComponent(() => () => {
@@ -179,7 +179,7 @@ test.each([
   { position: 4, opened: ['Ash'] },
   { position: 0, opened: ['Ash'] },
   { position: -1, opened: [] },
-  { position: 2, opened: ['Ash'], hasButton: true },
+  { position: 1, opened: ['Ash'], hasButton: true },
 ])('position $position opens $opened once the list is read', async (example) => {
   const { position, opened, hasButton = false } = example
   await vi.waitFor(() => expect(open()).toEqual(['Ash']))

@@ -60,7 +60,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   }
 
   async function restore() {
-    release ??= await editing.hold(sync, item)
+    release ??= await editing.hold(sync, item, { onSent: restore })
     const post = (waiting = await discussions.find({ forumid, userid, timecreated }))
     if (post) {
       const { discussionsubscribe, discussionpinned } = post.options

@@ -32,7 +32,10 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   })
 
   async function read() {
-    if (edited) await restore()
+    if (edited) {
+      await editing.hold(sync, { instance: glossaryid, userid }, { onSent: restore })
+      await restore()
+    }
     const all = await qx.$qxaModGlossary
       .getAllCategories(glossaryid)
       .catch(ignore('read the categories'))
@@ -43,7 +46,6 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
   }
 
   async function restore() {
-    await editing.hold(sync, { instance: glossaryid, userid })
     const entry = await qx.$qxaModGlossaryOffline.find({ glossaryid, userid, timecreated })
     waiting = entry
     wasSynced.value = !entry

@@ -45,7 +45,8 @@ async function openIndex(changes: Partial<Parameters<typeof useActivity>[0]> = {
     invalidate: vi.fn(async () => {}),
     logView: vi.fn(async () => {}),
   }
-  const options = { module: await app.findModule(mapsId), courseId: 3, failure: 'Failed', ...calls }
+  const module = { ...(await app.findModule(mapsId)), modname: 'essay' }
+  const options = { module, courseId: 3, failure: 'Failed', ...calls }
   const activity = await openScreen(() =>
     useActivity({ ...options, sync: { service: sync(), item: () => item }, ...changes }),
   )
@@ -118,6 +119,22 @@ test('coming back from the player reloads', async () => {
   await openScreen(() => {}, 'site.player')
   await app.qx.$qxNavigation.back()
   await expect.poll(() => read).toHaveBeenCalledTimes(2)
+})
+
+test('a form that nobody has changed gives way to waiting work, until it is used', async () => {
+  const hasChanged = vi.fn(() => true)
+  const { hold } = await openScreen(() => useEditing({ hasChanged }))
+  const onSent = vi.fn()
+  await hold(sync(), item, { onSent })
+  await keep()
+  await expect(sync().sync(item)).rejects.toEqual(expect.any(String))
+  expect(app.qx.$qxSyncBlock.isBlocked(sync().component, 1)).toBe(true)
+  hasChanged.mockReturnValue(false)
+  await expect(sync().sync(item)).rejects.toEqual(expect.any(String))
+  await vi.waitFor(() => sync().sync(item))
+  await vi.waitFor(() => expect(onSent).toHaveBeenCalled())
+  document.body.click()
+  expect(app.qx.$qxSyncBlock.isBlocked(sync().component, 1)).toBe(true)
 })
 
 test('hold waits for a running synchronisation, and blocks others until the screen goes', async () => {

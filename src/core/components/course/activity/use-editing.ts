@@ -15,6 +15,11 @@ export interface EditedForm {
   files?(): Attachment[]
 }
 
+interface HoldOptions {
+  isInPlay?(): Promise<boolean>
+  onSent?(): unknown
+}
+
 /** What every screen needs that saves a user's work. With a `form` it guards that against leaving. */
 export function useEditing(form?: EditedForm) {
   const qx = useServices()
@@ -22,10 +27,15 @@ export function useEditing(form?: EditedForm) {
   const view = useView()
   const siteId = qx.$qxSite.getId()
   const releases: (() => void)[] = []
+  /** They block the held items again, where the form has given way. */
+  const blockers = new Set<() => void>()
   let isTouched = false
   if (form) {
     view.onDestroyed(view.visit.hold(confirmLeaving, () => mayHaveChanged(form)))
-    const touch = () => (isTouched = true)
+    const touch = () => {
+      isTouched = true
+      for (const block of blockers) block()
+    }
     for (const type of ['input', 'click', 'drop']) {
       window.addEventListener(type, touch, { capture: true })
       view.onDestroyed(() => window.removeEventListener(type, touch, { capture: true }))
@@ -76,25 +86,37 @@ export function useEditing(form?: EditedForm) {
    * Keeps synchronisations away from an item until the returned function is called or the screen goes.
    * Read the waiting record only after this: a running synchronisation may still send it.
    *
-   * A form without changes gives way to another window that has work to send: it may be forgotten. An
-   * attempt `isInPlay` until it ends, even if its page has no changes.
+   * A form without changes gives way to waiting work until the user goes on with it: it may be forgotten.
+   * `onSent` then hears that something was sent. An attempt `isInPlay` until it ends, even if its page has no
+   * changes.
    */
   async function hold<Item extends SyncItem, Extra>(
     sync: ActivitySync<Item, Extra>,
     item: Item,
-    { isInPlay = async () => !form || hasChanged() } = {},
+    { isInPlay = async () => !form || hasChanged(), onSent }: HoldOptions = {},
   ) {
     const id = sync.idOf(item)
-    const block = [sync.component, id, crypto.randomUUID(), siteId] as const
+    const operation = [sync.component, id, crypto.randomUUID(), siteId] as const
+    const block = () => blocks.blockOperation(...operation)
+    const isIdle = async () => !saving && !(await isInPlay())
     const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async (blocked) => {
       const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
-      if (isMeant && !saving && !(await isInPlay())) release()
+      if (isMeant && (await isIdle())) blocks.unblockOperation(...operation)
+    })
+    const stopListening = sync.onSynced(async ({ item: other, synced }) => {
+      const isMeant = synced.siteId === siteId && sync.idOf(other) === id
+      if (isMeant && onSent && (await isIdle())) await onSent()
     })
     const release = () => {
       observer.off()
-      blocks.unblockOperation(...block)
+      stopListening()
+      blockers.delete(block)
+      blocks.unblockOperation(...operation)
     }
-    if (!isDestroyed) blocks.blockOperation(...block)
+    if (!isDestroyed) {
+      block()
+      blockers.add(block)
+    }
     releases.push(release)
     await sync.waitForSync(sync.idOf(item), siteId)
     // What follows, such as a new attempt, would begin unseen, or be the next user's.
