@@ -6,7 +6,6 @@ export const qxaModScormOfflineTracksStore = 'mod_scorm_offline_scos_tracks'
 export const qxaModScormEventLaunchNextSco = 'qxa_mod_scorm_launch_next_sco'
 export const qxaModScormEventLaunchPrevSco = 'qxa_mod_scorm_launch_prev_sco'
 export const qxaModScormEventUpdateToc = 'qxa_mod_scorm_update_toc'
-export const qxaModScormEventGoOffline = 'qxa_mod_scorm_go_offline'
 export const qxaModScormEventAutomSynced = 'qxa_mod_scorm_autom_synced'
 
 export interface PlayEvent {
@@ -20,7 +19,6 @@ declare module '@/core/events' {
     [qxaModScormEventLaunchNextSco]: PlayEvent
     [qxaModScormEventLaunchPrevSco]: PlayEvent
     [qxaModScormEventUpdateToc]: PlayEvent
-    [qxaModScormEventGoOffline]: PlayEvent
     [qxaModScormEventAutomSynced]: {
       siteid: string
       scormid: number

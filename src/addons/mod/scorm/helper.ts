@@ -70,6 +70,7 @@ export class ScormHelper {
   async #readAttemptsAnew(scormId: number, siteId: string): Promise<Attempts> {
     const { $qxaModScorm: scorms } = this.qx
     const how = { siteId, cache: 'fallback' } as const
+    await (await this.qx.$qxaModScormOffline.open(scormId, siteId)).deleteSent()
     await scorms.getOnlineAttemptCount(scormId, how)
     const attempts = await scorms.getAttemptCount(scormId, { siteId })
     await scorms

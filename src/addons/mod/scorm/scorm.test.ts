@@ -9,6 +9,7 @@ import { qxaModScormComponent } from './constants'
 import { AttemptStore } from './sync/offline'
 import { TrackSaver } from './player/track-saver'
 import { toValues } from './player/user-data'
+import type { Track } from './wire'
 
 const app = setUpActivityTests()
 const item = { instance: 5122, courseid: 2 }
@@ -37,27 +38,27 @@ async function startSaver({ newAttempt = false } = {}) {
     siteId,
     store: await qx.$qxaModScormOffline.open(item.instance),
     ...prepared,
-    onOffline() {},
     onSettled() {},
   })
+}
+
+async function save(saver: TrackSaver, scoid: number, tracks: Track[]) {
+  saver.add(scoid, tracks)
+  await saver.flush()
+  await saver.whenOffered()
 }
 
 test('an attempt whose commit lost its answer arrives as the same attempt', async () => {
   const saver = await startSaver()
   await practiceSite.fault({ on: 'insert_scorm_tracks', lose: true, times: 1 })
-  for (const place of ['one', 'two']) {
-    saver.add(2, at(place))
-    await saver.flush()
-  }
-  expect(saver.attempt.offline).toBe(true)
+  for (const place of ['one', 'two']) await save(saver, 2, at(place))
   await app.qx.$qxaModScormSync.sync(item)
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'two' } } })
 })
 
 test('a play starts from what another device has saved a moment ago', async () => {
   const saver = await startSaver()
-  saver.add(2, at('here'))
-  await saver.flush()
+  await save(saver, 2, at('here'))
   const data = { 2: { 'cmi.core.lesson_location': 'elsewhere' } }
   await practiceSite.change({ scorms: { [item.instance]: { attempts: { 3: { 1: data } } } } })
   const { userData } = await startSaver()
@@ -94,8 +95,7 @@ test('a setting that is sent as the text "0" is off', async () => {
   await practiceSite.change({ scorms: { 5122: { settings } } })
   const saver = await startSaver()
   const values = { 'cmi.core.lesson_status': 'incomplete', 'cmi.core.score.raw': '10' }
-  saver.add(2, toPairs(values))
-  await saver.flush()
+  await save(saver, 2, toPairs(values))
   expect(await onSite()).toEqual({ 1: { 2: values } })
 })
 
@@ -121,7 +121,7 @@ test.each([
   expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual([])
 })
 
-test('a refused attempt waits, and those after it fill its place', async () => {
+test('a refused attempt waits, and holds up none after it', async () => {
   const { $qxaModScormOffline: offline, $qxaModScormSync: sync } = app.qx
   const store = await offline.open(item.instance)
   const done = { element: 'cmi.core.lesson_status', value: 'completed' }
@@ -136,15 +136,15 @@ test('a refused attempt waits, and those after it fill its place', async () => {
     )
   for (const number of [1, 2, 3]) await create(number)
   const refuse = { errorcode: 'cannotfindsco', message: 'There is no such part.' }
-  // An attempt takes four calls, one for each part. The second is tried with both numbers.
-  await practiceSite.fault({ on: 'insert_scorm_tracks', refuse, times: 12 })
+  // An attempt takes four calls, one for each part.
+  await practiceSite.fault({ on: 'insert_scorm_tracks', refuse, times: 8 })
   const { warnings } = await sync.sync(item)
   expect(warnings).toEqual([expect.stringContaining(refuse.message)])
   const places = async () =>
     Object.values(await onSite()).map((attempt) => attempt[2]['cmi.core.lesson_location'])
   expect(await places()).toEqual(['3'])
   const [first, second] = await store.getAttempts()
-  expect([first.attempt, second.attempt]).toEqual([2, 3])
+  expect([first.attempt, second.attempt]).toEqual([1, 2])
 
   await practiceSite.fault({ on: 'insert_scorm_tracks', refuse })
   await sync.sync(item)
@@ -152,7 +152,7 @@ test('a refused attempt waits, and those after it fill its place', async () => {
   expect(await store.getAttempts()).toEqual([first, second])
   await practiceSite.clearFaults()
   await sync.sync(item)
-  expect(await places()).toEqual(['3', '1', '2'])
+  expect(await places()).toEqual(['1', '2', '3'])
 })
 
 test('a package that has closed is offered what was done before', async () => {
@@ -185,8 +185,7 @@ test('an attempt that a failed read has hidden is not taken for a new one', asyn
   await practiceSite.change({ scorms: { 5122: { attempts: { 3: { 2: done, 3: done } } } } })
   await practiceSite.fault({ on: 'get_scorm_user_data', status: 503, times: 1 })
   const saver = await startSaver({ newAttempt: true })
-  saver.add(2, at('anew'))
-  await saver.flush()
+  await save(saver, 2, at('anew'))
   await app.qx.$qxaModScormSync.sync(item)
   expect(await onSite()).toEqual({ 2: done, 3: done, 4: { 2: toValues(at('anew')) } })
 })
@@ -202,6 +201,7 @@ test('a play without credit leaves the attempt as it was, and marks only new par
   for (const scoid of [2, 3]) saver.addWithoutCredit(scoid, worse, 'browse')
   expect(saver.userData[3].userdata['cmi.core.lesson_status']).toBe('completed')
   await saver.flush()
+  await saver.whenOffered()
   expect(await onSite()).toEqual({ 1: { 2: passed, 3: { 'cmi.core.lesson_status': 'browsed' } } })
 })
 
@@ -256,6 +256,7 @@ test('tracks that neither the site nor the device took are kept for the next try
   create.mockRestore()
   expect(saver.add(2, [])).toBe(false)
   expect(await saver.flush()).toBe(true)
+  await saver.whenOffered()
   expect(await onSite()).toEqual({ 1: { 2: { 'cmi.core.lesson_location': 'kept' } } })
 })
 
@@ -277,13 +278,11 @@ test('a commit that the cache has missed does not split a later play offline', a
   const first = await startSaver()
   await app.qx.$qxaModScorm.getScos(item.instance)
   await practiceSite.fault({ on: 'get_scorm_user_data', cut: true })
-  first.add(2, at('one'))
-  await first.flush()
+  await save(first, 2, at('one'))
   app.goOffline()
   const second = await startSaver()
   expect(second.userData[2].userdata['cmi.core.lesson_location']).toBe('one')
-  second.add(2, at('two'))
-  await second.flush()
+  await save(second, 2, at('two'))
   app.goOnline()
   await practiceSite.clearFaults()
   await app.qx.$qxaModScormSync.sync(item)
@@ -297,10 +296,8 @@ test('a closing window keeps what a silent site has not answered, and a late ans
   await vi.waitFor(async () => expect(await practiceSite.requests('insert_scorm')).toHaveLength(1))
   saver.add(2, at('two'))
   saver.add(3, at('other'))
-  saver.keepNow()
   expect(await saver.flush()).toBe(true)
   await practiceSite.clearFaults()
-  await saver.whenRequestSettled()
   await app.qx.$qxaModScormSync.sync(item)
   expect(await onSite()).toEqual({
     1: { 2: toValues(at('two')), 3: toValues(at('other')) },
@@ -311,8 +308,7 @@ test('a downloaded package takes a first attempt offline, which survives a resta
   await app.qx.$qxaModScormPrefetchHandler.download(await findPlace())
   app.goOffline()
   const saver = await startSaver()
-  saver.add(2, at('one'))
-  await saver.flush()
+  await save(saver, 2, at('one'))
   await app.restart()
   const { userData } = await startSaver()
   expect(userData[2].userdata['cmi.core.lesson_location']).toBe('one')
@@ -333,7 +329,7 @@ test('the rest of a partly sent attempt goes into the same attempt', async () =>
   expect(await promiseWorks(app.qx.$qxaModScormSync.sync(item))).toBe(false)
   await app.qx.$qxaModScormSync.sync(item)
   expect(await onSite()).toEqual({ 1: { 2: toValues(at('here')), 3: toValues(at('here')) } })
-  expect(await store.getScormStoredData(1)).toEqual([])
+  expect(await store.getTracks(1)).toEqual([])
 })
 
 test.each([
@@ -349,7 +345,7 @@ test.each([
   const { warnings } = await app.qx.$qxaModScormSync.sync(item)
   expect(warnings).toHaveLength(warningCount)
   expect(await practiceSite.requests('insert_scorm_tracks')).toEqual([])
-  expect(await store.getScormStoredData(number)).toHaveLength(1)
+  expect(await store.getTracks(number)).toHaveLength(1)
 })
 
 test('the warning about a held attempt ends when that is sent', async () => {
@@ -387,12 +383,14 @@ test('commits are on the device while the site is silent, and leave it with the 
   saver.add(2, at('one'))
   await expect.poll(() => practiceSite.requests('insert_scorm')).toHaveLength(1)
   saver.add(3, at('other'))
-  const kept = (await store.getScormStoredData(1)).map(({ value }) => value)
+  const kept = (await store.getTracks(1)).map(({ value }) => value)
   await practiceSite.clearFaults()
   await saver.flush()
+  await saver.whenOffered()
   expect(kept).toEqual(expect.arrayContaining(['one', 'other']))
-  expect(saver.attempt.offline).toBe(false)
-  expect([await store.getAttempts(), await store.getScormStoredData(1)]).toEqual([[], []])
+  expect(await onSite()).toEqual({ 1: { 2: toValues(at('one')), 3: toValues(at('other')) } })
+  await app.qx.$qxaModScormSync.sync(item)
+  expect([await store.getAttempts(), await store.getTracks(1)]).toEqual([[], []])
 })
 
 test('an attempt that was sent but not read back is continued offline, not begun again', async () => {
@@ -400,8 +398,7 @@ test('an attempt that was sent but not read back is continued offline, not begun
   const playOffline = async (scoid: number) => {
     app.goOffline()
     const saver = await startSaver()
-    saver.add(scoid, at('here'))
-    await saver.flush()
+    await save(saver, scoid, at('here'))
     app.goOnline()
   }
   await playOffline(2)

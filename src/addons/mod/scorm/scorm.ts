@@ -127,11 +127,11 @@ export class ScormService extends ActivityService<Scorm> {
     if (!attempt.offline) return this.getOnlineUserData(scormId, attempt.number, how)
     const site = await this.site(how.siteId)
     const store = await this.qx.$qxaModScormOffline.open(scormId, site.getId())
-    const [tracks, scos] = await Promise.all([
-      store.getScormStoredData(attempt.number),
+    const [values, scos] = await Promise.all([
+      store.getValues(attempt.number),
       this.getScos(scormId, how),
     ])
-    return rebuildUserData(tracks, scos, site.getInfo() ?? {})
+    return rebuildUserData(values, scos, site.getInfo() ?? {})
   }
 
   async getScosWithData(scormId: number, organization: string, attempt: Attempt, how?: Reading) {

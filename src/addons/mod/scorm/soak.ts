@@ -51,8 +51,7 @@ async function play({ qx, siteId, random, mark, save }: User, scorm: Scorm) {
   const prepared = await qx.$qxaModScormHelper.prepareAttempt(scorm, asked, siteId)
   const { attempt, userData } = prepared
   const store = await qx.$qxaModScormOffline.open(scorm.id, siteId)
-  const options = { scorm, siteId, store, attempt, userData, onOffline() {}, onSettled() {} }
-  const saver = new TrackSaver(qx, options)
+  const saver = new TrackSaver(qx, { scorm, siteId, store, attempt, userData, onSettled() {} })
 
   for (let commits = random.int(1, 4); commits > 0; commits--) {
     const [scoid, word] = [random.pick(scoIds), mark()]
@@ -62,15 +61,12 @@ async function play({ qx, siteId, random, mark, save }: User, scorm: Scorm) {
     const slot = isBookmark ? `${attempt.number}#${scoid}` : undefined
     const status = { element: statusElement, value: random.pick(['incomplete', 'completed']) }
     await save({ mark: word, data: { scoid, element }, slot, warnsAt }, async () => {
-      if (!saver.add(scoid, [{ element, value: word }, status])) return Promise.reject()
-      // The package is told "true" at once, so a commit counts as saved without the site: as soon
-      // as the database has had its turn.
-      await (saver.attempt.offline ? saver.flush() : store.getAttempts())
+      saver.add(scoid, [{ element, value: word }, status])
+      // The package is told "true" at once, so a commit counts as saved without the site.
+      if (!(await saver.flush())) return Promise.reject()
     })
-    if (random.chance(0.5)) await saver.flush()
+    if (random.chance(0.5)) await saver.whenOffered()
   }
-  await saver.flushSoon()
-  await saver.whenRequestSettled()
 }
 
 export default [tracks]

@@ -3,7 +3,6 @@ import type { Services } from '@/kernel/services'
 import { limitTo } from '@/core/util/promises'
 import { siteTime } from '@/core/sites/time'
 import {
-  qxaModScormEventGoOffline,
   qxaModScormEventLaunchNextSco,
   qxaModScormEventLaunchPrevSco,
   qxaModScormEventUpdateToc,
@@ -18,12 +17,11 @@ import { startTimeElement, statusElement } from './user-data'
 import type { Track } from '../wire'
 
 type PlayEventName =
-  | typeof qxaModScormEventGoOffline
   | typeof qxaModScormEventLaunchNextSco
   | typeof qxaModScormEventLaunchPrevSco
   | typeof qxaModScormEventUpdateToc
 
-interface PlayOptions extends Omit<SaverOptions, 'onOffline' | 'onSettled'> {
+interface PlayOptions extends Omit<SaverOptions, 'onSettled'> {
   mode: Mode
   site: PackageSite
 }
@@ -49,7 +47,6 @@ export class Play {
     const { scorm, userData, mode, site } = options
     this.saver = new TrackSaver(qx, {
       ...options,
-      onOffline: () => this.#trigger(qxaModScormEventGoOffline),
       onSettled: (hasFailed) => this.#afterSave(hasFailed),
     })
     this.#setup = { userData, mode, auto: Number(scorm.auto) === 1, autocommit: !!scorm.autocommit }
@@ -96,7 +93,7 @@ export class Play {
       this.#isStopped = true
       return this.#leavePage()
     })
-    return this.saver.flushSoon()
+    return this.saver.flush()
   }
 
   /** Disarms the runtime for good. Resolves when the attempt may be synchronised. */
@@ -106,7 +103,6 @@ export class Play {
     await this.stop()
     this.#frame.remove()
     removeEventListener('beforeunload', this.#keepBeforeClosing)
-    await this.saver.whenRequestSettled()
   }
 
   #save(scoId: number, tracks: Track[]): boolean {
@@ -127,7 +123,6 @@ export class Play {
 
   readonly #keepBeforeClosing = () => {
     this.#isLeaving = true
-    this.saver.keepNow()
     this.#runtime.LMSCommit('')
   }
 

@@ -3,19 +3,8 @@ import type { Services } from '@/kernel/services'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import type { AttemptStore } from '../sync/offline'
 import type { Attempt, Mode, Scorm, ScoTrack, UserData } from '../types'
-import {
-  applyStoringRules,
-  distinctTracks,
-  startTimeElement,
-  statusElement,
-  statusOf,
-  toTracks,
-  withTracks,
-} from './user-data'
+import { applyStoringRules, statusElement, statusOf, withTracks } from './user-data'
 import type { Track } from '../wire'
-
-/** Milliseconds for which a learner who leaves waits for the site. */
-const leavingTimeout = 3000
 
 export interface SaverOptions {
   scorm: Scorm
@@ -23,39 +12,32 @@ export interface SaverOptions {
   store: AttemptStore
   attempt: Attempt
   userData: UserData
-  onOffline(): void
   /** After every save, good or failed. */
   onSettled(hasFailed: boolean): void
 }
 
 /**
- * Saves the tracks of one play in order: on the site, and from the first failure there on the device.
- * A track stays here until one of them has it. While the site is asked, the attempt is also stored as
- * an offline one (a write-ahead copy), which a restart finds and sends.
+ * Saves the tracks of one play on the device, from where they are sent soon. A track stays here until the
+ * device has it or, if that is full, the site.
  */
 export class TrackSaver {
-  /** Replaced when the attempt goes offline. */
-  attempt: Attempt
   hasFailed = false
-  /** What is known to be stored; while the attempt is online, on the site. */
+  /** What the device or the site has. */
   #stored: UserData
   #pending: ScoTrack[] = []
   /** What a play without credit has written. It counts only until that ends. */
   readonly #uncredited: ScoTrack[] = []
-  /** Every track that was written into the write-ahead copy. */
-  #copied: ScoTrack[] = []
-  /** The last request that carried tracks. */
-  #request: Promise<unknown> = Promise.resolve()
-  /** Gives up waiting for the site, so that the running save goes to the device. */
-  #abandonOnlineSave = () => {}
-  #isClosing = false
+  /** Whether the device has the attempt. Until then the site has all of it. */
+  #isOnDevice: boolean
   readonly #inTurn = limitTo(1)
+  readonly #sendInTurn = limitTo(1)
+  #isSendDue = false
 
   constructor(
     private readonly qx: Services,
     private readonly options: SaverOptions,
   ) {
-    this.attempt = options.attempt
+    this.#isOnDevice = options.attempt.offline
     this.#stored = withTracks(options.userData)
   }
 
@@ -69,12 +51,7 @@ export class TrackSaver {
     const current = this.userData[scoid]?.userdata ?? {}
     const ruled = applyStoringRules(tracks, current, !!this.options.scorm.forcecompleted)
     this.#pending.push(...ruled.map((track) => ({ scoid, ...track })))
-    if (this.#isClosing) {
-      this.keepNow()
-    } else {
-      if (!this.attempt.offline && ruled.length) this.#copy().catch(ignore('copy the attempt'))
-      void this.flush()
-    }
+    void this.flush()
     return !this.hasFailed
   }
 
@@ -89,94 +66,55 @@ export class TrackSaver {
 
   /** Resolves to whether everything is saved. */
   flush(): Promise<boolean> {
+    const tracks = [...this.#pending]
+    // Starts its transaction at once: a closing window has no time for more.
+    const keeping = promiseWorks(this.#keep(tracks))
     return this.#inTurn(async () => {
-      if (!this.#pending.length) return true
-      const isSent = !this.attempt.offline && (await this.#tryOnline())
-      const isKept = isSent || (await promiseWorks(this.#saveOffline()))
-      this.hasFailed = !isKept && this.#pending.length > 0
-      this.options.onSettled(this.hasFailed)
+      const isKept = await keeping
+      this.hasFailed = !isKept && !(await promiseWorks(this.#sendUnkept(tracks)))
+      if (!this.hasFailed) {
+        this.#stored = withTracks(this.#stored, tracks)
+        this.#pending = this.#pending.filter((track) => !tracks.includes(track))
+      }
+      if (tracks.length) {
+        if (isKept) void this.#sendSoon()
+        this.options.onSettled(this.hasFailed)
+      }
       return !this.hasFailed
     })
   }
 
-  /** Like `flush`, but a site that does not answer soon counts as unreachable. */
-  flushSoon(): Promise<boolean> {
-    const timer = setInterval(() => this.#abandonOnlineSave(), leavingTimeout)
-    return this.flush().finally(() => clearInterval(timer))
+  /** Resolves once the site has been offered what the device has. */
+  whenOffered(): Promise<void> {
+    return this.#sendInTurn(async () => {})
   }
 
-  /** Resolves once no abandoned request is under way, which could overwrite what is sent after it. */
-  async whenRequestSettled(): Promise<void> {
-    await promiseWorks(this.#request)
+  async #keep(tracks: ScoTrack[]) {
+    const { scorm, store, attempt } = this.options
+    if (!tracks.length) return
+    if (this.#isOnDevice) return store.saveTracks(attempt.number, tracks)
+    const siteCopy = { snapshot: this.#stored }
+    await store.createNewAttempt(scorm.course, attempt.number, tracks, siteCopy)
+    this.#isOnDevice = true
   }
 
-  /** For a closing window: what waits, and all that still comes, goes to the device without a turn. */
-  keepNow() {
-    this.#isClosing = true
-    this.#abandonOnlineSave()
-    if (this.#pending.length) this.#saveOffline().catch(ignore('keep the tracks'))
+  async #sendUnkept(tracks: ScoTrack[]) {
+    await this.#send(tracks)
+    this.#isOnDevice = false
   }
 
-  #tryOnline(): Promise<boolean> {
-    const controller = new AbortController()
-    return new Promise((resolve) => {
-      this.#abandonOnlineSave = () => {
-        controller.abort()
-        resolve(false)
-      }
-      void promiseWorks(this.#saveOnline(controller.signal)).then(resolve)
+  async #sendSoon() {
+    // What comes before its turn goes along.
+    if (this.#isSendDue) return
+    this.#isSendDue = true
+    await this.#sendInTurn(async () => {
+      this.#isSendDue = false
+      await this.#send().catch(ignore('send what is played'))
     })
   }
 
-  async #saveOnline(signal: AbortSignal) {
-    const { scorm, siteId, store } = this.options
-    const { $qxaModScorm: scorms } = this.qx
-    const { number } = this.attempt
-    for (const [scoid, tracks] of Map.groupBy(this.#pending, (track) => track.scoid)) {
-      this.#request = scorms.saveTracksOnline(scoid, number, tracks, siteId)
-      await this.#request
-      signal.throwIfAborted()
-      this.#confirm(tracks)
-    }
-    // Part of the save: a later play offline starts from the cache, and a stale one would split the
-    // attempt. The site may also have added values.
-    const how = { siteId, cache: 'never' } as const
-    const [fresh] = await Promise.all([
-      scorms.getOnlineUserData(scorm.id, number, how),
-      scorms.getOnlineAttemptCount(scorm.id, how),
-    ])
-    signal.throwIfAborted()
-    this.#stored = withTracks(fresh)
-    if (this.#pending.length) return
-    await store.deleteWithTracks(number, this.#copied.splice(0))
-  }
-
-  async #saveOffline() {
-    const tracks = [...this.#pending]
-    if (this.attempt.offline) await this.options.store.saveTracks(this.attempt.number, tracks)
-    else await this.#convertAttemptToOffline()
-    this.#confirm(tracks)
-  }
-
-  async #convertAttemptToOffline() {
-    await this.#copy()
-    this.attempt = { number: this.attempt.number, offline: true }
-    this.options.onOffline()
-  }
-
-  /** Stores the attempt as an offline one. The site may come to have any of the pending tracks. */
-  #copy(): Promise<void> {
-    const { store, scorm } = this.options
-    const stored = toTracks(this.#stored).filter(({ element }) => element !== startTimeElement)
-    const tracks = [...stored, ...this.#pending]
-    const siteCopy = { snapshot: this.#stored, unconfirmed: this.#pending }
-    this.#copied = distinctTracks([...this.#copied, ...tracks])
-    return store.createNewAttempt(scorm.course, this.attempt.number, tracks, siteCopy)
-  }
-
-  #confirm(tracks: ScoTrack[]) {
-    const saved = new Set(tracks)
-    this.#stored = withTracks(this.#stored, tracks)
-    this.#pending = this.#pending.filter((track) => !saved.has(track))
+  #send(unkept?: ScoTrack[]): Promise<void> {
+    const { scorm, attempt, siteId } = this.options
+    return this.qx.$qxaModScormSync.sendPlayed(scorm, attempt.number, siteId, unkept)
   }
 }

@@ -85,7 +85,8 @@ export function statusOf(values: Values): Track['value'] {
 
 /** The tracks without repetitions. Two values of one element both stay. */
 export function distinctTracks(tracks: ScoTrack[]): ScoTrack[] {
-  return [...new Map(tracks.map((track) => [asText(track), track])).values()]
+  const plain = tracks.map(({ scoid, element, value }) => ({ scoid, element, value }))
+  return [...new Map(plain.map((track) => [asText(track), track])).values()]
 }
 
 /** The site's rules for storing: the first start time stays, and a score may force completion. */

@@ -165,10 +165,6 @@ export function usePlayer(container: () => Element | null) {
     isDestroyed = true
     await play?.close().catch(ignore('close the player'))
     qx.$qxSyncBlock.unblockOperation(...block)
-    // After a slow save the block has outlasted the index screen's own try.
-    if (!play?.saver.attempt.offline || !qx.$qxApp.isOnline()) return
-    const item = { instance: scorm.id, courseid: scorm.course }
-    await qx.$qxaModScormSync.sync(item, { siteId }).catch(ignore('send the attempt'))
   })
   void start(view.params)
 

@@ -7,9 +7,8 @@ export interface OfflineAttempt {
    * - "same": it continues the site's attempt
    * - "created": it is another attempt, which began on this device
    * - "diverged": it continues the site's attempt, which has also been continued elsewhere
-   * - "sent": all of it has been sent
    */
-  collision?: 'same' | 'created' | 'diverged' | 'sent'
+  collision?: 'same' | 'created' | 'diverged'
 }
 
 export type Move = [from: number, to: number]

@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { RecordPlace } from '@/core/background/record-version'
 import type { DBHandle, StoreSchema } from '@/core/database'
@@ -9,6 +8,7 @@ import {
   qxaModScormOfflineTracksStore as tracksStore,
 } from '../constants'
 import type { ScoTrack, UserData } from '../types'
+import { isLearnerValue, toTracks } from '../player/user-data'
 import type { Move } from './collisions'
 
 export const offlineStores: StoreSchema[] = [
@@ -24,9 +24,8 @@ export const offlineStores: StoreSchema[] = [
     name: tracksStore,
     keyPath: ['userid', 'scormid', 'scoid', 'attempt', 'element'],
     indexes: [
-      ...indexesOn('userid', 'scormid', 'scoid', 'attempt', 'element', 'synced'),
+      ...indexesOn('userid', 'scormid', 'scoid', 'attempt', 'element'),
       { name: 'scormUserAttempt', keyPath: ['scormid', 'userid', 'attempt'] },
-      { name: 'scormUserAttemptSynced', keyPath: ['scormid', 'userid', 'attempt', 'synced'] },
     ],
   },
 ]
@@ -38,7 +37,7 @@ interface Owner {
 
 /** What the site should have of an attempt. If it has something else, it was continued elsewhere. */
 export interface SiteCopy {
-  /** The site's data when the attempt was taken offline, or partly sent. */
+  /** The site's data when the play began, or when tracks were last sent. */
   snapshot?: UserData
   /** Tracks that were sent since, without an answer. */
   unconfirmed?: ScoTrack[]
@@ -52,17 +51,17 @@ export interface AttemptRecord extends Owner, SiteCopy {
   timemodified: number
 }
 
+/** A value that the site does not have yet. */
 export interface TrackRecord extends Owner, ScoTrack {
   attempt: number
   timemodified: number
-  synced: 0 | 1
 }
 
 function keyOfTrack({ userid, scormid, scoid, attempt, element }: TrackRecord) {
   return [userid, scormid, scoid, attempt, element]
 }
 
-/** The attempts that were played without a connection. */
+/** The attempts that the site does not have whole. */
 export class ScormOffline {
   constructor(private readonly qx: Services) {}
 
@@ -83,10 +82,9 @@ export class ScormOffline {
 }
 
 /**
- * One user's offline attempts at one package. An attempt's record and its tracks come, move and go in
- * one transaction, so no crash leaves orphans. `createNewAttempt`, `saveTracks` and
- * `deleteWithTracks` open their transaction synchronously: this keeps the order of the calls, and
- * works even in a window that is closing.
+ * One user's attempts at one package. An attempt's record and its tracks come, move and go in one
+ * transaction, so no crash leaves orphans. `createNewAttempt` and `saveTracks` open theirs
+ * synchronously: this keeps the order of the calls, and works even in a window that is closing.
  */
 export class AttemptStore {
   /** The newest `timecreated`. */
@@ -99,6 +97,7 @@ export class AttemptStore {
     private readonly now: () => number,
   ) {}
 
+  /** By their numbers. */
   async getAttempts(): Promise<AttemptRecord[]> {
     const { scormid, userid } = this.owner
     const records: AttemptRecord[] = await this.database.whereEqual(attemptsStore, 'scormAndUser', [
@@ -117,8 +116,14 @@ export class AttemptStore {
     return { store: attemptsStore, key: this.#key(attempt) }
   }
 
-  getScormStoredData(attempt: number): Promise<TrackRecord[]> {
+  getTracks(attempt: number): Promise<TrackRecord[]> {
     return this.database.whereEqual(tracksStore, 'scormUserAttempt', this.#key(attempt))
+  }
+
+  /** All values of an attempt: the site's, and those that it does not have yet. */
+  async getValues(attempt: number): Promise<ScoTrack[]> {
+    const { snapshot = {} } = await this.getAttempt(attempt)
+    return [...toTracks(snapshot), ...(await this.getTracks(attempt))]
   }
 
   async createNewAttempt(courseid: number, attempt: number, tracks: ScoTrack[], copy?: SiteCopy) {
@@ -134,36 +139,39 @@ export class AttemptStore {
     }
     await this.database.transact([
       { store: attemptsStore, put: [record] },
-      { store: tracksStore, put: this.#toUnsent(attempt, tracks) },
+      { store: tracksStore, put: this.#toRecords(attempt, tracks) },
     ])
   }
 
   saveTracks(attempt: number, tracks: ScoTrack[]): Promise<void> {
-    return this.database.insertEach(tracksStore, this.#toUnsent(attempt, tracks))
+    return this.database.insertEach(tracksStore, this.#toRecords(attempt, tracks))
   }
 
-  markAsSynced(tracks: TrackRecord[]): Promise<void> {
-    return this.database.insertEach(
-      tracksStore,
-      tracks.map((track) => ({ ...track, synced: 1 })),
-    )
+  /** Removes what the site has taken, unless it was changed meanwhile. */
+  async confirm(attempt: number, sent: TrackRecord[], copy: SiteCopy): Promise<void> {
+    await this.setSiteCopy(attempt, copy)
+    const remove = (track: TrackRecord) =>
+      this.database.modify<TrackRecord>(tracksStore, keyOfTrack(track), (stored) =>
+        stored?.value === track.value ? undefined : stored,
+      )
+    await Promise.all(sent.map(remove))
   }
 
   async setSiteCopy(attempt: number, copy: SiteCopy): Promise<void> {
-    const change = (record: AttemptRecord) => ({ ...record, ...copy, timemodified: this.now() })
+    const change = (record: AttemptRecord) => ({ ...record, ...copy })
     await this.database.change(attemptsStore, this.#key(attempt), change)
   }
 
   /**
-   * Gives attempts other numbers, all in one transaction: they may change places. A number that nobody
-   * leaves must be free. All tracks count as unsent again.
+   * Gives attempts other numbers, all in one transaction. A number that nobody leaves must be free. The
+   * site has nothing of an attempt under its new number.
    */
   async renumber(moves: Move[]): Promise<void> {
     const move = async ([from, attempt]: Move) => {
       const { courseid, timecreated } = await this.getAttempt(from)
       const record = { ...this.owner, attempt, courseid, timecreated, timemodified: this.now() }
-      const tracks = await this.getScormStoredData(from)
-      return { record, old: tracks.map(keyOfTrack), tracks: this.#toUnsent(attempt, tracks) }
+      const old = (await this.getTracks(from)).map(keyOfTrack)
+      return { record, old, tracks: this.#toRecords(attempt, await this.getValues(from)) }
     }
     const moved = await Promise.all(moves.map(move))
     await this.database.transact([
@@ -180,33 +188,28 @@ export class AttemptStore {
     ])
   }
 
-  /** Puts records back as they were read. */
-  restore(records: AttemptRecord[]): Promise<void> {
-    return this.database.insertEach(attemptsStore, records)
-  }
-
   async deleteAttempt(attempt: number): Promise<void> {
-    await this.deleteWithTracks(attempt, await this.getScormStoredData(attempt))
-  }
-
-  /** For a caller who knows all of the attempt's tracks. */
-  deleteWithTracks(attempt: number, tracks: ScoTrack[]): Promise<void> {
-    return this.database.transact([
+    const tracks = await this.getTracks(attempt)
+    await this.database.transact([
       { store: attemptsStore, remove: [this.#key(attempt)] },
-      { store: tracksStore, remove: this.#toUnsent(attempt, tracks).map(keyOfTrack) },
+      { store: tracksStore, remove: tracks.map(keyOfTrack) },
     ])
   }
 
-  /** For an attempt whose data is safe elsewhere: tries twice and never fails. */
-  tryToDelete(attempt: number): Promise<void> {
-    return this.deleteAttempt(attempt)
-      .catch(ignore('delete an attempt at once', () => this.deleteAttempt(attempt)))
-      .catch(ignore(`delete attempt ${attempt} in SCORM ${this.owner.scormid}`))
+  /** Deletes the attempts of which the site has everything; tells whether there were any. */
+  async deleteSent(): Promise<boolean> {
+    const isSent = async ({ attempt }: AttemptRecord) =>
+      !(await this.getTracks(attempt)).some(isLearnerValue)
+    const attempts = await this.getAttempts()
+    const areSent = await Promise.all(attempts.map(isSent))
+    const sent = attempts.filter((_, index) => areSent[index])
+    for (const { attempt } of sent) await this.deleteAttempt(attempt)
+    return sent.length > 0
   }
 
-  #toUnsent(attempt: number, tracks: ScoTrack[]): TrackRecord[] {
-    const fields = { ...this.owner, attempt, timemodified: this.now(), synced: 0 } as const
-    return tracks.map((track) => ({ ...track, ...fields }))
+  #toRecords(attempt: number, tracks: ScoTrack[]): TrackRecord[] {
+    const fields = { ...this.owner, attempt, timemodified: this.now() }
+    return tracks.map(({ scoid, element, value }) => ({ scoid, element, value, ...fields }))
   }
 
   #key(attempt: number) {

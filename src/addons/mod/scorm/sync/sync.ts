@@ -1,8 +1,8 @@
-import type { RecordPlace } from '@/core/background/record-version'
-import type { SyncRun } from '@/core/background/sync-run'
+import { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { withoutDeleted } from '../attempts'
+import type { Scorm, ScoTrack } from '../types'
 import { AttemptSender } from './attempt-sender'
 import {
   qxaModScormComponent,
@@ -29,6 +29,19 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     return instance
   }
 
+  /**
+   * For the player, whose block keeps synchronisations away: sends what the device has of the attempt.
+   * `unkept` is what it had no room for.
+   */
+  async sendPlayed(scorm: Scorm, attempt: number, siteId: string, unkept: ScoTrack[] = []) {
+    await this.inTurn(scorm.id, siteId, async () => {
+      const store = await this.qx.$qxaModScormOffline.open(scorm.id, siteId)
+      const run = new SyncRun(this.qx, siteId, async () => {})
+      const sender = new AttemptSender(this.qx, scorm, store, run)
+      await (unkept.length ? sender.sendUnkept(attempt, unkept) : sender.sendPlayed(attempt))
+    })
+  }
+
   /** Unlike other activities it skips what is being played, and announces runs that changed nothing. */
   protected override async syncScheduled(item: ScormItem, siteId: string): Promise<void> {
     if (await this.qx.$qxSyncBlock.isBlockedAnywhere(this.component, item.instance, siteId)) return
@@ -46,6 +59,7 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     const { siteId } = run
     const fresh = { siteId, cache: 'never' } as const
     const store = await this.qx.$qxaModScormOffline.open(id, siteId)
+    if (await store.deleteSent()) run.changed()
     const [first] = await store.getAttempts()
     if (!first) return { attemptFinished: false }
     const waiting = store.placeOf(first.attempt)
@@ -63,11 +77,10 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     const last = { number: numbers.at(-1) ?? 0, offline: false }
     const wasIncomplete =
       last.number > 0 && !!(await lookUp(scorms.isAttemptIncomplete(id, last, fresh)))
-    const warnOfWaiting = (reason: string, attempt: RecordPlace) =>
-      this.warnOfWaiting(reason, run, courseid, attempt)
-    const allowing = withoutDeleted(scorm, numbers)
-    const sender = new AttemptSender(this.qx, allowing, store, run, warnOfWaiting)
-    await sender.sendAll(last.number, wasIncomplete)
+    const sender = new AttemptSender(this.qx, withoutDeleted(scorm, numbers), store, run)
+    await sender.sendAll(last.number, wasIncomplete, (reason, attempt) =>
+      this.warnOfWaiting(reason, run, courseid, store.placeOf(attempt)),
+    )
     if (!run.updated) return { attemptFinished: false }
 
     await lookUp(this.qx.$qxaModScormPrefetchHandler.downloadWSData(scorm, siteId))
