@@ -58,7 +58,7 @@ export class SoakCommands implements Commands {
     const site = await sites.getSite(this.device.siteIds.get(account))
     const answer = await sites.getUserToken(site.getURL(), account, 'practice')
     this.device.tokens.set(answer.token, account)
-    await login.renewToken(site, answer)
+    await login.acceptToken(site, answer)
   }
 
   async switchTo(account: Account) {

@@ -6,13 +6,15 @@ import {
   qxCoreEventLogout,
   qxCoreEventPasswordChangeForced,
   qxCoreEventSessionExpired,
+  qxCoreEventSiteBack,
   qxCoreEventSitePolicyNotAgreed,
   qxCoreEventUserNotFullySetup,
   type EventMap,
 } from '@/core/events'
 import type { Site } from '@/core/sites/site'
 import type { SiteCheck } from '@/core/sites/accounts/manager'
-import { userConfirms } from '@/core/util-service/confirm'
+import { promiseWorks } from '@/core/util/promises'
+import { hideRepeatedErrors } from './repeated-errors'
 
 type Expiry = EventMap[typeof qxCoreEventSessionExpired]
 
@@ -20,6 +22,23 @@ const Connecting = defineAsyncComponent(() => import('./ui/Connecting.vue'))
 
 /** Milliseconds for which a site check's warning is shown. */
 export const warningTime = 4000
+
+/** The pages on which a site wants its users to do something before it answers them. */
+const sitePages = [
+  {
+    event: qxCoreEventPasswordChangeForced,
+    path: '/login/change_password.php',
+    notice: 'qx.core.forcepasswordchangenotice',
+    /** What each call fails with until then. */
+    failure: 'qx.core.nopasswordchangeforced',
+  },
+  {
+    event: qxCoreEventUserNotFullySetup,
+    path: '/user/edit.php',
+    notice: 'qx.core.usernotfullysetup',
+    failure: 'qx.core.usernotfullysetup',
+  },
+] as const
 
 /**
  * Handles what blocks an account: an expired token, a forced password change, an incomplete
@@ -34,6 +53,8 @@ export class AccountEvents {
   /** The ids of the sites whose token is being renewed. */
   readonly #renewing = new Set<string>()
   #isNoticeShown = false
+  /** The account whose user was sent to a page of the site, and whose calls fail until that is done. */
+  #blocked?: Site
 
   constructor(private readonly qx: Services) {}
 
@@ -44,20 +65,12 @@ export class AccountEvents {
   listen() {
     const { $qxEvents: events } = this.qx
     events.on(qxCoreEventSessionExpired, (expiry) => void this.#renewSignIn(expiry))
-    events.on(
-      qxCoreEventPasswordChangeForced,
-      (siteId) =>
-        void this.#openSitePage(
-          siteId,
-          '/login/change_password.php',
-          'qx.core.forcepasswordchangenotice',
-        ),
-    )
-    events.on(
-      qxCoreEventUserNotFullySetup,
-      (siteId) => void this.#openSitePage(siteId, '/user/edit.php', 'qx.core.usernotfullysetup'),
-    )
+    for (const page of sitePages) {
+      events.on(page.event, (siteId) => void this.#openSitePage(siteId, page))
+    }
     events.on(qxCoreEventSitePolicyNotAgreed, (siteId) => this.#showPolicy(siteId))
+    // The next user has not left any browser.
+    events.on(qxCoreEventLogout, () => (this.hasLeftBrowser = false))
     events.on(qxCoreEventLoggedOutElsewhere, (site) => {
       this.#followLogout(site).catch(ignore('leave an account that another window has ended'))
     })
@@ -167,8 +180,9 @@ export class AccountEvents {
     if (app.isSSOAuthenticationOngoing() || this.isWaitingForBrowser) return
     const { siteurl, code, service, config } = check
     if (login.shouldShowSSOConfirm(code) || this.hasLeftBrowser) {
-      const question = site.isLoggedOut() ? 'loggedoutssodescription' : 'reconnectssodescription'
-      if (!(await this.#confirmBrowser(site, `qx.login.${question}`))) return
+      const reason = site.isLoggedOut() ? 'loggedoutssodescription' : 'reconnectssodescription'
+      const question = this.qx.$qxLang.instant(`qx.login.${reason}`)
+      if (!(await this.#confirmBrowser(site, question))) return
     }
     this.isWaitingForBrowser = true
     this.hasLeftBrowser = false
@@ -179,7 +193,7 @@ export class AccountEvents {
   /** Asks before a browser opens. Whoever declines leaves the account. */
   async #confirmBrowser(site: Site, question: string): Promise<boolean> {
     const { $qxLoginHelper: login, $qxSitesManager: sites } = this.qx
-    const isAgreed = await userConfirms(this.qx, question)
+    const isAgreed = await promiseWorks(this.qx.$qxUtil.showConfirm(question))
     // The question also ends when the user changes to another account.
     if (sites.getCurrentSite() !== site) return false
     // Declining must not discard unsaved work; the next request asks again.
@@ -187,22 +201,44 @@ export class AccountEvents {
     return isAgreed
   }
 
-  async #openSitePage(siteId: string, path: string, notice: string): Promise<void> {
+  /** The user has closed the browser, or come back from it. */
+  endWait() {
+    if (!this.isWaitingForBrowser) return
+    this.isWaitingForBrowser = false
+    this.hasLeftBrowser = !this.qx.$qxApp.isSSOAuthenticationOngoing()
+    const site = this.#blocked
+    this.#blocked = undefined
+    if (site && this.qx.$qxSitesManager.getCurrentSite() === site) this.#retry(site)
+  }
+
+  /** Most users have done what the site's page has asked for. If not, the site says so again. */
+  #retry(site: Site) {
+    const { $qxEvents: events, $qxLoginHelper: login } = this.qx
+    for (const { failure } of sitePages) hideRepeatedErrors(this.qx, failure).stop()
+    events.trigger(qxCoreEventSiteBack, site.getId())
+    if (!login.hasOpenWork()) void login.goToSiteInitialPage()
+  }
+
+  async #openSitePage(siteId: string, page: (typeof sitePages)[number]): Promise<void> {
     const { $qxLang: language, $qxSitesManager: sites } = this.qx
     const site = sites.getCurrentSite()
     if (!site || !siteId || !sites.isCurrentSite(siteId)) return
     if (this.#isNoticeShown || this.isWaitingForBrowser) return
     this.#isNoticeShown = true
+    const hiding = hideRepeatedErrors(this.qx, page.failure)
     try {
+      const lines = [page.notice, 'qx.core.redirectingtosite'].map((key) => language.instant(key))
+      const notice = lines.join('<br>')
       // Whoever has closed the page would have it again with the next call, and no way out.
       if (this.hasLeftBrowser && !(await this.#confirmBrowser(site, notice))) return
       site.invalidateWsCache().catch(ignore('invalidate the cache'))
-      const message = [notice, 'qx.core.redirectingtosite'].map((key) => language.instant(key))
-      await site.openInAppWithAutoLogin(site.getURL() + path, undefined, message.join('<br>'))
+      await site.openInAppWithAutoLogin(site.getURL() + page.path, undefined, notice)
       this.isWaitingForBrowser = true
       this.hasLeftBrowser = false
+      this.#blocked = site
     } finally {
       this.#isNoticeShown = false
+      hiding.stop()
     }
   }
 

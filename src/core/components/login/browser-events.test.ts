@@ -113,6 +113,20 @@ test.each([
   },
 )
 
+test('whoever comes back from changing the password goes on, and sees no old error', async () => {
+  await signInByBrowser('student')
+  const { $qxEvents: events, $qxLoginHelper: login, $qxUtil: util } = qx
+  const open = vi.spyOn(util, 'openInApp').mockReturnValue(undefined)
+  events.trigger(qxCoreEventPasswordChangeForced, current()!.getId())
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce(), 5000)
+  await nextTick()
+  util.showErrorModal('qx.core.nopasswordchangeforced', true)
+  const goOn = vi.spyOn(login, 'goToSiteInitialPage')
+  events.trigger(qxCoreEventInAppBrowserExit)
+  expect(goOn).toHaveBeenCalledOnce()
+  await expect.poll(errors).toEqual([])
+})
+
 test('a logout in another window also ends the overlay of what was under way', async () => {
   await signInByBrowser('student')
   qx.$qxUtil.showModalLoading()
@@ -121,21 +135,20 @@ test('a logout in another window also ends the overlay of what was under way', a
   await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toMatch('qx_login'))
 })
 
-test('the token of another person is never stored in the signed-in account', async () => {
-  const token = await signInByBrowser('student')
-  await signInByBrowser('teacher')
-  expect(errors()).toEqual([expect.stringMatching('updating the site')])
-  expect(current()?.getToken()).toBe(token)
-})
-
-test('whoever signs in to the logged-out account of somebody else is back at the list', async () => {
-  await signInByBrowser('student')
-  await qx.$qxSitesManager.setSiteLoggedOut(current()!.getId(), true)
-  await signInByBrowser('teacher')
-  expect(errors()).toEqual([expect.stringMatching('updating the site')])
-  await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('qx_login.sites'))
-  expect(current()).toBeUndefined()
-})
+test.each([false, true])(
+  'whoever else signs in gets their own account, unless input is unsaved: %s',
+  async (hasOpenWork) => {
+    const token = await signInByBrowser('student')
+    const account = current()
+    vi.spyOn(qx.$qxLoginHelper, 'hasOpenWork').mockReturnValue(hasOpenWork)
+    await signInByBrowser('teacher')
+    expect(account?.getToken()).toBe(token)
+    expect(errors()).toEqual(hasOpenWork ? [expect.stringMatching('updating the site')] : [])
+    expect(await qx.$qxSitesManager.getSites()).toHaveLength(hasOpenWork ? 1 : 2)
+    const screen = hasOpenWork ? 'site.myoverview' : 'redirect'
+    await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe(screen))
+  },
+)
 
 test('a link for somebody else on the same site leaves the current account before the login', async () => {
   await signInByBrowser('student')

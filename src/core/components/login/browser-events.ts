@@ -109,9 +109,7 @@ export class BrowserEvents {
   }
 
   #endWait() {
-    this.account.hasLeftBrowser ||=
-      this.account.isWaitingForBrowser && !this.qx.$qxApp.isSSOAuthenticationOngoing()
-    this.account.isWaitingForBrowser = false
+    this.account.endWait()
     this.#leaveLoggedOut()
   }
 

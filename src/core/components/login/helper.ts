@@ -133,8 +133,8 @@ export class LoginHelper {
   }
 
   /**
-   * Applies the token of an SSO login: renews the current account's token for the same site, or
-   * else adds an account. Resolves to its site id; switching to it is up to the caller.
+   * Applies the token of an SSO login: renews the current account's token, or else adds an account.
+   * Resolves to its site id; switching to it is up to the caller.
    */
   async handleSSOLoginAuthentication(
     siteUrl: string,
@@ -147,17 +147,25 @@ export class LoginHelper {
     if (!isSameSite(siteUrl, current.getURL())) {
       return sites.storeNewSite(siteUrl, token, privateToken)
     }
-    const answer = { siteurl: siteUrl, token, privatetoken: privateToken }
-    const isRenewed = await this.renewToken(current, answer)
-    return isRenewed
-      ? current.getId()
-      : this.qx.$qxLang.translateAndReject('qx.login.errorupdatesite')
+    return this.acceptToken(current, { siteurl: siteUrl, token, privatetoken: privateToken })
   }
 
   /**
-   * Replaces an account's token. Resolves to false when it is another user's, or the account is gone.
+   * Renews an account's token. If somebody else has signed in, such as the next user of a shared computer, it
+   * adds their account. Resolves to the site id of the token's account.
    */
-  async renewToken(account: Site, { siteurl, token, privatetoken }: TokenAnswer): Promise<boolean> {
+  async acceptToken(account: Site, answer: TokenAnswer): Promise<string> {
+    if (await this.#renewToken(account, answer)) return account.getId()
+    // The other user must neither see nor lose what is not saved yet.
+    if (this.hasOpenWork()) return this.qx.$qxLang.translateAndReject('qx.login.errorupdatesite')
+    return this.qx.$qxSitesManager.storeNewSite(answer.siteurl, answer.token, answer.privatetoken)
+  }
+
+  /** Resolves to false when the token is another user's, or the account is gone. */
+  async #renewToken(
+    account: Site,
+    { siteurl, token, privatetoken }: TokenAnswer,
+  ): Promise<boolean> {
     const { $qxEvents: events, $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
     const infos = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
     const isSameUser = infos.userid === account.getUserId()

@@ -143,7 +143,7 @@ test('a crafted reconnect link cannot send the password to another site', async 
   expect(await other.requests()).toEqual([])
 })
 
-test('another person cannot renew the sign-in of an account', async () => {
+test('whoever else signs in on the screen for another account gets their own', async () => {
   await signIn('student')
   await heading('Dashboard').toBeVisible()
   await practiceSite.expireTokens()
@@ -154,9 +154,9 @@ test('another person cannot renew the sign-in of an account', async () => {
   await page.getByLabelText('Username').fill('teacher')
   await page.getByLabelText('Password').fill('practice')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('while updating the site')).toBeVisible()
-  await openScreen('qx_login.sites')
-  expect(await qx.$qxSitesManager.getSites()).toMatchObject([{ fullname: 'Maya Lindqvist' }])
+  await openScreen('site.myoverview')
+  expect(qx.$qxSite.getInfo()?.fullname).toBe('Amara Osei')
+  expect(await qx.$qxSitesManager.getSites()).toHaveLength(2)
 })
 
 test('a user whom the site has made anew can sign in again', async () => {

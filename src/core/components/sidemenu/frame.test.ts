@@ -228,8 +228,8 @@ test('changing the site runs the leave guard', async () => {
   expect(stopCounting).toHaveBeenCalledTimes(1)
 })
 
-test('a build for a fixed site has no Settings entry', async () => {
+test('a build for one school has the settings, and a way out for the next user', async () => {
   await start(1200, { siteurl: practiceSite.url })
-  await expect.element(menu().getByText('Help')).toBeVisible()
-  await expect.element(menu().getByText('Settings')).not.toBeInTheDocument()
+  await expect.element(row('Settings')).toBeVisible()
+  await expect.element(row('Change site')).toBeVisible()
 })
