@@ -172,9 +172,11 @@ export class Site {
     data: CallParams = {},
     preSets: PreSets = {},
   ): Promise<Answer<Name>> {
-    const { changes } = preSets
+    const { amends, changes } = preSets
     try {
-      return await this.#requests.write(method, data, preSets)
+      const answer: Answer<Name> = await this.#requests.write(method, data, preSets)
+      await this.#requests.cache.amend(amends?.(answer as never) ?? {})
+      return answer
     } finally {
       // A refusal means that the screen is out of date, and a lost answer may have been a good one.
       if (changes) await this.noteChange(...changes)

@@ -29,6 +29,9 @@ export type Subject = string
 
 type Switch = boolean | 0 | 1
 
+/** By cache key. An answer is only ever replaced, never changed in place. */
+export type Amendments = Record<string, (cached: never) => unknown>
+
 export interface AnswerOptions {
   /**
    * The JSON type that the answer must have. The default is an object, which may be a list; functions that
@@ -49,6 +52,11 @@ export interface PreSets extends AnswerOptions {
   /** For `write`: what is out of date once the call has ended, also if it has failed. */
   changes?: readonly Subject[]
   /**
+   * For `write`: shows what was sent before the site has listed it. Returns, by cache key, how each of the cached
+   * answers changes.
+   */
+  amends?(answer: never): Amendments
+  /**
    * Send a text that is nothing but emoji as an empty one to a site that refuses them. For answers that
    * cannot be changed any more, and that must not keep back those beside them.
    */
@@ -68,6 +76,11 @@ export interface PreSets extends AnswerOptions {
   saveToCache?: Switch
   /** Answer from the cache, however old, when the call fails. On for `read`. */
   emergencyCache?: Switch
+  /**
+   * Answer from the cache, however old, and ask the site all the same if that is not fresh. The screen loads again
+   * if its answer is another one.
+   */
+  whileAsking?: Switch
   /** Accept a cached answer of any age. Always on while offline. */
   omitExpires?: Switch
   /** Find the cached answer by `cacheKey`, whatever the parameters. */

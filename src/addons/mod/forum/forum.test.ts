@@ -235,9 +235,45 @@ test("an author's name opens their profile", async () => {
 
 test('a discussion opens with the posts that were added since it was last read', async () => {
   await app.qx.$qxaModForum.getDiscussionPosts(eggs)
-  await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message: 'Hatched', options: {} })
+  await app.qx.$qxaModForum.replyPostOnline(
+    { postid: 1, discussionid: 1, forumid: 1 },
+    { subject: 'Re', message: 'Hatched', options: {} },
+  )
   await openDiscussion(eggs)
   await expect.element(shownText('Hatched')).toBeInTheDocument()
+})
+
+test('what was just posted shows before the site lists it, without a connection, and then once', async () => {
+  /** From the moment in which the site gets the post, it lists nothing. */
+  async function postAndHold(text: { subject?: string; message: string }, called: string) {
+    await practiceSite.fault({ on: called, delay: 700 })
+    await post(text)
+    await expect.poll(() => practiceSite.requests(called)).toHaveLength(1)
+    await practiceSite.fault({ on: 'mod_forum_get', hold: true })
+  }
+  await app.openActivity(modules.fieldNotes)
+  await expect.poll(subjects).not.toHaveLength(0)
+  await button(addButton).click()
+  await postAndHold({ subject: 'Pond ice', message: 'Thin' }, 'mod_forum_add_discussion')
+  await expect.poll(subjects).toContain('Pond ice')
+
+  await practiceSite.clearFaults()
+  await openDiscussion(eggs)
+  await button('Reply').first().click()
+  await postAndHold({ message: 'Hatched today' }, 'mod_forum_add_discussion_post')
+  const reply = page.getByRole('article').filter({ hasText: 'Hatched today' })
+  await expect.element(reply).toBeVisible()
+  app.goOffline()
+  await app.restart()
+  await openDiscussion(eggs)
+  await expect.element(reply).toBeVisible()
+
+  await practiceSite.clearFaults()
+  app.goOnline()
+  await app.restart()
+  await openDiscussion(eggs)
+  await expect.poll(() => practiceSite.requests('discussion_posts')).not.toHaveLength(0)
+  await expect.poll(() => reply.elements()).toHaveLength(1)
 })
 
 test('a waiting reply is held while it is edited, and sent by "Synchronize now"', async () => {
@@ -391,7 +427,10 @@ test('a downloaded forum is read offline with its pictures', async () => {
 test('a download lacks what is gone from the site, but nothing that may still come', async () => {
   const missing = `${practiceSite.url.replace('127.0.0.1', 'localhost')}/pluginfile.php/x.png`
   const message = `<img src="${missing}"><img src="${practiceSite.url}/pluginfile.php/1/x.png">`
-  await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message, options: {} })
+  await app.qx.$qxaModForum.replyPostOnline(
+    { postid: 1, discussionid: 1, forumid: 1 },
+    { subject: 'Re', message, options: {} },
+  )
   await download()
   expect(await practiceSite.requests('x.png')).not.toEqual([])
 
@@ -412,7 +451,10 @@ test('a download holds twenty discussions, and a new post changes its time', asy
   const module = await app.findModule(modules.fieldNotes)
   const at = { module, courseId: 2, site: await sites.getSite() }
   const before = await handler.getTimemodified(at)
-  await app.qx.$qxaModForum.replyPostOnline(1, { subject: 'Re', message: 'New', options: {} })
+  await app.qx.$qxaModForum.replyPostOnline(
+    { postid: 1, discussionid: 1, forumid: 1 },
+    { subject: 'Re', message: 'New', options: {} },
+  )
   await handler.invalidateContent(at)
   expect(await handler.getTimemodified(at)).toBeGreaterThan(before)
 })

@@ -1,5 +1,7 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { siteTime } from '@/core/sites/time'
+import { escapeHTML } from '@/core/text/markup'
 import { confirmWrite } from '@/core/util/failures'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import {
@@ -7,7 +9,8 @@ import {
   qxaModForumDiscPerPage,
   qxaModForumDiscussionReadEvent,
 } from './constants'
-import { listPeople } from './posts'
+import { listPeople, withDiscussion, withReply, withReplyTo } from './posts'
+import type { WaitingReply } from './sync/offline'
 import {
   allParticipants,
   type CanAdd,
@@ -121,14 +124,48 @@ export class Forum extends ActivityService<ForumRecord> {
   /** Resolves with the discussion's id. Without a group the site chooses one. */
   async addNewDiscussionOnline(forumid: number, post: NewPost, groupid?: number, siteId?: string) {
     const data = { forumid, ...toParams(post), ...(groupid && { groupid }) }
-    const answer = await this.write('mod_forum_add_discussion', data, siteId)
+    const written = await this.#foresee(post, siteId)
+    const amends = ({ discussionid: discussion }: { discussionid?: number }) =>
+      !discussion
+        ? {}
+        : {
+            [cacheKeys.discussions(forumid)]: withDiscussion({
+              ...written,
+              discussion,
+              parent: 0,
+              timemodified: written.created,
+              numreplies: 0,
+              numunread: 0,
+              groupid: groupid ?? allParticipants,
+              pinned: post.options.discussionpinned,
+            }),
+          }
+    const answer = await this.write('mod_forum_add_discussion', data, siteId, { amends })
     return confirmWrite(answer, 'discussionid')
   }
 
-  /** Replies to the post `postid`, and resolves with the reply's id. */
-  async replyPostOnline(postid: number, post: NewPost, siteId?: string) {
+  /** Replies to the post `postid` of a discussion, and resolves with the reply's id. */
+  async replyPostOnline(
+    { postid, discussionid, forumid }: Pick<WaitingReply, 'postid' | 'discussionid' | 'forumid'>,
+    post: NewPost,
+    siteId?: string,
+  ) {
     const data = { postid, ...toParams(post) }
-    const answer = await this.write('mod_forum_add_discussion_post', data, siteId)
+    const written = await this.#foresee(post, siteId)
+    const amends = ({ postid: id }: { postid?: number }) =>
+      !id
+        ? {}
+        : {
+            [cacheKeys.posts(discussionid)]: withReply({
+              ...written,
+              id,
+              discussion: discussionid,
+              parent: postid,
+              postread: true,
+            }),
+            [cacheKeys.discussions(forumid)]: withReplyTo(discussionid, written.created),
+          }
+    const answer = await this.write('mod_forum_add_discussion_post', data, siteId, { amends })
     return confirmWrite(answer, 'postid')
   }
 
@@ -174,6 +211,20 @@ export class Forum extends ActivityService<ForumRecord> {
 
   protected list(courseId: number, how?: Reading) {
     return this.getCourseForums(courseId, how)
+  }
+
+  /** What the site will list of a post. Its attachments have no addresses yet. */
+  async #foresee({ subject, message }: NewPost, siteId?: string) {
+    const site = await this.site(siteId)
+    return {
+      userid: site.getUserId(),
+      userfullname: site.getInfo()?.fullname,
+      userpictureurl: site.getInfo()?.userpictureurl,
+      created: siteTime(this.qx, site),
+      subject: escapeHTML(subject),
+      message,
+      canreply: true,
+    }
   }
 
   #storePeople(records: (Discussion | Post)[], how?: Reading) {

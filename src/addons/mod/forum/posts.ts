@@ -52,6 +52,35 @@ export function arrangeReplies(replies: ShownPost[], order: Order, firstId: numb
   return formatTree(nodes, 'parent', 'id', firstId, maxDepth)
 }
 
+/* How the site's answers change with what was just posted. */
+
+export const withReply =
+  (reply: Post) =>
+  (answer: { posts: Post[] }): typeof answer => ({ ...answer, posts: [...answer.posts, reply] })
+
+export const withDiscussion =
+  (added: Discussion) =>
+  (answer: { discussions: Discussion[] }): typeof answer => ({
+    ...answer,
+    discussions: latestFirst([added, ...answer.discussions]),
+  })
+
+export const withReplyTo =
+  (discussion: number, timemodified: number) =>
+  (answer: { discussions: Discussion[] }): typeof answer => {
+    const count = (each: Discussion) =>
+      each.discussion === discussion
+        ? { ...each, timemodified, numreplies: Number(each.numreplies) + 1 }
+        : each
+    return { ...answer, discussions: latestFirst(answer.discussions.map(count)) }
+  }
+
+function latestFirst(discussions: Discussion[]): Discussion[] {
+  return discussions.toSorted(
+    (a, b) => Number(!!b.pinned) - Number(!!a.pinned) || b.timemodified - a.timemodified,
+  )
+}
+
 /** The authors and last modifiers, each as the first record names them. */
 export function listPeople(records: (Post | Discussion)[]): UserLike[] {
   const people = new Map<number, UserLike>()

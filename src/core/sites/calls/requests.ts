@@ -103,13 +103,15 @@ export class SiteRequests {
       const anyAge = !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL())
       const cached = await this.#findUsable(id, preSets, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
-        anyAge,
+        anyAge: anyAge || !!preSets.whileAsking,
         lifetime: this.#cacheLifetime,
         since: preSets.omitExpires ? undefined : preSets.since,
       })
       if (cached) {
         const shutsOut = !anyAge && !preSets.since && preSets.shutsOut
-        if (shutsOut && shutsOut(cached.data as never))
+        if (!anyAge && !cached.isFresh)
+          void this.#announceNewer(this.#ask(name, data, preSets, id), cached.data)
+        else if (shutsOut && shutsOut(cached.data as never))
           void this.#announceNewer(this.#ask(name, data, preSets, id), cached.data, shutsOut)
         return cached.data as T
       }
@@ -129,7 +131,7 @@ export class SiteRequests {
       }
       if (!(preSets.saveToCache ?? true)) return answer
       if (this.cache.isOvertaken(id, asked)) {
-        const newer = await this.#findUsable(id, preSets, { anyAge: true, since: asked })
+        const newer = await this.#findUsable(id, preSets, { anyAge: true })
         if (newer) return newer.data as T
       }
       await this.#save(id, answer, preSets, asked)

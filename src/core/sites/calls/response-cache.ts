@@ -4,8 +4,9 @@ import type { Condition, DBHandle } from '@/core/database'
 import type { Events } from '@/core/events'
 import { copy } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
-import type { CallParams } from '../types'
+import type { Amendments, CallParams } from '../types'
 import { Invalidations } from './invalidations'
+import { tick } from './logical-clock'
 
 export const qxCoreWSCacheStore = 'wscache'
 
@@ -49,6 +50,8 @@ export class ResponseCache {
   readonly #invalidations: Invalidations
   /** When the requests of the answers that were stored in this run began, by their ids. */
   readonly #asked = new Map<string, number>()
+  /** When stored answers were last amended, by their ids. */
+  readonly #amended = new Map<string, number>()
   /** The answers that a full disk has not taken, by their ids. What is stored there is older. */
   readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()
 
@@ -64,12 +67,27 @@ export class ResponseCache {
   async find(
     id: string,
     { key, anyAge, lifetime = Infinity, since = 0 }: Lookup,
-  ): Promise<{ data: unknown } | undefined> {
+  ): Promise<{ data: unknown; isFresh: boolean } | undefined> {
     const entry = await this.#lookUp(id, key).catch(ignore('read the response cache'))
     if (entry?.data === undefined || this.#askedAt(entry.id) < since) return undefined
     const left = entry.expirationtime - deviceTime()
     // More than a lifetime is left when the clock has been set back since.
-    return anyAge || (left >= 0 && left <= lifetime) ? entry : undefined
+    const isFresh = left >= 0 && left <= lifetime
+    return anyAge || isFresh ? { data: entry.data, isFresh } : undefined
+  }
+
+  /**
+   * Shows what was just sent in the answers of before. Each stays expired until the site has answered again. Never
+   * rejects.
+   */
+  async amend(amendments: Amendments): Promise<void> {
+    const amendAll = ([key, change]: [string, Amendments[string]]) =>
+      this.getDb()?.changeAll<CacheEntry>(qxCoreWSCacheStore, ['key', '=', key], (entry) => {
+        this.#amended.set(entry.id, tick())
+        return { ...entry, data: change(entry.data as never), expirationtime: 0 }
+      })
+    const amending = Object.entries(amendments).map(amendAll)
+    await Promise.all(amending).catch(ignore('show what was sent in the cached answers'))
   }
 
   /**
@@ -104,9 +122,9 @@ export class ResponseCache {
     return !!entries?.some(({ data }) => test(data))
   }
 
-  /** Whether an answer to a request that began after `asked` has been stored already. */
+  /** Whether the stored answer is newer than one to a request that began at `asked`. */
   isOvertaken(id: string, asked: number): boolean {
-    return this.#askedAt(id) > asked
+    return Math.max(this.#askedAt(id), this.#amended.get(id) ?? 0) > asked
   }
 
   /** When a cache key was last invalidated, by the logical clock; 0 for never. */

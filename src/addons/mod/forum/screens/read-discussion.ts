@@ -1,6 +1,7 @@
 import { markRaw } from 'vue'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
 import { escapeHTML } from '@/core/text/markup'
 import type { DiscussionParams } from '../constants'
 import type { WaitingReply } from '../sync/offline'
@@ -11,14 +12,19 @@ import type { ForumRecord } from '../wire'
 export type Thread = Awaited<ReturnType<typeof readDiscussion>>
 
 /** What a discussion's screen shows: the site's posts, and the user's waiting replies among them. */
-export async function readDiscussion(qx: Services, params: DiscussionParams, userid: number) {
+export async function readDiscussion(
+  qx: Services,
+  params: DiscussionParams,
+  userid: number,
+  how: Reading,
+) {
   const { $qxaModForum: forums, $qxaModForumOffline: offline } = qx
   const { discussionid } = params
   const waiting = await offline.replies.list({ discussionid, userid })
   const [onSite, converted, forum, canReply, canAttach] = await Promise.all([
-    forums.getDiscussionPosts(discussionid),
+    forums.getDiscussionPosts(discussionid, how),
     Promise.all(waiting.map((reply) => convertOfflineReplyToOnline(qx, reply))),
-    findForum(qx, params).catch(ignore('read the forum')),
+    findForum(qx, params, how).catch(ignore('read the forum')),
     forums.isReplyPostEnabled(),
     forums.canAddAttachments(),
   ])
@@ -55,9 +61,10 @@ export async function completeParams(qx: Services, params: DiscussionParams, use
 async function findForum(
   { $qxaModForum: forums }: Services,
   { cid, cmid, forumid }: DiscussionParams,
+  how: Reading,
 ): Promise<ForumRecord | undefined> {
-  if (cid && cmid) return forums.getForum(cid, cmid)
-  return cid && forumid ? forums.getForumById(cid, forumid) : undefined
+  if (cid && cmid) return forums.getForum(cid, cmid, how)
+  return cid && forumid ? forums.getForumById(cid, forumid, how) : undefined
 }
 
 async function convertOfflineReplyToOnline(qx: Services, reply: WaitingReply): Promise<ShownPost> {

@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
 import { escapeHTML } from '@/core/text/markup'
 import type { Page } from '@/core/ui/page/paging'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
@@ -7,11 +8,11 @@ import { readGroupNames } from '../groups'
 import type { Discussion, ForumRecord } from '../wire'
 
 /** What a forum's screen shows when it opens. */
-export async function readForum(qx: Services, forum: ForumRecord, userid: number) {
+export async function readForum(qx: Services, forum: ForumRecord, userid: number, how: Reading) {
   const reading = readWaitingDiscussions(qx, forum, userid)
   const noPage = { items: [], canLoadMore: false }
   const [firstPage, groupNames, waiting, isCreateEnabled] = await Promise.all([
-    readBesideWaiting(qx, readPage(qx, forum, userid, 0), reading, noPage),
+    readBesideWaiting(qx, readPage(qx, forum, userid, 0, how), reading, noPage),
     readGroupNames(qx, forum.cmid).catch(ignore('name the groups', () => new Map())),
     reading,
     qx.$qxaModForum.isCreateDiscussionEnabled(),
@@ -26,9 +27,10 @@ export async function readPage(
   forum: ForumRecord,
   userid: number,
   page: number,
+  how?: Reading,
 ): Promise<Page<Discussion>> {
   const [{ discussions, canLoadMore }, replies] = await Promise.all([
-    qx.$qxaModForum.getDiscussions(forum.id, page),
+    qx.$qxaModForum.getDiscussions(forum.id, page, how),
     qx.$qxaModForumOffline.replies.list({ forumid: forum.id, userid }),
   ])
   const repliesTo = Map.groupBy(replies, ({ discussionid }) => discussionid)

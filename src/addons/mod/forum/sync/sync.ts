@@ -139,7 +139,13 @@ export class ForumSync extends ActivitySync<ForumItem> {
         return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
       },
     })
-    return result.sent && result.answer
+    if (!result.sent) return false
+    // Without a connection it could not be opened.
+    if (!('postid' in post)) {
+      const reading = this.qx.$qxaModForum.getDiscussionPosts(result.answer, { siteId })
+      reading.catch(ignore('read the discussion back'))
+    }
+    return result.answer
   }
 
   async #sendWaiting<P extends WaitingPost>(run: SyncRun, store: WaitingStore<P>, of: Partial<P>) {
@@ -177,7 +183,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     const send = (attachmentsid?: number) => {
       const sent = { subject, message, options: { ...options, attachmentsid } }
       return 'postid' in post
-        ? forums.replyPostOnline(post.postid, sent, siteId)
+        ? forums.replyPostOnline(post, sent, siteId)
         : forums.addNewDiscussionOnline(post.forumid, sent, post.groupid, siteId)
     }
     const isWaiting = async () =>

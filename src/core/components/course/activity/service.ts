@@ -14,9 +14,10 @@ export interface Reading {
   siteId?: string
   /**
    * Use "never" for every read whose answer may make us delete the user's work, and "fallback" for what
-   * another device may have changed a moment ago.
+   * another device may have changed a moment ago. "at-once" is for a screen that updates: it gets what is on the
+   * device, and loads again if the site then has something else.
    */
-  cache?: 'any-age' | 'fallback' | 'never'
+  cache?: 'any-age' | 'at-once' | 'fallback' | 'never'
   /**
    * `false` for texts that are edited, or compared with what was sent: the site's display filters change
    * words too. Such an answer is not cached, unless the service has another cache key for it.
@@ -26,6 +27,7 @@ export interface Reading {
 
 const cachePreSets = {
   'any-age': { omitExpires: true },
+  'at-once': { whileAsking: true },
   fallback: { getFromCache: false },
   never: { getFromCache: false, emergencyCache: false },
 } satisfies Record<string, PreSets>

@@ -7,6 +7,7 @@ import { siteTime } from '@/core/sites/time'
 import { whileClosed } from '@/core/ui/page/while-closed'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
+import type { Reading } from './service'
 import type { ActivitySync, SyncItem } from './sync/sync'
 import { useLoads, type Load } from './use-loads'
 import { useScreenSync, type ScreenSyncOptions } from './use-screen-sync'
@@ -27,9 +28,9 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   module: CourseModule
   courseId: number
   /** Reads the activity's record. */
-  find(): Promise<T>
+  find(how: Pick<Reading, 'cache'>): Promise<T>
   /** Reads all else that the screen shows. */
-  read(instance: T): Promise<D>
+  read(instance: T, how: Pick<Reading, 'cache'>): Promise<D>
   /** Invalidates what `find` and `read` have cached; `instance` is missing until it was found. */
   invalidate(instance?: T): Promise<unknown>
   /** The site's times at which the screen loads again, such as when the activity opens. */
@@ -97,7 +98,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
 
   async function fetchData(how: Load, isLatest = latest.begin()): Promise<D> {
     const find = async () => {
-      const found = await options.find()
+      const found = await options.find({ cache: how.cache })
       if (isLatest()) instance.value = found
       return found
     }
@@ -109,7 +110,10 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     if (how.sync && sync && (await waiting?.sync(sync.item(found), how.showsSyncFailure))) {
       found = await find()
     }
-    const [data, waits = false] = await Promise.all([options.read(found), waiting?.hasWaiting()])
+    const [data, waits = false] = await Promise.all([
+      options.read(found, { cache: how.cache }),
+      waiting?.hasWaiting(),
+    ])
     if (!isLatest()) return data
     hasWaiting.value = waits
     const { logView } = options

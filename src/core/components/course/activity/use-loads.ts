@@ -1,9 +1,10 @@
 import { computed } from 'vue'
 import type { Subject } from '@/core/sites/types'
 import { useScreenData } from '@/core/ui/page/screen-data'
+import type { Reading } from './service'
 
-/** What a load does before it reads. */
-export interface Load {
+/** What a load does before it reads, and how it reads. */
+export interface Load extends Pick<Reading, 'cache'> {
   invalidate?: boolean
   sync?: boolean
   showsSyncFailure?: boolean
@@ -19,8 +20,12 @@ export function useLoads<D>(
   shows: readonly Subject[],
   first = () => fetch({ sync: true }),
 ) {
-  const screen = useScreenData(first, { failure, shows, update: () => void load() })
+  const screen = useScreenData(first, { failure, shows, update })
   const load = (how: Load = {}): Promise<boolean> => screen.loadWith(() => fetch(how))
+  // A declaration, since `useScreenData` gets it before `load` exists.
+  function update() {
+    return load({ cache: 'at-once' })
+  }
   const reload = (how: Load = {}) => screen.reloadWith(() => fetch(how))
   const refresh = () => load({ invalidate: true, sync: true })
   const tryAgain = () => reload({ invalidate: true, sync: true })
@@ -33,8 +38,10 @@ export function useLoads<D>(
     refresh: computed(() => screen.refresh.value && refresh),
     /** For `QxLoading`. */
     retry: computed(() => screen.retry.value && tryAgain),
-    /** Loads again while the content stays visible, such as after a save. */
+    /** Loads again while the content stays visible. */
     load,
+    /** The same after a save: what was sent shows at once, and the site's answer corrects it. */
+    update,
     /** Loads again behind the spinner, such as for another group. */
     reload,
   }
