@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { Answer } from '@/core/sites/wire'
 import { decodeHTML } from '@/core/text/markup'
@@ -134,13 +133,19 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   ): Promise<PageResult> {
     const responses = objectToArrayOfObjects(answers, 'name', 'value')
     const data = { feedbackid, page, responses, goprevious: Number(goPrevious) }
-    const result = await this.write('mod_feedback_process_page', data, siteId)
-    if (!hasMember(result, 'jumpto', 'completed')) return failWrite(undefined)
-    // Without a connection, pages are built from the cached answers.
-    await this.invalidate([keyOf(feedbackid, 'currentvalues')], siteId)
-      .then(() => this.getCurrentValues(feedbackid, { siteId }))
-      .catch(ignore('refresh the saved answers'))
-    return result
+    let result: PageResult | undefined
+    try {
+      result = await this.report('mod_feedback_process_page', data, siteId)
+    } finally {
+      // Until the form is submitted, nothing else shows its answers.
+      if (!result || result.completed) await (await this.site(siteId)).noteChange(...this.changes)
+      else
+        await this.invalidate(
+          [keyOf(feedbackid, 'currentvalues'), keyOf(feedbackid, 'launch')],
+          siteId,
+        )
+    }
+    return hasMember(result, 'jumpto', 'completed') ? result : failWrite(undefined)
   }
 
   async logView(feedbackid: number, formViewed = false): Promise<void> {
@@ -157,10 +162,6 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   /** All that is cached about one feedback, except the course's list. */
   invalidateFeedbackWSData(id: number, siteId?: string): Promise<void> {
     return this.invalidatePrefix(keyOf(id, ''), siteId)
-  }
-
-  invalidateResumePageData(id: number): Promise<void> {
-    return this.invalidate([keyOf(id, 'launch')])
   }
 
   /** What a screen's refresh reads again: the course's list, and a known feedback with its groups. */

@@ -1,24 +1,32 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { siteTime } from '@/core/sites/time'
 import { lookUp } from '@/core/util/failures'
 import type { WaitingPage } from './sync/offline'
+import { readSiteForm, type SiteForm } from './sync/site-form'
 import {
   buildPage,
-  endsForm,
   fillValues,
   findNextPage,
+  newestAnswers,
   withResponses,
   type AnsweredItem,
   type Responses,
   type Step,
 } from './pages'
-import type { CurrentValue, FeedbackItem, ItemPage } from './wire'
+import type { CurrentValue, ItemPage } from './wire'
+
+/** What the user has seen of a page. */
+export interface SeenPage {
+  /** The site's answers to the form. Without them, none on the site is a conflict. */
+  basedOn?: CurrentValue[]
+  /** The answers to the page that waited on the device. */
+  shown?: Shown<WaitingPage>
+}
 
 /** A page that the user leaves. */
-export interface LeftPage {
+export interface LeftPage extends SeenPage {
   feedbackid: number
   courseid: number
   page: number
@@ -26,107 +34,83 @@ export interface LeftPage {
   goPrevious: boolean
   /** A required answer is missing, or a number is out of range. */
   formHasErrors: boolean
-  /** The site's answers to the form when the page was opened. Without them, none on the site is a conflict. */
-  basedOn?: CurrentValue[]
-  /** The answers to the page that waited when the form was filled. */
-  shown?: Shown<WaitingPage>
 }
 
 /** Gives the form its pages and takes their answers, with the site or without it. */
 export class FeedbackHelper {
   constructor(private readonly qx: Services) {}
 
+  /** A page with the user's answers. Those `typed` last may not be stored anywhere yet. */
   async getPageItemsWithValues(
     id: number,
     page: number,
-    how: Reading = {},
-  ): Promise<ItemPage<AnsweredItem>> {
-    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = this.qx
+    typed: Responses = {},
+  ): Promise<ItemPage<AnsweredItem> & SeenPage> {
+    const { $qxaModFeedback: feedbacks, $qxaModFeedbackOffline: offline, $qxSite: site } = this.qx
+    const siteId = site.getId()
+    const waiting = await offline.getFeedbackResponses(id, siteId)
     // The site would judge the dependencies without the answers that still wait here.
-    const onSite = (await sync.hasPagesBefore(id, page, how.siteId))
+    const isAhead = waiting.some((each) => each.page < page)
+    const reading = isAhead
       ? undefined
-      : await feedbacks.getPageItems(id, page, how.siteId).catch(ignore('ask for the page'))
-    const items = onSite?.items ?? (await feedbacks.getItems(id, { siteId: how.siteId }))
-    const reading = this.#readKnownValues(id, how)
-    // Blank fields would overwrite answers that the site has and cannot tell at the moment.
-    const saved = this.qx.$qxApp.isOnline()
-      ? await lookUp(reading)
-      : await reading.catch(ignore('read the saved answers'))
-    const answered = await this.#withValues(id, items, saved, how.siteId)
-    return onSite ? { ...onSite, items: answered } : buildPage(answered, page)
+      : site.unlessSilent(feedbacks.getPageItems(id, page, siteId))
+    const [answer, basedOn] = await Promise.all([
+      reading?.catch(ignore('ask for the page')),
+      this.#readSavedValues(id, siteId),
+    ])
+    const items = answer?.data.items ?? (await feedbacks.getItems(id, { siteId }))
+    const answered = toAnswered({ items, saved: basedOn }, waiting, typed)
+    const built = answer ? { ...answer.data, items: answered } : buildPage(answered, page)
+    const found = waiting.find((each) => each.page === page)
+    return { ...built, basedOn, shown: found ? { responses: found.responses } : 'nothing' }
   }
 
   /** Sends the page, or stores it and works out by itself what comes next. */
   async processPage(left: LeftPage): Promise<Step> {
-    const { $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
+    const { $qxaModFeedbackOffline: offline, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
     const { goPrevious, formHasErrors, shown, ...answers } = left
     const { feedbackid, page, responses } = answers
     const siteId = site.getId()
-    const finished = !goPrevious && !formHasErrors
-    const record = { ...answers, finished, timemodified: siteTime(this.qx) }
+    const waiting = await offline.getFeedbackResponses(feedbackid, siteId)
     const stay = { jumpto: page, completed: false }
+    // Invalid answers must not replace valid ones that are about to be submitted.
+    if (formHasErrors && waiting.some(({ submits }) => submits)) return stay
 
-    const waiting = await sync.listFinishedPagesFrom(feedbackid, page, siteId)
-    if (waiting.length) {
-      const form = await this.#readKnownForm(feedbackid, siteId)
-      const changed = withResponses(form, responses)
-      const submits = waiting.some((each) => endsForm(form, each.page))
-      // Invalid answers must not replace valid ones that wait, or be submitted with a later page.
-      if (formHasErrors && (submits || !goPrevious)) return stay
-      // A page left with "Next" would submit once these answers hide everything after it.
-      const becomesLast = (each: WaitingPage) =>
-        each.page > page && !endsForm(form, each.page) && endsForm(changed, each.page)
-      const last = waiting.filter(becomesLast)
-      if (last.length) await sync.markUnfinished(feedbackid, last, siteId)
+    const known = await readSiteForm(this.qx, feedbackid, { siteId, cache: 'any-age' }).catch(
+      ignore('read the known form', (): SiteForm => ({ items: [] })),
+    )
+    const form = toAnswered(known, waiting, responses)
+    const next = formHasErrors && !goPrevious ? stay : findNextPage(form, page, goPrevious)
+    const latest = Math.max(0, ...waiting.map(({ timemodified }) => timemodified))
+    const record = {
+      ...answers,
+      finished: !goPrevious && !formHasErrors,
+      submits: next.completed,
+      timemodified: Math.max(siteTime(this.qx), latest + 1),
     }
-
-    const navigateOffline = async () =>
-      formHasErrors && !goPrevious
-        ? stay
-        : findNextPage(await this.#readKnownForm(feedbackid, siteId), page, goPrevious)
-
     const saved = await sync.savePage(record, goPrevious, siteId, shown)
-    const result = saved.sent
-      ? saved.answer
-      : { ...(await navigateOffline()), offline: true as const }
-    if (result.completed) await sync.endForm(feedbackid, page, siteId)
-    return result
+    return saved.sent ? saved.answer : { ...next, offline: true }
   }
 
-  /** The whole form with the answers that the device knows of. */
-  async #readKnownForm(id: number, siteId?: string): Promise<AnsweredItem[]> {
-    const how = { siteId, cache: 'any-age' } as const
-    const items = await this.qx.$qxaModFeedback.getItems(id, how)
-    const saved = await this.#readKnownValues(id, how).catch(ignore('read the saved answers'))
-    return this.#withValues(id, items, saved, siteId)
+  /** Nothing if the site does not tell. While it cannot, blank fields could overwrite what it has. */
+  async #readSavedValues(id: number, siteId?: string): Promise<CurrentValue[] | undefined> {
+    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync, $qxSite: site } = this.qx
+    const read = () => lookUp(feedbacks.getCurrentValues(id, { siteId, cache: 'fallback' }))
+    const values = await read()
+    if (values?.length || !site.isAnswering()) return values
+    const isBegun = await sync.startAttempt(id, siteId).catch(ignore('begin an attempt'))
+    return isBegun ? read() : values
   }
+}
 
-  async #withValues(
-    id: number,
-    items: FeedbackItem[],
-    saved: CurrentValue[] = [],
-    siteId?: string,
-  ): Promise<AnsweredItem[]> {
-    const waiting = await this.qx.$qxaModFeedbackOffline
-      .getFeedbackResponses(id, siteId)
-      .catch(ignore('read the waiting pages'))
-    return fillValues(items, saved, waiting?.map(({ responses }) => responses) ?? [])
-  }
-
-  /** The latest answers on the site, or else the last known ones. */
-  #readKnownValues(id: number, how: Reading): Promise<CurrentValue[]> {
-    const { siteId } = how
-    const readKnown = () =>
-      this.qx.$qxaModFeedback.getCurrentValues(id, { siteId, cache: 'any-age' })
-    return this.#readSavedValues(id, how).catch(ignore('read the latest answers', readKnown))
-  }
-
-  async #readSavedValues(id: number, how: Reading): Promise<CurrentValue[]> {
-    const { $qxaModFeedback: feedbacks, $qxaModFeedbackSync: sync } = this.qx
-    const values = await feedbacks.getCurrentValues(id, how)
-    if (values.length || how.cache === 'any-age') return values
-    return (await sync.startAttempt(id, how.siteId)) ? feedbacks.getCurrentValues(id, how) : values
-  }
+/** Typed answers come before those that wait, and these before the site's. */
+function toAnswered(
+  { items, saved = [] }: SiteForm,
+  waiting: WaitingPage[],
+  typed: Responses,
+): AnsweredItem[] {
+  const stored = newestAnswers(waiting).map(({ responses }) => responses)
+  return withResponses(fillValues(items, saved, stored), typed)
 }
 
 declare module '@/kernel/services' {

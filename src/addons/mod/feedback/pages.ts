@@ -66,8 +66,25 @@ export function withOtherAnswers(
   return { ...others, ...responses }
 }
 
+/**
+ * The waiting pages with only the newest answer to each question: the teacher may have moved one to another
+ * page since it was answered.
+ */
+export function newestAnswers<R extends Dated>(waiting: R[]): R[] {
+  return waiting.map((record) => {
+    const newer = waiting.filter(({ timemodified }) => timemodified > record.timemodified)
+    const answered = newer.flatMap(({ responses }) => Object.keys(responses).map(itemIdOf))
+    return { ...record, responses: withoutAnswers(record.responses, answered) }
+  })
+}
+
+interface Dated {
+  responses: Responses
+  timemodified: number
+}
+
 /** Leaves out what was answered to these questions. */
-export function withoutAnswers(responses: Responses, itemIds: number[]): Responses {
+function withoutAnswers(responses: Responses, itemIds: number[]): Responses {
   const others = Object.entries(responses).filter(([name]) => !itemIds.includes(itemIdOf(name)))
   return Object.fromEntries(others)
 }

@@ -64,14 +64,22 @@ async function fill(user: User<Data>) {
   const round = await findRound(user)
   let page = await readFresh(qx, (how) => feedbacks.getResumePage(feedbackid, how))
   for (let moves = random.int(1, 5); moves > 0; moves--) {
-    const shown = await readFresh(qx, (how) => helper.getPageItemsWithValues(feedbackid, page, how))
+    const { basedOn, ...shown } = await helper.getPageItemsWithValues(feedbackid, page)
     const goPrevious = shown.hasprevpage && random.chance(0.2)
     const data = { round, submits: !goPrevious && !shown.hasnextpage }
     const work = { mark: mark(), data, slot: `${round}#${page}`, scope: `${round}`, warnsAt }
     const responses = { [`textfield_${shown.items[0].id}`]: work.mark }
     if (data.submits) await passSecond()
     const isSaved = await save(work, async () => {
-      const left = { feedbackid, courseid, page, responses, goPrevious, formHasErrors: false }
+      const left = {
+        feedbackid,
+        courseid,
+        page,
+        responses,
+        goPrevious,
+        formHasErrors: false,
+        basedOn,
+      }
       page = Number((await helper.processPage(left)).jumpto)
     })
     if (isSaved && data.submits) return feedbacks.invalidateFeedbackWSData(feedbackid)

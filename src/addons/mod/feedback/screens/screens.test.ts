@@ -84,6 +84,22 @@ test('a form whose questions are moved meanwhile shows the page again, with the 
   await expect.element(field(/How many hours/)).toHaveValue('2.5')
 })
 
+test('a question that needs an answer by now is marked, and what was typed stays', async () => {
+  await practiceSite.change({ feedbacks: { 1: { items: { 4: { required: false } } } } })
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await radio('Yes').click()
+  await page.getByRole('checkbox', { name: 'Newts' }).click()
+  await practiceSite.change({ feedbacks: { 1: { items: { 4: { required: true } } } } })
+  await button('Next page').click()
+  await button('OK').click()
+  await expect.element(shownText('This question needs an answer.')).toBeVisible()
+  await expect.element(page.getByRole('checkbox', { name: 'Newts' })).toBeChecked()
+  await field(/How many hours/).fill('2,5')
+  await button('Next page').click()
+  await expect.element(field(/best find/)).toBeVisible()
+})
+
 test('an answer that is no number is not left out without a word', async () => {
   await practiceSite.change({ feedbacks: { 1: { items: { 4: { required: false } } } } })
   await app.openActivity(134)
@@ -133,7 +149,7 @@ test('a wrong captcha is reported, the right one submits, and Continue opens the
   await button('Submit your answers').click()
   await expect.element(shownText(/did not accept the answers on this page/)).toBeVisible()
   await button('OK').click()
-  const [words] = Object.values((await practiceSite.state()).captchas)
+  const words = Object.values((await practiceSite.state()).captchas).at(-1) ?? ''
   await field(/Enter the words/).fill(words)
   await button('Submit your answers').click()
   await button('Continue').click()

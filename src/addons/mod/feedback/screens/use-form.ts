@@ -1,10 +1,9 @@
 import { reactive, shallowRef } from 'vue'
-import { ignore, logFailure } from '@/kernel/log'
+import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { ActivityParams } from '@/core/components/course/activity/use-activity'
-import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreEventOnlineStatusChanged, qxCoreEventSiteBack } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
@@ -15,6 +14,7 @@ import {
   qxaModFeedbackEventFormSubmitted,
   type Tab,
 } from '../constants'
+import type { SeenPage } from '../helper'
 import {
   getPageItemsResponses,
   hasSameResponses,
@@ -24,9 +24,8 @@ import {
 } from '../item-forms'
 import { useOpenFeature } from '../open-feature'
 import { staysOn, type Responses } from '../pages'
-import type { WaitingPage } from '../sync/offline'
 import { useItemForms } from './use-item-forms'
-import type { CurrentValue, FeedbackAccess, PageResult } from '../wire'
+import type { FeedbackAccess, PageResult } from '../wire'
 
 export interface FormParams extends ActivityParams {
   /** Without it the form opens where the user left off. */
@@ -54,7 +53,7 @@ export function useForm() {
     hasPrevPage: false,
     hasNextPage: false,
     preview: !!view.params.preview,
-    offline: !qx.$qxApp.isOnline(),
+    offline: !qx.$qxSite.isAnswering(),
     isLoaded: false,
   })
   const editing = useEditing({
@@ -63,19 +62,22 @@ export function useForm() {
   })
   let feedbackid = 0
   let initial: Responses = {}
-  let waiting: Shown<WaitingPage> = 'nothing'
-  let basedOn: CurrentValue[] | undefined
+  let seen: SeenPage = {}
   let releaseSync: (() => void) | undefined
   /** The tab for the index screen to show; set once answers were sent or stored. */
   let tabAfterwards: Tab | undefined
   let isDestroyed = false
 
-  useEvent(qxCoreEventOnlineStatusChanged, (online) => (form.offline = !online))
-  useEvent(qxCoreEventSiteBack, () => (form.offline = !qx.$qxApp.isOnline()))
+  useEvent(qxCoreEventOnlineStatusChanged, noteConnection)
+  useEvent(qxCoreEventSiteBack, noteConnection)
   view.onDestroyed(() => {
     isDestroyed = true
     announce()
   })
+
+  function noteConnection() {
+    form.offline = !qx.$qxSite.isAnswering()
+  }
 
   function announce() {
     if (!tabAfterwards) return
@@ -83,101 +85,71 @@ export function useForm() {
     qx.$qxEvents.trigger(qxaModFeedbackEventFormSubmitted, data)
   }
 
-  /** Reads from the site, and switches to the cache when the site does not answer. */
-  async function readFresh<T>(read: (how: Reading) => Promise<T>): Promise<T> {
-    if (form.offline) return read({ cache: 'any-age', siteId })
-    return read({ cache: 'never', siteId }).catch((error) => {
-      if (isRefusal(error)) throw error
-      logFailure('Could not read the form from the site', error)
-      form.offline = true
-      return readFresh(read)
-    })
-  }
-
   async function readAccess() {
-    access.value = await readFresh((how) => feedbacks.getFeedbackAccessInformation(feedbackid, how))
-    return access.value
+    const read = (cache: Reading['cache']) =>
+      feedbacks.getFeedbackAccessInformation(feedbackid, { cache, siteId })
+    const latest = await read('fallback').catch((failure) =>
+      isRefusal(failure) ? Promise.reject(failure) : read('any-age'),
+    )
+    return (access.value = latest)
   }
 
   async function open() {
     const feedback = await feedbacks.getFeedback(courseid, module.id)
     feedbackid = feedback.id
     form.title = feedback.name || form.title
+    const resumePage = form.preview ? undefined : readResumePage()
     const { cansubmit, isempty } = await readAccess()
     form.preview ||= !cansubmit || isempty
     if (form.preview) form.items = toForms(await feedbacks.getItems(feedbackid), true)
-    else await resume()
+    else await resume(resumePage)
     if (isDestroyed) return
     feedbacks.logView(feedbackid, true).then(checkCompletion, ignore('log the view'))
   }
 
-  async function resume() {
+  /** Or else the first page, which has the user's answers, too. */
+  function readResumePage(): Promise<number> {
+    const reading = feedbacks.getResumePage(feedbackid, { cache: 'fallback', siteId })
+    return reading.catch(ignore('find where to go on', () => 0))
+  }
+
+  async function resume(resumePage?: Promise<number>) {
     // A synchronisation in the background could submit the answers that are being corrected.
     releaseSync = await editing.hold(qx.$qxaModFeedbackSync, { instance: feedbackid })
-    const readResumePage = () =>
-      readFresh((how) => feedbacks.getResumePage(feedbackid, how)).catch((failure) =>
-        // The first page has the user's answers, too.
-        isRefusal(failure)
-          ? Promise.reject(failure)
-          : ignore('find where to go on', () => 0)(failure),
-      )
     await Promise.all([
-      loadPage(view.params.page ?? (await readResumePage())),
+      loadPage(view.params.page ?? (await resumePage) ?? 0),
       // So that the form can go on when the connection is lost halfway.
       feedbacks.getItems(feedbackid).catch(ignore('cache the form')),
     ])
   }
 
-  /** Other answers than these can come from another window. */
-  async function readWaiting(page: number) {
-    const found = await qx.$qxaModFeedbackOffline.pages.find({ feedbackid, page })
-    waiting = found ? { responses: found.responses } : 'nothing'
-  }
-
-  /** Once the user has been told that they have answered elsewhere, these answers may replace the others. */
-  async function readBase() {
-    basedOn = await feedbacks
-      .getCurrentValues(feedbackid, { cache: 'any-age' })
-      .catch(ignore('read the saved answers'))
-  }
-
-  async function loadPage(page: number) {
-    await readWaiting(page)
-    const built = await readFresh((how) => helper.getPageItemsWithValues(feedbackid, page, how))
-    await readBase()
+  /** The answers that were `typed` last may be missing among those that the site tells. */
+  async function loadPage(page: number, typed?: Responses, isSaved = true) {
+    const built = await helper.getPageItemsWithValues(feedbackid, page, typed)
+    seen = { basedOn: built.basedOn, shown: built.shown }
     form.page = page
     form.hasPrevPage = built.hasprevpage
     form.hasNextPage = built.hasnextpage
     form.items = toForms(built.items, false)
-    initial = getPageItemsResponses(form.items)
+    noteConnection()
+    if (isSaved) initial = getPageItemsResponses(form.items)
+    else markErrors(form.items)
   }
 
   function checkCompletion() {
     qx.$qxCourse.checkModuleCompletion(courseid, module.completionstatus)
   }
 
-  async function leavePage(goPrevious: boolean) {
+  async function leavePage(goPrevious: boolean, responses: Responses) {
     const { page, items } = form
-    const answers = { responses: getPageItemsResponses(items), formHasErrors: markErrors(items) }
-    const result = await helper.processPage({
-      feedbackid,
-      courseid,
-      page,
-      goPrevious,
-      ...answers,
-      basedOn,
-      shown: waiting,
-    })
+    const formHasErrors = markErrors(items)
+    const left = { feedbackid, courseid, page, goPrevious, responses, formHasErrors, ...seen }
+    const result = await helper.processPage(left)
     const stays = staysOn(page, result) && !result.isOutdated
     if (!stays || result.offline) tabAfterwards = DISPLAY_OVERVIEW
     if (result.completed) return complete(result)
-    if (stays) {
-      await readBase()
-      return readWaiting(page)
-    }
-    feedbacks.invalidateResumePageData(feedbackid).catch(ignore('invalidate the resume page'))
     if (isDestroyed) return
-    await loadPage(Number(result.jumpto))
+    await loadPage(stays ? page : Number(result.jumpto), responses, !stays)
     if (result.isOutdated && !isDestroyed) {
       util.showModal('qx.core.notice', 'qxa.mod_feedback.questionschanged')
     }
@@ -188,19 +160,26 @@ export function useForm() {
     completion.value = result
     releaseSync?.()
     checkCompletion()
-    await feedbacks.invalidateFeedbackWSData(feedbackid)
     await readAccess()
   }
 
   async function gotoPage(goPrevious: boolean) {
     if (!form.isLoaded) return
     form.isLoaded = false
-    await leavePage(goPrevious).catch(async (error) => {
-      await readBase()
+    const responses = getPageItemsResponses(form.items)
+    await leavePage(goPrevious, responses).catch(async (error) => {
+      await update(responses).catch(ignore('bring the page up to date'))
       util.showErrorModalDefault(error, failure)
     })
     form.isLoaded = true
     if (isDestroyed) announce()
+  }
+
+  /** After a refusal: the questions may have changed, or the form was submitted on another device. */
+  async function update(typed: Responses) {
+    const { cansubmit } = await readAccess()
+    if (cansubmit) await loadPage(form.page, typed, false)
+    else form.preview = true
   }
 
   async function requestCaptcha(item: ItemForm) {

@@ -20,11 +20,11 @@ export interface WaitingPage {
   page: number
   courseid: number
   responses: Responses
-  /** Seconds. */
+  /** Seconds, by the site's clock. Those of one form differ, so that the newest answer counts. */
   timemodified: number
   /** Whether the page was left forwards without errors; absent means yes. Only such a page may submit. */
   finished?: boolean
-  /** Whether it was the last page, so that the user counts on a submission. */
+  /** Whether the user has ended the form with it, and counts on a submission; absent means perhaps. */
   submits?: boolean
   /** The site's answers that the user saw. Without them no answer on the site is a conflict. */
   basedOn?: CurrentValue[]

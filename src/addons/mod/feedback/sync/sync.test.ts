@@ -4,6 +4,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { qxCoreDontShowError } from '@/core/constants'
 import { timestamp } from '@/core/util/times'
 import { qxaModFeedbackAutomSyncedEvent } from '../constants'
+import type { LeftPage, SeenPage } from '../helper'
 import type { Responses } from '../pages'
 
 const app = setUpActivityTests()
@@ -25,10 +26,14 @@ async function submitted(id = 1) {
   return submissions.filter(({ userid }) => userid === 3).map((each) => each.values)
 }
 
-function leave(page: number, more = {}) {
-  const usual = { feedbackid: 1, courseid: 2, goPrevious: false, formHasErrors: false }
-  const left = { ...usual, page, responses: answers[page], ...more }
-  return app.qx.$qxaModFeedbackHelper.processPage(left)
+async function leave(page: number, more: Partial<LeftPage> = {}) {
+  const { $qxaModFeedback: feedbacks, $qxaModFeedbackHelper: helper } = app.qx
+  const { feedbackid = 1 } = more
+  const basedOn = await feedbacks
+    .getCurrentValues(feedbackid, { cache: 'any-age' })
+    .catch(() => undefined)
+  const usual = { feedbackid, courseid: 2, goPrevious: false, formHasErrors: false, basedOn }
+  return helper.processPage({ ...usual, page, responses: answers[page], ...more })
 }
 
 function changeItem(id: number, changes: object) {
@@ -52,7 +57,7 @@ async function answerOffline(...pages: number[]) {
 
 test('opening and downloading a form of one page submit nothing', async () => {
   await download(1341)
-  await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(2, 0, { cache: 'never' })
+  await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(2, 0)
   expect(await submitted(2)).toEqual([])
   expect((await practiceSite.state()).feedbacks[1].unfinished[3]).toBeDefined()
 })
@@ -255,9 +260,12 @@ test('a page that waits keeps its answers when other questions are on it by now'
   expect([await waiting(), await submitted()]).toEqual([[], []])
 })
 
-test.each(['online', 'offline'])(
+test.each([
+  ['online', [expect.stringContaining('“A newt”')]],
+  ['offline', []],
+])(
   'the newest answer to a moved question counts when it is given %s',
-  async (connection) => {
+  async (connection, warnings) => {
     await answerOffline(0, 1)
     const { items } = (await practiceSite.state()).feedbacks[0]
     const moved = items.toSorted((a, b) => Number(b.id === 7) - Number(a.id === 7))
@@ -265,7 +273,7 @@ test.each(['online', 'offline'])(
     if (connection === 'offline') app.goOffline()
     await leave(0, { responses: { ...answers[0], textfield_7: 'A frog' } })
     app.goOnline()
-    expect(await sync()).toEqual({ updated: true, warnings: [] })
+    expect(await sync()).toEqual({ updated: true, warnings })
     const { unfinished } = (await practiceSite.state()).feedbacks[0]
     expect(unfinished[3]?.values).toMatchObject({ 4: '2.5', 7: 'A frog' })
   },
@@ -309,7 +317,7 @@ const saveElsewhere = (values: Record<number, string>) =>
 test('a form that would hide the answers of another device does not open', async () => {
   await saveElsewhere({ 7: 'A newt' })
   const on = 'mod_feedback_get_unfinished_responses'
-  const read = () => app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 0, { cache: 'never' })
+  const read = () => app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 0)
   await practiceSite.fault({ on, status: 503 })
   await expect(read()).rejects.toBeTruthy()
 
@@ -338,7 +346,7 @@ test('a page answered elsewhere is given up with a warning, and nothing is submi
 
 test('what was answered elsewhere since a page was opened is replaced only after its user was told', async () => {
   await saveElsewhere({ 4: '1' })
-  const open = async () => ({
+  const open = async (): Promise<SeenPage> => ({
     basedOn: await app.qx.$qxaModFeedback.getCurrentValues(1, { cache: 'never' }),
     shown: 'nothing',
   })
@@ -349,9 +357,13 @@ test('what was answered elsewhere since a page was opened is replaced only after
   expect(unfinished[3]?.values).toMatchObject({ 4: '7' })
   expect(await leave(0, await open())).toMatchObject({ jumpto: 1 })
 
+  // The answers have gone with their questions.
+  await saveElsewhere({})
+  expect(await leave(1, opened)).toMatchObject({ jumpto: 2 })
+
   await practiceSite.change({ feedbacks: { 1: { unfinished: { 3: null } } } })
   // The same when the form was filled from answers that another window has sent since.
-  for (const shown of ['nothing', { responses: answers[1] }]) {
+  for (const shown of ['nothing', { responses: answers[1] }] as const) {
     await expect(leave(1, { ...opened, shown })).rejects.toContain('already completed')
   }
 })
@@ -362,6 +374,7 @@ test.each(['online', 'offline'])(
     await download()
     const basedOn = await app.qx.$qxaModFeedback.getCurrentValues(1)
     await leave(0, { responses: { ...answers[0], numeric_4: 5 } })
+    await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 1)
     if (connection === 'offline') app.goOffline()
     await expect(leave(0, { basedOn, shown: 'nothing' })).rejects.toContain('in the meantime')
     expect(await waiting()).toEqual([])
@@ -421,7 +434,7 @@ test.each(['get_last_completed', 'get_page_items'])(
     await app.qx.$qxaModFeedback.invalidateFeedbackWSData(1)
     await practiceSite.fault({ on, times: 1, status: 200, body: { request_id: 'a1' } })
     await sync().catch((failure) => expect(failure).not.toBeInstanceOf(Error))
-    await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 2, { cache: 'never' })
+    await app.qx.$qxaModFeedbackHelper.getPageItemsWithValues(1, 2)
     await leave(2)
     expect([await waiting(), await submitted()]).toEqual([[], [values]])
   },

@@ -1,11 +1,10 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { SaveResult, Shown } from '@/core/components/course/activity/sync/save'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxCoreDontShowError } from '@/core/constants'
-import { isWriteFailure, lookUp, refuseWrite } from '@/core/util/failures'
+import { lookUp, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import {
   qxaModFeedbackAutomSyncedEvent,
@@ -14,27 +13,33 @@ import {
 } from '../constants'
 import { pageKey, type WaitingPage } from './offline'
 import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
-import { findObjection, findStalePages } from './stale'
+import { isAnsweredElsewhere, readSiteForm, type SiteForm } from './site-form'
 import {
   byCurrentPage,
+  endsForm,
+  fillValues,
   isOutdated,
-  itemIdOf,
   lastPageOf,
+  newestAnswers,
   staysOn,
   withOtherAnswers,
-  withoutAnswers,
+  withResponses,
+  type AnsweredItem,
   type Responses,
   type Step,
 } from '../pages'
 import type { PageResult } from '../wire'
 
+type SentPage = Pick<WaitingPage, 'feedbackid' | 'page' | 'responses' | 'finished'>
+
 export interface FeedbackSyncItem {
   instance: number
-  /** The page that the user is leaving. Only those before it are sent: the others could submit. */
+  /** The page that the user is leaving. Only those before it are sent, and do not submit the form. */
   before?: number
 }
 
-type SentPage = Pick<WaitingPage, 'feedbackid' | 'page' | 'responses' | 'finished'>
+const alreadySubmitted = 'qxa.mod_feedback.this_feedback_is_already_submitted'
+const answeredElsewhere = 'qxa.mod_feedback.pageansweredelsewhere'
 
 /** Sends the pages of a form, in order: at once if it can, and otherwise later. */
 export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
@@ -55,12 +60,15 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   ): Promise<SaveResult<Step>> {
     const { feedbackid, page, finished = true } = given
     const replaced = await this.#store.find({ feedbackid, page }, siteId)
-    const complete = async (cache: Reading['cache']) =>
-      replaced ? this.#withOtherAnswers(given, replaced, { siteId, cache }) : given
-    // Of waiting answers, the site may have these already.
-    const object = async (cache: Reading['cache']) =>
-      replaced ? undefined : findObjection(this.qx, record, shown, { siteId, cache })
-    let record = await complete('any-age')
+    const complete = ({ items }: SiteForm): WaitingPage => {
+      if (!replaced) return given
+      const responses = withOtherAnswers(items, page, given.responses, replaced.responses)
+      return { ...given, responses }
+    }
+    const isStale = async (form: SiteForm) => {
+      const known = shown === 'nothing' ? [] : await this.#listSent(given, siteId)
+      return isAnsweredElsewhere(form, complete(form), known)
+    }
     const result = await this.sendOrKeep(
       { instance: feedbackid, before: page },
       {
@@ -76,46 +84,28 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         },
         key: pageKey(feedbackid, page),
         send: async () => {
-          record = await complete('fallback')
-          const objection = await object('never')
-          if (objection) return this.#refuse(objection)
-          const send = () => this.#sendShownPage(record, goPrevious, siteId)
-          return this.#submitOnce(record, send, 'form', siteId)
+          const form = await this.#readForm(feedbackid, siteId)
+          if (await this.#isSubmittedSince(given, form, siteId))
+            return this.#refuse(alreadySubmitted)
+          if (await isStale(form)) return this.#refuse(answeredElsewhere)
+          return this.#sendShownPage(complete(form), form, goPrevious, siteId)
         },
         keep: async () => {
           // Without a connection, too, the device knows what another window has sent.
-          const known = await object('any-age').catch(ignore('compare with the known answers'))
+          const known = await readSiteForm(this.qx, feedbackid, { siteId, cache: 'any-age' }).catch(
+            ignore('compare with the known answers', (): SiteForm => ({ items: [] })),
+          )
           // What a user has saved and left behind is kept.
-          return known && this.qx.$qxSitesManager.isCurrentSite(siteId)
-            ? this.qx.$qxLang.translateAndReject(known)
-            : this.#withBase(record, siteId)
+          return this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isStale(known))
+            ? this.qx.$qxLang.translateAndReject(answeredElsewhere)
+            : { ...complete(known), basedOn: (replaced ?? given).basedOn }
         },
       },
       siteId,
     )
-    await this.#dropEarlierAnswers(given, siteId).catch(ignore('drop the earlier answers'))
+    // Its answers hide the pages after it.
+    if (result.sent && result.answer.completed) await this.#dropPages(feedbackid, siteId)
     return result
-  }
-
-  /** The teacher may have moved a question, whose earlier answer then waits with another page. */
-  #dropEarlierAnswers({ feedbackid, page, responses }: WaitingPage, siteId?: string) {
-    const answered = Object.keys(responses).map(itemIdOf)
-    return this.inTurn(feedbackid, siteId, async () => {
-      for (const record of await this.#store.list({ feedbackid }, siteId)) {
-        const left = withoutAnswers(record.responses, answered)
-        if (record.page === page || isSameJson(left, record.responses)) continue
-        await this.#store.replaceUnchanged(record, { ...record, responses: left }, siteId)
-      }
-    })
-  }
-
-  async #withOtherAnswers(given: WaitingPage, replaced: WaitingPage, how: Reading) {
-    const { feedbackid, page } = given
-    const form = await this.qx.$qxaModFeedback
-      .getItems(feedbackid, how)
-      .catch(ignore('read the form', () => []))
-    const responses = withOtherAnswers(form, page, given.responses, replaced.responses)
-    return { ...given, responses }
   }
 
   /** Makes the site begin an attempt, unless pages wait here. Resolves to whether it did. */
@@ -127,66 +117,68 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     })
   }
 
-  async hasPagesBefore(feedbackid: number, page: number, siteId?: string): Promise<boolean> {
-    return (await this.#store.list({ feedbackid }, siteId)).some((each) => each.page < page)
-  }
-
-  async listFinishedPagesFrom(feedbackid: number, page: number, siteId?: string) {
-    const pages = await this.#store.list({ feedbackid }, siteId)
-    return pages.filter((each) => each.page >= page && each.finished !== false)
-  }
-
-  /** These pages will be saved on the site, but cannot submit. */
-  markUnfinished(feedbackid: number, pages: WaitingPage[], siteId?: string): Promise<void> {
-    return this.inTurn(feedbackid, siteId, () => this.#markUnfinished(pages, siteId))
-  }
-
-  /** Notes which page has ended the form, and removes the waiting ones after it: its answers hide them. */
-  endForm(feedbackid: number, page: number, siteId?: string): Promise<void> {
-    return this.inTurn(feedbackid, siteId, async () => {
-      for (const record of await this.#store.list({ feedbackid }, siteId)) {
-        if (record.page > page) await this.#store.remove(record, siteId)
-        if (record.page === page) await this.#store.put({ ...record, submits: true }, siteId)
-      }
-    })
-  }
-
   protected async waitingItems(siteId: string): Promise<FeedbackSyncItem[]> {
     return (await this.#store.list({}, siteId)).map(({ feedbackid }) => ({ instance: feedbackid }))
   }
 
   protected async work({ instance: id, before = Infinity }: FeedbackSyncItem, run: SyncRun) {
-    const { $qxaModFeedback: feedbacks, $qxApp: app } = this.qx
+    const { $qxaModFeedback: feedbacks } = this.qx
     const { siteId } = run
     const pages = (await this.#store.list({ feedbackid: id }, siteId)).filter(
       ({ page }) => page !== before,
     )
     if (!pages.length) return
-    if (!app.isOnline()) return Promise.reject()
-    const feedback = await lookUp(feedbacks.getFeedbackById(pages[0].courseid, id, { siteId }))
-    const isTooLate =
-      !!feedback &&
-      !feedback.multiple_submit &&
-      (await feedbacks.isCompleted(id, { siteId, cache: 'never' }))
-    const warning = (error: string) => this.deletedWarning(feedback?.name ?? '', error)
-    const due = isTooLate
-      ? pages
-      : (await this.#discardStale(id, pages, run, warning)).filter(({ page }) => page < before)
-    const lastPage = before === Infinity ? due.at(-1)?.page : undefined
+    const [form, feedback, isCompleted] = await Promise.all([
+      this.#readForm(id, siteId),
+      lookUp(feedbacks.getFeedbackById(pages[0].courseid, id, { siteId })),
+      feedbacks.isCompleted(id, { siteId, cache: 'never' }),
+    ])
+    const isTooLate = isCompleted && !!feedback && !feedback.multiple_submit
+    const newest = newestAnswers(pages)
+    const answered = fillValues(
+      form.items,
+      form.saved ?? [],
+      newest.map(({ responses }) => responses),
+    )
+    // Once a page was given up, the user decides whether the others are submitted.
+    let maySubmit = before === Infinity
+    let isSubmitted = false
+    const warning = (error: string) => {
+      maySubmit = false
+      return this.deletedWarning(feedback?.name ?? '', error)
+    }
+    for (const [index, record] of isTooLate ? [] : pages.entries()) {
+      const sent = await this.#listSent(record, siteId)
+      if (!isAnsweredElsewhere(form, newest[index], sent)) continue
+      await run.discard(this.#store, record, warning(this.qx.$qxLang.instant(answeredElsewhere)))
+    }
+    const due = isTooLate ? pages : pages.filter(({ page }) => page < before)
     await run.send(this.#store, due, {
       send: async (record) => {
-        const isLast = record.page === lastPage
+        // Its answers hide the pages after it.
+        if (isSubmitted) return
+        const { responses } = newest[pages.findIndex(({ page }) => page === record.page)]
+        const submits = maySubmit && (record.submits ?? true)
         const send = () =>
           isTooLate
-            ? this.#refuse('qxa.mod_feedback.this_feedback_is_already_submitted')
-            : this.#sendWaiting(record, isLast, siteId)
-        const { completed } = await this.#submitOnce(record, send, 'record', siteId)
+            ? this.#refuse(alreadySubmitted)
+            : this.#sendWaiting({ ...record, responses, submits }, answered, siteId)
+        isSubmitted = (await this.#submitOnce(record, send, 'record', siteId)).completed
         // The teacher has made the form longer, so the user has to go on.
-        if (record.submits && isLast && !completed) await this.#refusePage()
+        if (record.submits && submits && !isSubmitted) await this.#refusePage()
       },
       warning: (_record, error) => warning(error),
       lane: () => id,
     })
+  }
+
+  /** Without a connection, the old answers would let the user begin again. */
+  protected override readAgain({ instance }: FeedbackSyncItem, siteId: string) {
+    const { $qxaModFeedback: feedbacks } = this.qx
+    return Promise.all([
+      feedbacks.getCurrentValues(instance, { siteId }),
+      feedbacks.getFeedbackAccessInformation(instance, { siteId }),
+    ])
   }
 
   protected announce({ instance }: FeedbackSyncItem, { siteId, warnings }: Synced) {
@@ -194,114 +186,76 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     this.qx.$qxEvents.trigger(qxaModFeedbackAutomSyncedEvent, data)
   }
 
-  /** Adds the site's answers that the user saw. A page that replaces a waiting one takes them from that. */
-  async #withBase(record: WaitingPage, siteId?: string): Promise<WaitingPage> {
-    const { feedbackid, page } = record
-    const earlier = await this.#store.find({ feedbackid, page }, siteId)
-    const basedOn = earlier
-      ? earlier.basedOn
-      : (record.basedOn ??
-        (await this.qx.$qxaModFeedback
-          .getCurrentValues(feedbackid, { siteId, cache: 'any-age' })
-          .catch(ignore('read the saved answers'))))
-    return { ...record, basedOn }
+  /** Rejects while the site cannot be reached, or leaves calls without an answer. */
+  async #readForm(feedbackid: number, siteId?: string): Promise<SiteForm> {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const reading = readSiteForm(this.qx, feedbackid, { siteId, cache: 'never' })
+    return (await site.unlessSilent(reading))?.data ?? Promise.reject()
   }
 
-  /**
-   * Gives up the pages that the user has since answered elsewhere, and resolves with the others. These
-   * no longer submit the form: the user decides that once both versions have come together.
-   */
-  async #discardStale(
-    id: number,
-    pages: WaitingPage[],
-    run: SyncRun,
-    warning: (error: string) => string,
-  ): Promise<WaitingPage[]> {
-    const { siteId } = run
-    const stale = await findStalePages(this.qx, id, pages, siteId)
-    if (!stale.length) return pages
-    await this.#markUnfinished(
-      pages.filter((each) => !stale.includes(each)),
-      siteId,
-    )
-    const reason = this.qx.$qxLang.instant('qxa.mod_feedback.pageansweredelsewhere')
-    for (const record of stale) await run.discard(this.#store, record, warning(reason))
-    return this.#store.list({ feedbackid: id }, siteId)
-  }
-
-  async #markUnfinished(pages: WaitingPage[], siteId?: string): Promise<void> {
-    for (const record of pages) {
-      const next = { ...record, finished: false, submits: false }
-      await this.#store.replaceUnchanged(record, next, siteId)
-    }
-  }
-
-  /** The pages after one that is given up no longer submit the form. */
-  async #sendWaiting(record: WaitingPage, isLast: boolean, siteId: string): Promise<PageResult> {
-    const { feedbackid, page } = record
-    try {
-      return await this.#sendToCurrentPages(record, isLast, siteId)
-    } catch (failure) {
-      if (isWriteFailure(failure) && failure.wserror && !failure.advice) {
-        const waiting = await this.#store.list({ feedbackid }, siteId)
-        await this.#markUnfinished(
-          waiting.filter((each) => each.page > page),
-          siteId,
-        )
-      }
-      throw failure
-    }
-  }
-
-  /**
-   * Sends a waiting page to where the teacher has put its questions since. Left forwards, the last page of
-   * the form submits it, which only the last answers may do.
-   */
-  async #sendToCurrentPages(record: WaitingPage, isLast: boolean, siteId: string) {
-    const { feedbackid, page, responses, finished = true, submits } = record
-    await this.#noteVersion(record, siteId)
-    // The search for stale pages has just read it.
-    const form = (await lookUp(this.qx.$qxaModFeedback.getItems(feedbackid, { siteId }))) ?? []
-    const lastPage = lastPageOf(form)
-    let result: PageResult = { jumpto: page, completed: false }
-    for (const [current, answers] of byCurrentPage(form, page, responses)) {
-      const maySubmit = isLast && (submits || current === page)
-      const goesOn = finished && (current !== lastPage || maySubmit)
-      const part = { feedbackid, page: current, responses: answers, finished: goesOn }
-      result = await this.#process(part, !goesOn, siteId)
-    }
-    return result
+  /** Whether the form that the user answers was submitted since this page was opened. */
+  async #isSubmittedSince(
+    { feedbackid, basedOn }: WaitingPage,
+    { saved }: SiteForm,
+    siteId?: string,
+  ): Promise<boolean> {
+    if (!basedOn?.length || !saved || saved.length) return false
+    // The answers are also gone when the teacher has deleted their questions.
+    const how = { siteId, cache: 'never' } as const
+    return !(await this.qx.$qxaModFeedback.getCurrentCompletedTimeModified(feedbackid, how))
   }
 
   /**
    * Sends the page that the user leaves. The site would drop the answers whose questions are on another page
    * by now: these are saved there, without leaving any page.
    */
-  async #sendShownPage(record: WaitingPage, goPrevious: boolean, siteId?: string): Promise<Step> {
-    const { feedbackid, page, responses } = record
-    const reading = this.qx.$qxaModFeedback.getItems(feedbackid, { siteId, cache: 'never' })
-    const form = (await lookUp(reading)) ?? []
-    if (!isOutdated(form, page, responses, goPrevious))
-      return this.#send(record, goPrevious, siteId)
+  async #sendShownPage(
+    record: WaitingPage,
+    { items, saved = [] }: SiteForm,
+    goPrevious: boolean,
+    siteId?: string,
+  ): Promise<Step> {
+    const { page, responses, finished = true } = record
     await this.#noteVersion(record, siteId)
-    for (const [current, answers] of byCurrentPage(form, page, responses)) {
-      const part = { feedbackid, page: current, responses: answers, finished: false }
+    if (!isOutdated(items, page, responses, goPrevious)) {
+      const answered = withResponses(fillValues(items, saved, []), responses)
+      const submits = finished && endsForm(answered, page)
+      const send = () => this.#process(record, goPrevious, siteId)
+      return this.#submitOnce({ ...record, submits }, send, 'form', siteId)
+    }
+    for (const [current, answers] of byCurrentPage(items, page, responses)) {
+      const part = { ...record, page: current, responses: answers, finished: false }
       await this.#process(part, true, siteId)
     }
-    return { jumpto: Math.min(page, lastPageOf(form)), completed: false, isOutdated: true }
+    return { jumpto: Math.min(page, lastPageOf(items)), completed: false, isOutdated: true }
   }
 
-  async #send(sent: SentPage, goPrevious: boolean, siteId?: string): Promise<PageResult> {
-    await this.#noteVersion(sent, siteId)
-    return this.#process(sent, goPrevious, siteId)
+  /**
+   * Sends a waiting page to where the teacher has put its questions since. Left forwards, the last page of
+   * the form submits it, which only a page may do of which the user expects that.
+   */
+  async #sendWaiting(record: WaitingPage, form: AnsweredItem[], siteId: string) {
+    const { page, responses, finished = true, submits } = record
+    await this.#noteVersion(record, siteId)
+    let result: PageResult = { jumpto: page, completed: false }
+    for (const [current, answers] of byCurrentPage(form, page, responses)) {
+      const goesOn = finished && (submits || !endsForm(form, current))
+      const part = { ...record, page: current, responses: answers, finished: goesOn }
+      result = await this.#process(part, !goesOn, siteId)
+    }
+    return result
   }
 
-  async #noteVersion({ feedbackid, page, responses }: SentPage, siteId?: string): Promise<void> {
+  async #noteVersion({ feedbackid, page, responses }: WaitingPage, siteId?: string): Promise<void> {
     await (await this.sentVersions(siteId)).add(pageKey(feedbackid, page), responses)
   }
 
+  async #listSent({ feedbackid, page }: WaitingPage, siteId?: string): Promise<Responses[]> {
+    return (await this.sentVersions(siteId)).list(pageKey(feedbackid, page))
+  }
+
   async #process(
-    { feedbackid, page, responses, finished = true }: SentPage,
+    { feedbackid, page, responses, finished }: SentPage,
     goPrevious: boolean,
     siteId?: string,
   ): Promise<PageResult> {
@@ -318,8 +272,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     origin: Origin,
     siteId?: string,
   ): Promise<Step> {
-    const { feedbackid: id, page, responses: version, finished = true } = record
-    if (!finished) return send()
+    const { feedbackid: id, page, responses: version, submits = true } = record
+    if (!submits) return send()
     const key = pageKey(id, page)
     const attempts = await this.sentVersions(siteId)
     let before: Progress | undefined
@@ -345,19 +299,18 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       },
       isWaiting: () => this.#store.has({ feedbackid: id, page }, siteId),
     }
-    const result = await this.sendOnce(write, siteId)
-    if (result.completed) {
-      // Without a connection the old answer would let the user begin again.
-      await this.qx.$qxaModFeedback
-        .getFeedbackAccessInformation(id, { siteId, cache: 'never' })
-        .catch(ignore('read what the user may do now'))
-    }
-    return result
+    return this.sendOnce(write, siteId)
   }
 
   /** An empty page that is left with "Previous": "Next" would submit a form of one page. */
   #begin(feedbackid: number, siteId?: string): Promise<PageResult> {
-    return this.#send({ feedbackid, page: 0, responses: {}, finished: false }, true, siteId)
+    return this.#process({ feedbackid, page: 0, responses: {} }, true, siteId)
+  }
+
+  async #dropPages(feedbackid: number, siteId?: string): Promise<void> {
+    for (const record of await this.#store.list({ feedbackid }, siteId)) {
+      await this.#store.removeUnchanged(record, siteId)
+    }
   }
 
   /** The answers keep waiting, and the user is told to look at them. */

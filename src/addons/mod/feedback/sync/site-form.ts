@@ -1,0 +1,58 @@
+import type { Services } from '@/kernel/services'
+import { isSameTitle } from '@/core/components/course/activity/sync/look-alikes'
+import type { Reading } from '@/core/components/course/activity/service'
+import { lookUp } from '@/core/util/failures'
+import { fillValues, type AnsweredItem, type Responses } from '../pages'
+import type { CurrentValue, FeedbackItem } from '../wire'
+import type { WaitingPage } from './offline'
+
+/** What the site has of a user's form. It is read once for each turn, and all checks go by it. */
+export interface SiteForm {
+  /** The whole form; empty if the site does not tell. */
+  items: FeedbackItem[]
+  /** The answers to it that are not submitted yet; absent if the site does not tell. */
+  saved?: CurrentValue[]
+}
+
+export async function readSiteForm(qx: Services, id: number, how: Reading): Promise<SiteForm> {
+  const [items = [], saved] = await Promise.all([
+    lookUp(qx.$qxaModFeedback.getItems(id, how)),
+    lookUp(qx.$qxaModFeedback.getCurrentValues(id, how)),
+  ])
+  return { items, saved }
+}
+
+type Answer = AnsweredItem['rawValue']
+
+/**
+ * Whether the site has an answer to one of the page's questions that the user had not seen and that
+ * none of the versions `sent` by this device has.
+ */
+export function isAnsweredElsewhere(
+  { items, saved = [] }: SiteForm,
+  { responses, basedOn }: Pick<WaitingPage, 'responses' | 'basedOn'>,
+  sent: Responses[],
+): boolean {
+  if (!basedOn) return false
+  const own = fillValues(items, [], [responses])
+  const known = [
+    own,
+    fillValues(items, basedOn, []),
+    ...sent.map((version) => fillValues(items, [], [version])),
+  ]
+  return fillValues(items, saved, []).some(
+    ({ typ, rawValue }, index) =>
+      own[index].rawValue !== undefined &&
+      // The site itself answers the items of this type.
+      typ !== 'info' &&
+      !isBlank(rawValue) &&
+      !known.some((form) => isSameAnswer(form[index].rawValue, rawValue)),
+  )
+}
+
+/** A choice of 0 is none. */
+const isBlank = (answer: Answer) => !answer || answer === '0'
+
+function isSameAnswer(known: Answer = '', onSite: Answer = ''): boolean {
+  return isSameTitle(String(onSite), String(known)) || Number(known) === Number(onSite)
+}
