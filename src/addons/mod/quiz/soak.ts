@@ -59,7 +59,7 @@ const attempts: SoakKind<Data> = {
     if (isQuizOffline(quiz) && !(await beforePlaying(qx, moduleId, hasWaiting))) return
     await whileHolding(user, sync, item, async () => {
       const start = await readStart(qx, { courseid: item.courseid, quizid: quiz.id })
-      const { session } = await openAttempt(qx, start, new Preflight(qx, ''))
+      const session = await openAttempt(qx, start, new Preflight(qx, ''))
       if (!hasOnlySummary(session.attempt)) await play(user, session)
     })
     await maybeSync(user, sync, item)

@@ -20,7 +20,7 @@ const [choice, text] = ['q1:1_answer', 'q1:2_answer']
 /** Opens the first page as another window or device does, and saves its form with changes. */
 async function openWindow() {
   const start = await readStart(app.qx, { courseid: item.courseid, quizid: item.instance })
-  const { session } = await openAttempt(app.qx, start, new Preflight(app.qx, ''))
+  const session = await openAttempt(app.qx, start, new Preflight(app.qx, ''))
   const { questions } = await session.openPage(0)
   const markup = questions.map(({ html }) => html).join('')
   const form = getAnswersFromForm(parseInertly(markup))

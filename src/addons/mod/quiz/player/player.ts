@@ -86,7 +86,7 @@ export class Player {
       },
       onSaved: () => {
         state.autoSaveError = undefined
-        void this.#renewEnd()
+        if (state.session) void this.#renewEnd(state.session)
       },
       onFailed(failure) {
         logFailure('Could not save the answers', failure)
@@ -248,11 +248,14 @@ export class Player {
       if (wasAsked) start = await this.#readStart()
       failure = 'qx.core.error'
       mayRetry = wasAsked
-      const { session, toc } = await openAttempt(this.qx, start, this.#preflight)
+      const session = await openAttempt(this.qx, start, this.#preflight)
       mayRetry = false
       const { attempt } = session
       this.#start = { ...start, offline: false }
-      await this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage)
+      const [toc] = await Promise.all([
+        session.readSummary().catch(ignore('list the questions', () => [])),
+        this.#show(session, hasOnlySummary(attempt) ? summaryPage : attempt.currentpage),
+      ])
       Object.assign(state, { session, toc })
       return false
     } catch (error) {
@@ -292,6 +295,7 @@ export class Player {
   }
 
   async #show(session: AttemptSession, page: number) {
+    void this.#renewEnd(session)
     if (page !== summaryPage) return this.#showPage(session, await session.openPage(page))
     this.state.summary = await session.openSummary()
     this.state.page = undefined
@@ -343,9 +347,7 @@ export class Player {
     this.qx.$qxEvents.trigger(qxaModQuizEventAttemptFinished, data)
   }
 
-  async #renewEnd() {
-    const { session } = this.state
-    if (!session || session.offline) return
+  async #renewEnd(session: AttemptSession) {
     await session.renewEnd()
     this.#showEnd(session)
   }
@@ -386,9 +388,7 @@ export class Player {
     try {
       return await work()
     } catch (failure) {
-      // No access rule is behind an answer from elsewhere, and a second try would hide it.
-      const isAboutRules = isRefusal(failure) && !this.state.session?.isAboutOutdated(failure)
-      if (!isAboutRules || !(await this.#renewPreflight())) throw failure
+      if (!isRefusal(failure) || !(await this.#renewPreflight())) throw failure
       return this.#whileAdmitted(work)
     }
   }

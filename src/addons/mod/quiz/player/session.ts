@@ -5,11 +5,10 @@ import {
   getQuestionSlotFromName,
   type Answers,
 } from '@/core/components/question/answers'
+import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, siteVerdict } from '@/core/util/failures'
-import { limitTo, within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
-import { noteSiteTime, siteTime } from '@/core/sites/time'
 import {
   areasOf,
   atStepOf,
@@ -20,17 +19,16 @@ import {
   sequenceCheck,
   showsSubmission,
   textsOf,
+  type AnswerGroup,
   type AnswerGroups,
 } from '../sync/answers'
-import { areIgnored } from '../sync/late-answers'
-import { isNavigationSequential, type Attempt } from '../attempts'
+import { hasArrived } from '../sync/outcome'
+import type { Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
 import {
   ATTEMPT_ABANDONED,
-  ATTEMPT_FINISHED,
   ATTEMPT_IN_PROGRESS,
-  ATTEMPT_OVERDUE,
   type AttemptPage,
   type QuizQuestion,
   type QuizRecord,
@@ -38,60 +36,61 @@ import {
 import { PageAnswers } from './page-answers'
 
 /** How a save went. */
-interface Outcome {
-  /** The attempt's new state on the site. */
-  result?: string | void
+interface Outcome<T> {
+  /** What the site has replied. */
+  result: T
   /** Questions that were left out, because they have been answered elsewhere since the page was opened. */
   outdated: QuizQuestion[]
 }
 
-/** Milliseconds for which the site is waited for when it is asked whether the end has been moved. */
-const endPatience = 5000
-
-/** Reads and saves one open attempt, which is played online or offline as a whole. */
+/** Plays one open attempt on the site. */
 export class AttemptSession {
+  /** Whether the answers wait on the device. */
+  readonly offline: boolean = false
   /** The page that is shown. */
   #page = new PageAnswers()
-  /** The answers to the attempt that waited on the device when the page was opened, or last saved. */
-  #waiting: AnswerGroups = new Map()
   /** The submissions of the page: each may have increased the sequence checks on the site. */
   #submitted: Answers[] = []
-  /** The page's questions as the site had them when they were last asked for. */
-  #latest: QuizQuestion[] = []
-  #outdatedText?: string
-  /** The page's questions whose newer answers from elsewhere the user knows of, by slot. */
-  readonly #givenUp = new Map<number, QuizQuestion>()
+  /** The page's questions that have moved on since it was read, and whose new step the answers may take. */
+  readonly #steps = new Map<number, QuizQuestion>()
   /** A finish or time-up got no reply. If it has arrived, the site refuses every later submission. */
   #mayHaveEnded = false
-  /** Serialises offline saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
-  readonly #deviceQueue = limitTo(1)
 
   constructor(
-    private readonly qx: Services,
+    protected readonly qx: Services,
     readonly quiz: QuizRecord,
     /** As the last page that was opened has it. */
     public attempt: Attempt,
-    readonly offline: boolean,
-    private readonly preflight: PreflightData,
-    private readonly siteId?: string,
+    protected readonly preflight: PreflightData,
+    protected readonly siteId?: string,
   ) {}
 
   /** Reads a page, and makes it the current one. */
-  async openPage(page: number, fromDownload = this.offline): Promise<AttemptPage> {
-    const reading = this.#readPage(page, fromDownload)
-    const [answer] = await Promise.all([reading, !this.offline && this.renewEnd()])
+  async openPage(page: number): Promise<AttemptPage> {
+    const answer = await this.#loadPage(page)
+    this.logView(page)
+    return answer
+  }
+
+  async #loadPage(page: number): Promise<AttemptPage> {
+    const answer = await this.#readPage(page)
     if (this.#submitted.length) this.#noteSiteTime(answer.attempt)
-    const questions = fromDownload ? await this.#withLocalStates(answer) : answer.questions
-    this.#waiting = fromDownload ? await this.#readWaiting() : new Map()
-    this.#page = new PageAnswers(questions, this.#waiting, (...shown) =>
-      this.#isAutoSaved(...shown),
-    )
-    this.attempt = { ...answer.attempt, currentpage: page, endtime: this.attempt.endtime }
+    this.showPage(page, answer)
+    return answer
+  }
+
+  /** `waiting` are the answers on the device, which the page shows in place of the site's. */
+  protected showPage(page: number, { attempt, questions }: AttemptPage, waiting?: AnswerGroups) {
+    this.#page = new PageAnswers(questions, waiting, (...shown) => this.#isAutoSaved(...shown))
+    this.attempt = { ...attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
-    this.#latest = []
-    this.#givenUp.clear()
-    await this.#logView(page).catch(ignore('store the current page'))
-    return { ...answer, questions }
+    this.#steps.clear()
+  }
+
+  protected logView(page: number) {
+    this.quizzes
+      .logViewAttempt(this.attempt.id, page, this.preflight, this.siteId)
+      .catch(ignore('log the view'))
   }
 
   /**
@@ -114,16 +113,15 @@ export class AttemptSession {
     return this.#page.pick(form, needed)
   }
 
-  /** Every question of the attempt; offline with the states that the device has worked out. */
-  async readSummary(): Promise<QuizQuestion[]> {
-    const questions = await this.#readSummary()
-    return this.offline ? this.#withLocalStates({ questions }) : questions
+  /** Every question of the attempt. */
+  readSummary(): Promise<QuizQuestion[]> {
+    this.#submitted = []
+    return this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, this.#reading)
   }
 
   async openSummary(): Promise<QuizQuestion[]> {
-    const [questions] = await Promise.all([this.readSummary(), !this.offline && this.renewEnd()])
-    this.#submitted = []
-    this.#quizzes
+    const questions = await this.readSummary()
+    this.quizzes
       .logViewAttemptSummary(this.attempt.id, this.preflight, this.siteId)
       .catch(ignore('log the view'))
     return questions
@@ -132,191 +130,168 @@ export class AttemptSession {
   /** The auto-save. */
   async saveAttempt(answers: Answers): Promise<void> {
     if (isEmpty(answers)) return
+    const { preflight, siteId } = this
     const save = (valid: Answers) =>
-      this.#online.saveAttempt(this.attempt.id, valid, this.preflight, this.siteId)
-    const { outdated } = this.offline
-      ? await this.#saveOnDevice(answers)
-      : await this.#sendValid(answers, save)
-    await this.#rejectOutdated(outdated)
+      this.qx.$qxaModQuizOnline.saveAttempt(this.attempt.id, valid, preflight, siteId)
+    await this.rejectOutdated((await this.#sendValid(answers, save)).outdated)
   }
 
   /**
-   * Offline, a time-up only saves. Resolves to whether a time-up came too early by the site's clock. If
-   * questions were answered elsewhere meanwhile, it saves the other answers, and then rejects with a text. So
-   * it does when the answers come too late.
+   * Resolves to whether a time-up came too early by the site's clock. If questions were answered elsewhere
+   * meanwhile, it saves the other answers, and then rejects with a text. So it does when the answers come too
+   * late.
    */
   async processAttempt(answers: Answers, ending: Ending = {}): Promise<boolean> {
-    if (isEmpty(answers) && !ending.finish && !ending.timeup) return false
+    const isEnding = !!ending.finish || !!ending.timeup
+    if (isEmpty(answers) && !isEnding) return false
     const { attempt } = this
-    const { result: state, outdated } = this.offline
-      ? await this.#saveOnDevice(answers, ending.finish)
-      : await this.#submitAndConfirm(answers, ending)
+    const canArrive = isEnding && this.qx.$qxApp.isOnline(this.qx.$qxSite.getURL())
+    const { result: state, outdated } = await this.#submit(answers, ending).catch(
+      async (failure) => {
+        this.#mayHaveEnded ||= canArrive && !isRefusal(failure)
+        const result = isEnding || this.#mayHaveEnded ? await this.#findEnd(answers, ending) : ''
+        return result ? { result, outdated: [] } : Promise.reject(failure)
+      },
+    )
+    this.attempt = { ...this.attempt, state }
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
     if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
-    const isLate = !!state && (await this.#wasIgnored(attempt, state))
-    const told = isLate
-      ? this.qx.$qxLang.translateAndReject('qxa.mod_quiz.erroranswerslate')
-      : this.#giveUp(outdated)
-    await told.catch((reason) => {
-      const isOver = !!ending.timeup && !isEarly
-      if (!isOver && !isLate) return Promise.reject(reason)
-      // The page closes, and with it what was typed there.
-      const lost = [...classifyAnswersInQuestions(answers)].filter(
-        ([slot]) => isLate || outdated.some((question) => question.slot === slot),
-      )
-      const text = withUnsentText(reason, ...textsOf(new Map(lost)))
-      return isOver ? this.qx.$qxUtil.showErrorModal(text) : Promise.reject(text)
-    })
+    const isOver = !!ending.timeup && !isEarly
+    if (await this.#hasArrived(attempt, state, this.#submitted.at(-1))) {
+      await this.giveUp(outdated, answers, isOver)
+    } else {
+      const reason = this.qx.$qxLang.instant('qxa.mod_quiz.erroranswerslate')
+      await this.#tellLoss(reason, classifyAnswersInQuestions(answers), isOver)
+    }
     return isEarly
   }
 
-  /** Whether the latest submission came too late. `attempt` is as it was before, and has this state now. */
-  #wasIgnored(attempt: Attempt, state: string): Promise<boolean> {
-    const { quiz, preflight, siteId } = this
-    const answers = this.#submitted.at(-1) ?? {}
-    return areIgnored(this.qx, { quiz, attempt, state, answers, preflight, siteId })
-  }
-
-  /** Whether the site's questions have these answers, but for characters that the site refuses. */
-  async #isShownIn(questions: QuizQuestion[], answers: Answers): Promise<boolean> {
-    return showsSubmission(questions, await this.#asSent(answers))
-  }
-
-  async #asSent(answers: Answers): Promise<Answers> {
-    return (await this.qx.$qxSitesManager.getSite(this.siteId)).asSent(answers)
-  }
-
-  /** Sends a behaviour's button, which always needs the site. Resolves with the updated page. */
-  async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
-    const { id, currentpage } = this.attempt
-    let submission = answers
-    if (this.offline) {
-      await this.#giveUp((await this.#saveOnDevice(answers)).outdated)
-      // The page will show what the site has, so that needs all answers which wait for it.
-      const isOnPage = ([slot]: [number, unknown]) => this.#page.slots.includes(slot)
-      const waiting = new Map([...(await this.#readWaiting())].filter(isOnPage))
-      submission = { ...answers, ...extractAnswersFromQuestions(waiting) }
-      await this.#device.noteUnconfirmed(id, submission, false, this.siteId)
+  /** The attempt's state, if it has ended with these answers although no reply said so. */
+  async #findEnd(answers: Answers, { timeup }: Ending): Promise<string | undefined> {
+    const find = async () => {
+      const state = (await this.#findOnSite())?.state
+      if (!state || state === ATTEMPT_IN_PROGRESS) return undefined
+      // No answer of such an attempt counts.
+      if (state === ATTEMPT_ABANDONED) return timeup ? state : undefined
+      const sent = await this.#asSent(answers)
+      return (await this.#hasArrived(this.attempt, state, sent, true)) ? state : undefined
     }
-    const isPressed = await this.#hasPressed(submission, button)
-    const pressing = isPressed ? submission : { ...submission, ...button }
-    await this.#giveUp((await this.#submit(pressing)).outdated)
-    const page = await this.openPage(currentpage, false)
-    if (!this.offline) return page
-    await Promise.all([
-      ...page.questions.map(({ slot }) =>
-        this.#device.removeQuestionAndAnswers(id, slot, this.siteId),
-      ),
-      this.#readSummary(false).catch(ignore('download the summary')),
-    ])
-    return page
+    return find().catch(ignore('look whether the attempt has ended'))
+  }
+
+  #hasArrived(attempt: Attempt, state: string, answers: Answers = {}, isLost = false) {
+    const { quiz, preflight, siteId } = this
+    const isLikely = isLost && (this.#mayHaveEnded || isEmpty(answers))
+    const submission = { quiz, attempt, state, answers, preflight, siteId, isLikely }
+    return hasArrived(this.qx, submission, isLost)
+  }
+
+  /** Sends a behaviour's button. Resolves with the updated page. */
+  async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
+    const isPressed = await this.#hasPressed(answers, button)
+    const { outdated } = await this.#submit(isPressed ? answers : { ...answers, ...button })
+    await this.giveUp(outdated, answers)
+    return this.#loadPage(this.attempt.currentpage)
   }
 
   /** Whether an earlier press has arrived, although no reply said so: "Check" may count as one more try. */
-  async #hasPressed(submission: Answers, button: Answers): Promise<boolean> {
+  async #hasPressed(answers: Answers, button: Answers): Promise<boolean> {
     const [name] = Object.keys(button)
     const presses = this.#submitted.filter((sent) => name in sent)
     if (!presses.length) return false
-    const { questions } = await this.#readPage(this.attempt.currentpage, false)
+    const { questions } = await this.#readPage(this.attempt.currentpage)
     const pressed = questions.find(({ slot }) => slot === getQuestionSlotFromName(name))
-    return !!pressed && isOwnStep(pressed, presses) && this.#isShownIn([pressed], submission)
+    const isNext = !!pressed && isOwnStep(pressed, presses)
+    return isNext && showsSubmission([pressed], await this.#asSent(answers))
   }
 
-  /** If the reply is lost, looks whether the attempt has ended. */
-  async #submitAndConfirm(answers: Answers, ending: Ending): Promise<Outcome> {
-    const isEnding = !!ending.finish || !!ending.timeup
-    const canArrive = isEnding && this.qx.$qxApp.isOnline(this.qx.$qxSite.getURL())
-    try {
-      return await this.#submit(answers, ending)
-    } catch (failure) {
-      this.#mayHaveEnded ||= canArrive && !isRefusal(failure)
-      const state =
-        isEnding || this.#mayHaveEnded
-          ? await this.#findEndWith(answers, ending).catch(
-              ignore('look whether the attempt has ended'),
-            )
-          : undefined
-      if (!state) throw failure
-      this.attempt = { ...this.attempt, state }
-      return { result: state, outdated: [] }
-    }
-  }
-
-  async #submit(answers: Answers, ending?: Ending): Promise<Outcome> {
+  #submit(answers: Answers, ending?: Ending): Promise<Outcome<string>> {
+    const { $qxaModQuizOnline: online } = this.qx
     const send = async (valid: Answers) => {
       this.#submitted.push(await this.#asSent(valid))
-      const { id } = this.attempt
-      const sending = this.#online.processAttempt(id, valid, this.preflight, ending, this.siteId)
-      const state = await sending
-      this.attempt = { ...this.attempt, state }
-      return state
+      return online.processAttempt(this.attempt.id, valid, this.preflight, ending, this.siteId)
     }
-    if (ending?.timeup) {
-      // A site may end an attempt whose time is up as soon as its page is read, without these answers.
-      const sending = send(this.#atLatestSteps(answers))
-      const sent = await sending.catch((failure) =>
-        isRefusal(failure) ? undefined : Promise.reject(failure),
-      )
-      if (sent) return { result: sent, outdated: [] }
-    }
-    return this.#sendValid(answers, send)
+    return this.#sendValid(answers, send, ending?.timeup)
   }
 
   /**
-   * The site refuses a submission as a whole when one of its questions has been answered elsewhere. Those
-   * are then left out.
+   * The site refuses a submission as a whole when one of its questions is at another step. If our own
+   * submission has brought it there, whose reply was lost, the answers go to the new step. Those that have been
+   * answered elsewhere are left out.
    */
-  async #sendValid(
+  async #sendValid<T>(
     answers: Answers,
-    send: (valid: Answers) => Promise<string | void>,
-  ): Promise<Outcome> {
-    const current = await this.#withCurrentChecks(answers)
+    send: (valid: Answers) => Promise<T>,
+    isOver = false,
+  ): Promise<Outcome<T>> {
+    // Files may have been added in a browser since the page was read, and its own copies are deleted after some
+    // days. But a site may end an attempt whose time is up as soon as its page is read, without these answers.
+    const groups = [...classifyAnswersInQuestions(answers).values()]
+    const mayDiffer = (group: AnswerGroup) => this.#submitted.length || areasOf(group).length
+    if (!isOver && groups.some(mayDiffer)) await this.#updateSteps(answers)
+    const first = this.#atLatestSteps(answers)
     try {
-      return { result: await send(current), outdated: [] }
+      return { result: await send(first), outdated: [] }
     } catch (failure) {
-      const outdated = isRefusal(failure) ? await this.#findOutdated(current) : []
-      if (!outdated.length) throw failure
-      const groups = classifyAnswersInQuestions(current)
-      for (const { slot } of outdated) groups.delete(slot)
-      return { result: await send(extractAnswersFromQuestions(groups)), outdated }
+      if (!isRefusal(failure)) throw failure
+      const reading = this.#updateSteps(answers)
+      const outdated = await reading.catch(ignore('look which answers were refused', () => []))
+      const latest = classifyAnswersInQuestions(this.#atLatestSteps(answers))
+      for (const { slot } of outdated) latest.delete(slot)
+      const valid = extractAnswersFromQuestions(latest)
+      if (isSameJson(valid, first)) throw failure
+      return { result: await send(valid), outdated }
     }
   }
 
-  /** The page's questions for which the site has newer answers than those that a submission replaces. */
-  async #findOutdated(submission: Answers): Promise<QuizQuestion[]> {
-    const groups = classifyAnswersInQuestions(submission)
-    const page = await this.#readPage(this.attempt.currentpage, false).catch(
-      ignore('look which answers were refused'),
-    )
-    const isOutdated = ({ slot, sequencecheck }: QuizQuestion) => {
-      const check = groups.get(slot)?.answers[sequenceCheck]
-      return check !== undefined && Number(check) !== Number(sequencecheck)
+  /** Resolves with the questions that have been answered elsewhere since. */
+  async #updateSteps(answers: Answers): Promise<QuizQuestion[]> {
+    const groups = classifyAnswersInQuestions(this.#atLatestSteps(answers))
+    const { questions } = await this.#readPage(this.attempt.currentpage)
+    return questions.filter((question) => {
+      const group = groups.get(question.slot)
+      if (!group?.answers[sequenceCheck]) return false
+      const isValid = isAtStepOf(question, group) || isOwnStep(question, this.#submitted)
+      if (isValid) this.#steps.set(question.slot, question)
+      return !isValid
+    })
+  }
+
+  #atLatestSteps(answers: Answers): Answers {
+    const groups = classifyAnswersInQuestions(answers)
+    for (const [slot, question] of this.#steps) {
+      const group = groups.get(slot)
+      if (group) groups.set(slot, atStepOf(question, group))
     }
-    return page?.questions.filter(isOutdated) ?? []
+    return extractAnswersFromQuestions(groups)
   }
 
   /** The newer answers stay, unless the user changes those in the form once more after reading this. */
-  async #giveUp(outdated: QuizQuestion[]): Promise<void> {
-    if (this.offline) await this.#noteWaiting(outdated.map(({ slot }) => slot))
-    for (const question of outdated) {
-      this.#page.giveUp(question.slot)
-      this.#givenUp.set(question.slot, question)
+  protected async giveUp(outdated: QuizQuestion[], answers: Answers, isOver = false) {
+    const lost = classifyAnswersInQuestions(answers)
+    for (const slot of lost.keys()) {
+      const question = outdated.find((each) => each.slot === slot)
+      if (question) this.#steps.set(slot, question)
+      if (question) this.#page.giveUp(slot)
+      else lost.delete(slot)
     }
-    return this.#rejectOutdated(outdated)
+    const told = this.rejectOutdated(outdated)
+    return isOver ? told.catch((reason) => this.#tellLoss(reason, lost, isOver)) : told
   }
 
-  async #rejectOutdated(outdated: QuizQuestion[]): Promise<void> {
+  /** When the time is up, the page closes, and with it what was typed there. */
+  #tellLoss(reason: string, lost: AnswerGroups, isOver: boolean) {
+    const text = withUnsentText(reason, ...textsOf(lost))
+    return isOver ? this.qx.$qxUtil.showErrorModal(text) : Promise.reject(text)
+  }
+
+  protected async rejectOutdated(outdated: QuizQuestion[]): Promise<void> {
     // An information item has no number, and nothing to lose.
     const numbers = outdated.flatMap(({ number }) => number ?? [])
     if (!numbers.length) return
     const params = { $a: numbers.join(', ') }
-    this.#outdatedText = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
-    return Promise.reject(siteVerdict(this.#outdatedText))
-  }
-
-  /** Whether a failure only tells the user about answers from elsewhere. */
-  isAboutOutdated(failure: unknown): boolean {
-    return !!failure && failure === this.#outdatedText
+    const text = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
+    return Promise.reject(siteVerdict(text))
   }
 
   async hasTimeLeft(): Promise<boolean> {
@@ -325,11 +300,11 @@ export class AttemptSession {
     return !endtime || siteTime(this.qx) <= endtime
   }
 
-  /** Asks the site for the end, which a teacher may move. If it does not answer soon, the known end counts. */
+  /** Asks the site for the end, which a teacher may move. */
   async renewEnd(): Promise<void> {
     const how = { siteId: this.siteId, cache: 'fallback' } as const
-    const reading = this.#quizzes.withEndTime(this.attempt, how)
-    const renewed = await within(endPatience, reading.catch(ignore('read when the attempt ends')))
+    const reading = this.quizzes.withEndTime(this.attempt, how)
+    const renewed = await reading.catch(ignore('read when the attempt ends'))
     if (renewed) this.attempt = { ...this.attempt, endtime: renewed.endtime }
   }
 
@@ -346,131 +321,25 @@ export class AttemptSession {
   }
 
   async #findOnSite(): Promise<Attempt | undefined> {
-    const attempts = await this.#quizzes.getUserAttempts(this.quiz.id, this.#reading(false))
+    const attempts = await this.quizzes.getUserAttempts(this.quiz.id, this.#reading)
     return attempts.find(({ id }) => id === this.attempt.id)
   }
 
-  /**
-   * The answers with current sequence checks and files. When the reply to a submission is lost, or the next
-   * page cannot be read, the page stays on the screen with checks that the site would refuse. Files may have
-   * been added in a browser since the page was read, and its own copies are deleted after some days.
-   */
-  async #withCurrentChecks(answers: Answers): Promise<Answers> {
-    const groups = [...classifyAnswersInQuestions(answers).values()]
-    const hasFiles = groups.some((group) => areasOf(group).length)
-    if (groups.length && (this.#submitted.length || hasFiles)) {
-      const page = await this.#readPage(this.attempt.currentpage, false).catch((failure) =>
-        isRefusal(failure) ? undefined : Promise.reject(failure),
-      )
-      this.#latest = page?.questions ?? []
-    }
-    return this.#atLatestSteps(answers)
+  /** As the site gets them, which may refuse some characters. */
+  async #asSent(answers: Answers): Promise<Answers> {
+    return (await this.qx.$qxSitesManager.getSite(this.siteId)).asSent(answers)
   }
 
-  #atLatestSteps(answers: Answers): Answers {
-    const groups = classifyAnswersInQuestions(answers)
-    for (const [slot, question] of this.#givenUp) {
-      const group = groups.get(slot)
-      if (group) groups.set(slot, atStepOf(question, group))
-    }
-    for (const question of this.#latest) {
-      const group = groups.get(question.slot)
-      if (group && (isAtStepOf(question, group) || isOwnStep(question, this.#submitted))) {
-        groups.set(question.slot, atStepOf(question, group))
-      }
-    }
-    return extractAnswersFromQuestions(groups)
+  #readPage(page: number) {
+    return this.quizzes.getAttemptData(this.attempt.id, page, this.preflight, this.#reading)
   }
 
-  /** Keeps what another window has stored since the page was opened. */
-  #saveOnDevice(answers: Answers, finish = false): Promise<Outcome> {
-    const { quiz, attempt, siteId } = this
-    return this.#deviceQueue(async () => {
-      const questions = await this.#readSummary()
-      const groups = classifyAnswersInQuestions(answers)
-      const stored = await this.#readWaiting()
-      const isOutdated = ({ slot }: QuizQuestion) =>
-        groups.has(slot) && !isSameJson(stored.get(slot), this.#waiting.get(slot))
-      const outdated = questions.filter(isOutdated)
-      for (const { slot } of outdated) groups.delete(slot)
-      const valid = extractAnswersFromQuestions(groups)
-      if (groups.size || finish)
-        await this.#device.processAttempt(quiz, attempt, questions, valid, finish, siteId)
-      await this.#noteWaiting([...groups.keys()])
-      return { outdated }
-    })
+  get #reading() {
+    return readingFor(false, this.siteId)
   }
 
-  /** The user knows what waits for these questions. */
-  async #noteWaiting(slots: number[]) {
-    const waiting = await this.#readWaiting()
-    for (const slot of slots) {
-      const group = waiting.get(slot)
-      if (group) this.#waiting.set(slot, group)
-      else this.#waiting.delete(slot)
-    }
-  }
-
-  async #readWaiting(): Promise<AnswerGroups> {
-    const answers = await this.#device.getAttemptAnswers(this.attempt.id, this.siteId)
-    return classifyAnswersInQuestions(answers)
-  }
-
-  async #logView(page: number) {
-    const { id } = this.attempt
-    // In a sequential quiz this call locks the earlier pages, whose offline answers are not sent yet.
-    if (!(this.offline && isNavigationSequential(this.quiz))) {
-      this.#quizzes
-        .logViewAttempt(id, page, this.preflight, this.siteId)
-        .catch(ignore('log the view'))
-    }
-    if (this.offline) await this.#device.setAttemptCurrentPage(id, page, this.siteId)
-  }
-
-  /** The attempt's state, if it has ended on the site and has these answers. */
-  async #findEndWith(answers: Answers, ending: Ending): Promise<string | undefined> {
-    const state = (await this.#findOnSite())?.state
-    return (await this.#hasArrived(answers, ending, state)) ? state : undefined
-  }
-
-  async #hasArrived(answers: Answers, { timeup = false }: Ending, state?: string) {
-    // No answer of such an attempt counts.
-    if (state === ATTEMPT_ABANDONED) return timeup
-    if (state === ATTEMPT_OVERDUE) return this.#isShownIn(await this.#readSummary(false), answers)
-    if (state !== ATTEMPT_FINISHED) return false
-    const review = await this.#quizzes.findAttemptReview(this.attempt.id, this.siteId)
-    if (review) return this.#isShownIn(review.questions, answers)
-    return this.#mayHaveEnded || isEmpty(answers)
-  }
-
-  #withLocalStates({ questions }: Pick<AttemptPage, 'questions'>) {
-    return this.#device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
-  }
-
-  #readPage(page: number, fromDownload: boolean) {
-    const how = this.#reading(fromDownload)
-    return this.#quizzes.getAttemptData(this.attempt.id, page, this.preflight, how)
-  }
-
-  #readSummary(fromDownload = this.offline) {
-    const how = this.#reading(fromDownload)
-    return this.#quizzes.getAttemptSummary(this.attempt.id, this.preflight, how)
-  }
-
-  #reading(fromDownload: boolean) {
-    return readingFor(fromDownload, this.siteId)
-  }
-
-  get #quizzes() {
+  protected get quizzes() {
     return this.qx.$qxaModQuiz
-  }
-
-  get #online() {
-    return this.qx.$qxaModQuizOnline
-  }
-
-  get #device() {
-    return this.qx.$qxaModQuizOffline
   }
 }
 

@@ -7,6 +7,7 @@ import { qxaModQuizComponent } from '../constants'
 import type { Preflight, PreflightRequest } from '../accessrules/preflight'
 import { readingFor } from '../quiz'
 import type { QuizRecord } from '../wire'
+import { DeviceSession } from './device-session'
 import { AttemptSession } from './session'
 
 export interface PlayerParams {
@@ -57,13 +58,6 @@ export async function openAttempt(qx: Services, start: Start, preflight: Preflig
   if (offline && !start.attempt) {
     await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
   }
-  const session = new AttemptSession(qx, quiz, opened, offline, preflight.data, siteId)
-  const summary = session.readSummary()
-  const [attempt, toc] = await Promise.all([
-    quizzes.withEndTime(opened, readingFor(offline, siteId)),
-    // Only on the device nothing can be saved without it.
-    offline ? summary : summary.catch(ignore('list the questions', () => [])),
-  ])
-  session.attempt = attempt
-  return { session, toc }
+  const Session = offline ? DeviceSession : AttemptSession
+  return new Session(qx, quiz, opened, preflight.data, siteId)
 }

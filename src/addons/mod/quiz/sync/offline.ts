@@ -44,6 +44,8 @@ export interface WaitingAttempt {
   unconfirmed?: Answers[]
   /** Whether one of them was meant to finish the attempt. */
   isFinishUnconfirmed?: boolean
+  /** Whether the site has all answers as an auto-save. */
+  isCopied?: boolean
 }
 
 /** Stores offline attempts. Their answers and question states are in the question engine's stores. */
@@ -112,7 +114,8 @@ export class QuizOffline {
       this.#modify(attempt.id, siteId, (stored) => {
         // Another window may have finished the attempt.
         const isFinished = finished || !!stored?.finished
-        return { ...(stored ?? created), timemodified: now, finished: isFinished }
+        const isCopied = !!stored?.isCopied && !Object.keys(answers).length
+        return { ...(stored ?? created), timemodified: now, finished: isFinished, isCopied }
       })
     // In this order a crash leaves neither answers without a record nor a finished attempt without answers.
     await mark(false)
@@ -123,6 +126,10 @@ export class QuizOffline {
   /** Does nothing until answers have been stored for the attempt. */
   setAttemptCurrentPage(attemptId: number, currentpage: number, siteId?: string): Promise<void> {
     return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, currentpage })
+  }
+
+  noteCopied(attemptId: number, siteId?: string): Promise<void> {
+    return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, isCopied: true })
   }
 
   /** Notes a submission that is about to be sent, because its reply may be lost. */

@@ -5,7 +5,7 @@ import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { gatherPreflightData } from '../accessrules/preflight'
 import { qxaModQuizEventAutomSynced } from '../constants'
-import { AttemptSession } from '../player/session'
+import { DeviceSession } from '../player/device-session'
 import { readStart } from '../player/start'
 import { readingFor } from '../quiz'
 import { attemptOnSite, download, modules, process } from '../testing'
@@ -40,7 +40,7 @@ async function answerOffline(finish = true, answers: Record<string, string> = gi
   await download(app, modules.sequential)
   const quiz = await quizzes.getQuizById(item.courseid, item.instance)
   const [attempt] = await quizzes.getUserAttempts(quiz.id)
-  const session = new AttemptSession(app.qx, quiz, attempt, true, { confirmdatasaved: 1 })
+  const session = new DeviceSession(app.qx, quiz, attempt, { confirmdatasaved: 1 })
   await session.processAttempt(answers, { finish })
   return session
 }
@@ -173,6 +173,7 @@ test.each([
 ])(
   'answers for an attempt that is overdue by now do not hold it up, and their loss is told (finished: %s)',
   async (finish, state) => {
+    await practiceSite.fault({ on: 'mod_quiz_save_attempt', status: 502 })
     await answerOffline(finish)
     const settings = { timeclose: Math.floor(Date.now() / 1000) - 100, graceperiod: 600 }
     await practiceSite.change({ quizzes: { 2: { settings } } })
@@ -196,6 +197,17 @@ test.each([false, true])(
     expect((await sync()).warnings).toEqual([expect.stringContaining('after the time')])
   },
 )
+
+test('what is saved on the device is on the site when that closes the attempt, and no loss is told', async () => {
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
+  await answerOffline(false)
+  const { $qxaModQuizOffline: device } = app.qx
+  await expect.poll(() => device.getAllAttempts()).toMatchObject([{ isCopied: true }])
+  const settings = { timeclose: Math.floor(Date.now() / 1000) - 100 }
+  await practiceSite.change({ quizzes: { 2: { settings } } })
+  expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+  expect(await attemptOnSite()).toMatchObject({ state: 'finished', responses: arrived })
+})
 
 test('an attempt that was only submitted offline is finished on the site', async () => {
   await answerOffline(true, {})

@@ -10,7 +10,6 @@ import {
   extractAnswersFromQuestions,
   isOwnStep,
   sequenceCheck,
-  showsSubmission,
   textsOf,
   type AnswerGroups,
 } from './answers'
@@ -23,7 +22,7 @@ import {
   type Attempt,
 } from '../attempts'
 import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } from '../constants'
-import { areIgnored } from './late-answers'
+import { hasArrived } from './outcome'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
 import { ATTEMPT_FINISHED, ATTEMPT_OVERDUE, type QuizQuestion, type QuizRecord } from '../wire'
@@ -90,8 +89,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     groups.delete(noSlot)
     const isOpen = !!attempt && !isAttemptFinished(attempt.state)
     const sends = isOpen && (groups.size > 0 || waiting.finished)
-    const hasArrived = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
-    if (!isOpen && !hasArrived) await this.#warn(run, 'warningattemptfinished', groups)
+    const isDone = !isOpen && (await this.#hasArrived(quiz, waiting, attempt, siteId))
+    if (!isOpen && !isDone) await this.#warn(run, 'warningattemptfinished', groups)
     /** It may be due to the quiz, or to a password that only the user knows. So the attempt waits. */
     const tellRefusal = async (failure: unknown): Promise<never> => {
       const place = this.#offline.placeOf(waiting)
@@ -106,7 +105,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
 
     run.changed()
     await this.#invalidateAll(quiz, attempts.at(-1)?.id, siteId)
-    const isMovedOn = sends || hasArrived
+    const isMovedOn = sends || isDone
     const wasDownloaded = isMovedOn && (await download.withdraw(quiz, siteId))
     await this.#offline.removeAttemptAndAnswers(waiting.id, siteId)
     // After the removal: in a sequential quiz this call locks the earlier pages, and a run that is repeated
@@ -121,7 +120,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
         .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
         .catch(ignore('download the quiz'))
     }
-    return { attemptFinished: hasArrived || isAttemptFinished(sent?.state) }
+    return { attemptFinished: isDone || isAttemptFinished(sent?.state) }
   }
 
   protected announce({ instance }: QuizItem, synced: Synced<Outcome>) {
@@ -164,8 +163,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       const discarded = [...groups].filter(([slot]) => !kept.has(slot))
       await this.#warn(run, key, new Map(discarded))
     }
-    const submission = { quiz, attempt, state, answers: sent, preflight, siteId }
-    if (await areIgnored(this.qx, submission)) await this.#warn(run, 'erroranswerslate', kept)
+    const isLikely = waiting.isCopied
+    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
+    if (!(await hasArrived(this.qx, submission))) await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
   }
 
@@ -192,24 +192,21 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     return kept
   }
 
-  /** Whether an earlier run has finished the attempt, although its reply was lost. */
+  /** Whether the attempt has ended on the site with these answers, by an auto-save or a lost reply. */
   async #hasArrived(
     quiz: QuizRecord,
-    waiting: WaitingAttempt,
+    { id, isCopied, isFinishUnconfirmed }: WaitingAttempt,
     attempt: Attempt | undefined,
     siteId: string,
   ) {
-    if (!waiting.isFinishUnconfirmed || attempt?.state !== ATTEMPT_FINISHED) return false
-    const review = await this.qx.$qxaModQuiz.findAttemptReview(attempt.id, siteId)
-    // Without a review the answers cannot be compared. The finish then counts as ours, unless the site may
-    // have closed the attempt itself when its time ran out.
-    if (!review) {
-      const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
-      return !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
-    }
+    if (attempt?.state !== ATTEMPT_FINISHED) return false
+    // The site may have closed the attempt itself when its time ran out.
+    const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
+    const isOurs = !!isFinishUnconfirmed && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const answers = await this.#offline.getAttemptAnswers(attempt.id, siteId)
-    return showsSubmission(review.questions, await site.asSent(answers))
+    const answers = await site.asSent(await this.#offline.getAttemptAnswers(id, siteId))
+    const submission = { quiz, attempt, state: attempt.state, answers, preflight: {}, siteId }
+    return hasArrived(this.qx, { ...submission, isLikely: isCopied || isOurs }, true)
   }
 
   #warn(run: SyncRun, key: string, lost: AnswerGroups): Promise<void> {

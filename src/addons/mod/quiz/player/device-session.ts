@@ -1,0 +1,147 @@
+import { ignore } from '@/kernel/log'
+import { Latest } from '@/kernel/latest'
+import type { Answers } from '@/core/components/question/answers'
+import { limitTo } from '@/core/util/promises'
+import { isSameJson } from '@/core/util/records'
+import {
+  classifyAnswersInQuestions,
+  extractAnswersFromQuestions,
+  type AnswerGroups,
+} from '../sync/answers'
+import { isNavigationSequential } from '../attempts'
+import type { Ending } from '../online'
+import { readingFor } from '../quiz'
+import type { AttemptPage, QuizQuestion } from '../wire'
+import { AttemptSession } from './session'
+
+/** Plays one open attempt on the device, whose synchronisation submits the answers later. */
+export class DeviceSession extends AttemptSession {
+  override readonly offline = true
+  #questions: QuizQuestion[] = []
+  /** The answers to the attempt that waited on the device when the page was opened, or last saved. */
+  #waiting: AnswerGroups = new Map()
+  /** Serialises saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
+  readonly #saves = limitTo(1)
+  readonly #copies = limitTo(1)
+  readonly #latestCopy = new Latest()
+
+  override async openPage(page: number): Promise<AttemptPage> {
+    const { id } = this.attempt
+    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, this.#reading)
+    const questions = await this.#withLocalStates(answer.questions)
+    this.#questions = questions
+    this.#waiting = await this.#readWaiting()
+    this.showPage(page, { ...answer, questions }, this.#waiting)
+    // In a sequential quiz this locks the earlier pages, whose answers are not submitted yet.
+    if (!isNavigationSequential(this.quiz)) this.logView(page)
+    const storing = this.#device.setAttemptCurrentPage(id, page, this.siteId)
+    await storing.catch(ignore('store the current page'))
+    return { ...answer, questions }
+  }
+
+  /** With the states that the device has worked out. */
+  override async readSummary(): Promise<QuizQuestion[]> {
+    const { attempt, preflight } = this
+    return this.#withLocalStates(
+      await this.quizzes.getAttemptSummary(attempt.id, preflight, this.#reading),
+    )
+  }
+
+  override async saveAttempt(answers: Answers): Promise<void> {
+    await this.rejectOutdated(await this.#save(answers))
+  }
+
+  /** A time-up only saves: the site decides what becomes of the attempt. */
+  override async processAttempt(
+    answers: Answers,
+    { finish, timeup }: Ending = {},
+  ): Promise<boolean> {
+    await this.giveUp(await this.#save(answers, finish), answers, timeup)
+    return false
+  }
+
+  protected override async giveUp(outdated: QuizQuestion[], answers: Answers, isOver = false) {
+    await this.#noteWaiting(outdated.map(({ slot }) => slot))
+    return super.giveUp(outdated, answers, isOver)
+  }
+
+  override async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
+    const { id } = this.attempt
+    await this.giveUp(await this.#save(answers), answers)
+    // The page will show what the site has, so that needs all answers which wait for it.
+    const slots = this.#questions.map(({ slot }) => slot)
+    const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))
+    const submission = { ...answers, ...extractAnswersFromQuestions(new Map(waiting)) }
+    await this.#device.noteUnconfirmed(id, submission, false, this.siteId)
+    const page = await super.pressButton(submission, button)
+    this.#questions = page.questions
+    this.#waiting.clear()
+    await Promise.all([
+      ...slots.map((slot) => this.#device.removeQuestionAndAnswers(id, slot, this.siteId)),
+      super.readSummary().catch(ignore('download the summary')),
+    ])
+    return page
+  }
+
+  /** Keeps what another window has stored since the page was opened, and resolves with its questions. */
+  #save(answers: Answers, finish = false): Promise<QuizQuestion[]> {
+    const { quiz, attempt, siteId } = this
+    return this.#saves(async () => {
+      const groups = classifyAnswersInQuestions(answers)
+      const stored = await this.#readWaiting()
+      const outdated = this.#questions.filter(
+        ({ slot }) => groups.has(slot) && !isSameJson(stored.get(slot), this.#waiting.get(slot)),
+      )
+      for (const { slot } of outdated) groups.delete(slot)
+      if (!groups.size && !finish) return outdated
+      const valid = extractAnswersFromQuestions(groups)
+      const isLatest = this.#latestCopy.begin()
+      await this.#device.processAttempt(quiz, attempt, this.#questions, valid, finish, siteId)
+      await this.#noteWaiting([...groups.keys()])
+      if (!finish) {
+        const copying = this.#copies(() => this.#copyToSite(isLatest))
+        copying.catch(ignore('copy the answers to the site'))
+      }
+      return outdated
+    })
+  }
+
+  /**
+   * While the site answers, it has what waits as an auto-save, which counts if it ends the attempt by itself.
+   * Nobody waits for this.
+   */
+  async #copyToSite(isLatest: () => boolean): Promise<void> {
+    if (!isLatest()) return
+    const { id } = this.attempt
+    const answers = await this.#device.getAttemptAnswers(id, this.siteId)
+    await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
+    if (isLatest()) await this.#device.noteCopied(id, this.siteId)
+  }
+
+  /** The user knows what waits for these questions. */
+  async #noteWaiting(slots: number[]) {
+    const waiting = await this.#readWaiting()
+    for (const slot of slots) {
+      const group = waiting.get(slot)
+      if (group) this.#waiting.set(slot, group)
+      else this.#waiting.delete(slot)
+    }
+  }
+
+  async #readWaiting(): Promise<AnswerGroups> {
+    const answers = await this.#device.getAttemptAnswers(this.attempt.id, this.siteId)
+    return classifyAnswersInQuestions(answers)
+  }
+
+  #withLocalStates(questions: QuizQuestion[]) {
+    return this.#device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
+  }
+
+  get #reading() {
+    return readingFor(true, this.siteId)
+  }
+
+  get #device() {
+    return this.qx.$qxaModQuizOffline
+  }
+}

@@ -1,0 +1,51 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Answers } from '@/core/components/question/answers'
+import { siteTime } from '@/core/sites/time'
+import { isAttemptFinished, timeLeftIn, type Attempt } from '../attempts'
+import type { PreflightData } from '../online'
+import { ATTEMPT_OVERDUE, type QuizRecord } from '../wire'
+import { showsSubmission } from './answers'
+
+/** Seconds after the end in which every site still takes what is sent as the time runs out. */
+const latency = 10
+
+export interface Submission {
+  quiz: QuizRecord
+  /** As it was before. */
+  attempt: Attempt
+  /** The attempt's state since then. */
+  state: string
+  /** As the site got them. */
+  answers: Answers
+  preflight: PreflightData
+  siteId?: string
+  /** Whether the site is taken to have the answers where the user may not look. */
+  isLikely?: boolean
+}
+
+/**
+ * Whether the site has the answers of a submission. With a reply it has, unless they came after the attempt's
+ * end: it then ignores them without a word. When the reply `isLost`, only a look can tell.
+ */
+export async function hasArrived(qx: Services, submission: Submission, isLost = false) {
+  const { attempt, state, answers, preflight, siteId, isLikely = false } = submission
+  const { $qxaModQuiz: quizzes } = qx
+  if (!isLost && !(await mayBeIgnored(qx, submission))) return true
+  const reading = isAttemptFinished(state)
+    ? quizzes.findAttemptReview(attempt.id, siteId).then((review) => review?.questions)
+    : quizzes.getAttemptSummary(attempt.id, preflight, { siteId, cache: 'never' })
+  const shown = await (isLost ? reading : reading.catch(ignore('look for late answers')))
+  return shown ? showsSubmission(shown, answers) : isLikely
+}
+
+async function mayBeIgnored(qx: Services, { quiz, attempt, state, answers, siteId }: Submission) {
+  if (!Object.keys(answers).length) return false
+  if (attempt.state === ATTEMPT_OVERDUE || state === ATTEMPT_OVERDUE) return true
+  const now = siteTime(qx, await qx.$qxSitesManager.getSite(siteId))
+  const isOver = (each: Attempt) => timeLeftIn(quiz, each, now) <= -latency
+  if (!isOver(attempt)) return false
+  // The user may have more time than the quiz says.
+  const reading = qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'fallback' })
+  return isOver(await reading.catch(ignore('read when the attempt ends', () => attempt)))
+}
