@@ -74,11 +74,13 @@ export class LessonPrefetch extends ActivityPrefetch {
   protected async fetch(at: Place, single: boolean) {
     const { lesson, accessinfo, how } = await this.#open(at, 'never', single)
     // The clock of a timed retake would run unseen.
-    if (!leftDuringTimed(accessinfo) && !lesson.timelimit) await this.#launch(at, lesson.id, how)
+    const isLaunched = !leftDuringTimed(accessinfo) && !lesson.timelimit
+    const launching = isLaunched ? this.#launch(at, lesson.id, how) : Promise.resolve()
+    const readTimers = () => this.service.getTimers(lesson.id, how).catch(ignore('read the timers'))
     await Promise.all([
+      launching.then(readTimers),
       this.queueFiles(at, this.#listFiles(at, lesson)),
       this.#fetchPages(at, lesson.id, how),
-      this.service.getTimers(lesson.id, how).catch(ignore('read the timers')),
       this.service.getRetakeOnline(lesson.id, accessinfo.attemptscount, how),
       this.qx.$qxCourse
         .getModuleBasicInfo(at.module.id, how.siteId)

@@ -35,7 +35,8 @@ const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data]
 
 /** One retake, played on the site while that can be reached, and else on the device. */
 export class Retake {
-  #tally?: Tally
+  /** Read while the first page loads. */
+  #tally?: Promise<Tally | undefined>
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
   #isEndUnconfirmed = false
@@ -111,7 +112,7 @@ export class Retake {
     }
     if (!isOpen()) return Promise.reject(qxCoreDontShowError)
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
-    this.#tally = await this.#readTally().catch(ignore('count the attempts'))
+    this.#tally = this.#readTally().catch(ignore('count the attempts'))
     return { ...start, messages }
   }
 
@@ -180,8 +181,9 @@ export class Retake {
   }
 
   async readPages(): Promise<Page[]> {
-    const read = () => this.#lessons.getPages(this.play.lesson.id, this.#how)
-    return (await this.connection.read(read)).map(({ page }) => page)
+    // The download has just read them.
+    const how = { ...this.#how, cache: undefined }
+    return (await this.#lessons.getPages(this.play.lesson.id, how)).map(({ page }) => page)
   }
 
   getPageData(pageId: number): Promise<PageData> {
@@ -225,13 +227,14 @@ export class Retake {
     const { lesson, access } = this.play
     const recovered = this.#unconfirmed && (await this.#recover(page, data))
     if (recovered) return recovered
-    this.#unconfirmed = { submitted: describe(page, data), sentAfter: this.#tally?.of(page.id) }
+    const tally = await this.#tally
+    this.#unconfirmed = { submitted: describe(page, data), sentAfter: tally?.of(page.id) }
     const [result] = await Promise.all([
       this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how),
       this.#noteNewRetake().catch(ignore('look for an end on another device')),
     ])
     this.#unconfirmed = undefined
-    if (!result.noanswer) this.#tally?.add(page.id)
+    if (!result.noanswer) tally?.add(page.id)
     if (!this.connection.mayFallBack) return result
     // Keeps the cache current, for when the retake has to go on offline.
     const reading = [lesson.id, access.attemptscount, this.#how] as const
@@ -255,8 +258,9 @@ export class Retake {
   /** If the site has counted this answer, and only its reply was lost, resolves with the next page. */
   async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
     if (this.play.review) return undefined
-    this.#tally = await this.#readTally()
-    const hasArrived = this.#tally.of(page.id) > (this.#sentAfter(page, data) ?? Infinity)
+    const tally = await this.#readTally()
+    this.#tally = Promise.resolve(tally)
+    const hasArrived = tally.of(page.id) > (this.#sentAfter(page, data) ?? Infinity)
     if (!hasArrived) return undefined
     const { lastpageseen } = await this.#lessons.getAccessInformation(
       this.play.lesson.id,
