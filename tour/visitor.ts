@@ -155,6 +155,15 @@ export class Visitor {
     await this.#waitFor(found, text)
   }
 
+  /** Milliseconds from a click until a text is on the screen. It does not wait for the page to come to rest. */
+  async time(name: Name, text: Name): Promise<number> {
+    const target = await this.#waitFor(this.#named(name), name)
+    const start = performance.now()
+    await target.click()
+    await this.see(text)
+    return performance.now() - start
+  }
+
   /** The element with this text or label on the visible screen, or in the dialog that covers it. */
   async find(name: Name): Promise<Locator> {
     await this.#rest()

@@ -7,6 +7,10 @@ export const onlyWidth = 400
 const maya = 3
 /** Milliseconds; far below the shortest interval of a periodic task. */
 const arrivalTimeout = 40_000
+/** Milliseconds for each answer of a slow site. */
+const answerTime = 1500
+/** Milliseconds within which what is on the device has to show: five seconds, and one for a busy machine. */
+const readyTime = 6000
 
 type State = Visitor['site']['state']
 
@@ -239,6 +243,34 @@ const working: Use[] = [
   },
 ]
 
+interface Opening {
+  /** What is clicked, in a list of activities or on the screen that opened last. */
+  click: string
+  shows: string | RegExp
+  /** How many answers of the site it takes, one after the other. */
+  answers: number
+  /** Whether the next one is opened from this screen. */
+  stays?: boolean
+}
+
+const openings: Opening[] = [
+  { click: 'Using the microscope', shows: 'Carry it with both hands.', answers: 3 },
+  { click: 'The living cell', shows: /smallest thing that is alive/, answers: 3 },
+  { click: 'Lab report: osmosis', shows: 'Add a new attempt', answers: 2 },
+  { click: 'From gene to protein', shows: 'Start lesson', answers: 3 },
+  { click: 'The big revision', shows: 'Continue the last attempt', answers: 4 },
+  { click: 'Field notes', shows: 'Water temperatures, week 2', answers: 3, stays: true },
+  { click: 'Water temperatures, week 2', shows: 'Reply', answers: 1 },
+  { click: 'Words of the cell', shows: 'Chloroplast', answers: 2, stays: true },
+  { click: 'Chloroplast', shows: 'Counting chloroplasts.pdf', answers: 1 },
+  { click: 'Species we found', shows: 'Common frog', answers: 5 },
+  { click: 'Pond diary', shows: /first tadpoles/, answers: 5 },
+  { click: 'How was the field trip?', shows: 'Answer the questions', answers: 3 },
+  { click: 'Your day in the laboratory', shows: 'Friday', answers: 2 },
+  { click: 'About your learning', shows: /anything else/, answers: 2 },
+  { click: 'Safe in the laboratory', shows: 'Enter', answers: 3 },
+]
+
 async function downloadCourse(app: Visitor) {
   await app.openCourse()
   await app.click('Info', 'Enable download sections')
@@ -275,7 +307,57 @@ function listNotArrived({ state }: Visitor['site']): string[] {
   return working.filter(({ hasArrived }) => !hasArrived?.(state)).map(({ activity }) => activity)
 }
 
+/** Makes what is cached too old to serve by itself. */
+const letTimePass = (app: Visitor) =>
+  app.page.evaluate('Date.now = ((now) => () => now() + 600_000)(Date.now)')
+
+/** Slows the site down, and counts the answers for which somebody has to wait one after the other. */
+function countAnswers(site: Visitor['site']) {
+  let count = 0
+  let end = 0
+  site.intercept = async () => {
+    const now = performance.now()
+    if (now >= end) count++
+    // What is asked for meanwhile in the background may hide a step, but adds none.
+    end = now + answerTime
+    return { delay: answerTime }
+  }
+  return () => count
+}
+
+async function openEveryActivity(app: Visitor, check: (opening: Opening, time: number) => void) {
+  for (const opening of openings) {
+    check(opening, await app.time(opening.click, opening.shows))
+    // Not the visitor's action: it would wait for the requests that nobody answers.
+    while (!opening.stays && !app.page.url().includes('qx_course-section')) await app.page.goBack()
+  }
+}
+
 export default {
+  async 'a downloaded course on a slow connection, and with dead Wi-Fi'(app) {
+    await app.signIn('student')
+    await downloadCourse(app)
+    await app.click('All sections')
+    await app.stop('all sections')
+
+    const tooSlow: string[] = []
+    await letTimePass(app)
+    const countedAnswers = countAnswers(app.site)
+    let before = countedAnswers()
+    await openEveryActivity(app, ({ click, answers }) => {
+      const count = countedAnswers() - before
+      if (count > answers) tooSlow.push(`${click}: ${count} answers in a row, not ${answers}`)
+      before = countedAnswers()
+    })
+
+    await letTimePass(app)
+    app.site.intercept = async () => ({ hold: true })
+    await openEveryActivity(app, ({ click }, time) => {
+      if (time > readyTime) tooSlow.push(`${click}: ${Math.round(time)} ms with dead Wi-Fi`)
+    })
+    if (tooSlow.length) throw new Error(tooSlow.join('\n'))
+  },
+
   async 'a whole course without a connection'(app) {
     await app.signIn('student')
     await downloadCourse(app)
