@@ -13,16 +13,26 @@ import type { DeliveryMark, Message, QueuedMessage } from './records'
 
 type Sent = Pick<Message, 'id' | 'smallmessage' | 'timecreated'>
 
-/** Sends a queued message, unless an earlier attempt arrived or the user has just deleted it. */
+/**
+ * Sends queued messages to one recipient, except those of which an earlier attempt has arrived, or that the user
+ * has just deleted. One look at the site serves all that follow one another: nothing else sends meanwhile.
+ */
 export function sendOnce(qx: Services, siteId: string): Sender<QueuedMessage>['send'] {
+  let known: Sent[] | undefined
   return async (message, saveProgress) => {
     const { touserid, smallmessage: text, mark } = message
-    const sent = await readSent(qx, touserid, siteId, mark?.since)
+    const sent = (!mark && known) || (await readSent(qx, touserid, siteId, mark?.since))
+    known = undefined
     if (sent && mark && hasArrived(sent, text, mark)) return
     const site = await qx.$qxSitesManager.getSite(siteId)
-    if (sent) await saveProgress({ mark: makeMark(sent, await site.asSent(text)) })
-    const isDeleted = !(await qx.$qxaMessagesOffline.store.reread(message, siteId))
-    if (!isDeleted) await qx.$qxaMessages.sendMessageOnline(touserid, text, siteId)
+    const next = sent && makeMark(sent, await site.asSent(text))
+    if (next) await saveProgress({ mark: next })
+    if (!(await qx.$qxaMessagesOffline.store.reread(message, siteId))) return
+    await qx.$qxaMessages.sendMessageOnline(touserid, text, siteId)
+    // The site's own time and id are not known, but it is one of the newest.
+    if (next) {
+      known = [...sent, { id: -sent.length, smallmessage: next.text, timecreated: next.since }]
+    }
   }
 }
 
@@ -35,7 +45,7 @@ function countCopies(sent: Sent[], text: string, since: number): number {
   return new Set(copies.map(({ id }) => id)).size
 }
 
-function makeMark(sent: Sent[], text: string): DeliveryMark {
+function makeMark(sent: Sent[], text: string): Required<DeliveryMark> {
   const since = Math.max(0, ...sent.map(({ timecreated }) => timecreated))
   return { since, copies: countCopies(sent, text, since), text }
 }
@@ -55,8 +65,13 @@ async function readSent(qx: Services, useridto: number, siteId: string, since?: 
   const query = { useridto, useridfrom: site.getUserId(), limitfrom: 0 }
   const read = (read: 0 | 1) =>
     readBackTo(since, (limitnum) => lists.getMessages({ ...query, read, limitnum }))
-  // Unread first: one that the recipient reads between the two calls is listed twice, not missed.
-  return lookUp(read(0).then(async (unread) => [...unread, ...(await read(1))]))
+  const readBoth = async () => {
+    const unread = read(0)
+    // After a lost answer, one that the recipient reads between the two calls is listed twice, not missed.
+    if (since !== undefined) await unread
+    return (await Promise.all([unread, read(1)])).flat()
+  }
+  return lookUp(readBoth())
 }
 
 /** Reads a list, newest first, until it has all of the time `since`, or of its newest message. */

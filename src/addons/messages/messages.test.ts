@@ -109,13 +109,22 @@ describe('the queue', () => {
     expect(await textsOnSite()).toEqual(['ok', 'ok', 'and then', 'bye'])
   })
 
-  test('a new message goes behind the queued ones, and a broken connection keeps all', async () => {
+  test('a broken connection keeps all, and the next new message takes the older ones along', async () => {
     await queue(amara, 'first')
     reconnect()
-    expect(await app.qx.$qxaMessages.sendMessage(amara, 'second')).toMatchObject({ sent: false })
     await practiceSite.fault({ on: sendFunction, status: 503 })
-    await expect(app.qx.$qxaMessagesSync.syncDiscussion(amara)).rejects.toBeTruthy()
+    expect(await app.qx.$qxaMessages.sendMessage(amara, 'second')).toMatchObject({ sent: false })
     expect((await queued()).map(({ deviceoffline }) => deviceoffline)).toEqual([0, 0])
+    await practiceSite.clearFaults()
+    expect(await app.qx.$qxaMessages.sendMessage(amara, 'third')).toEqual({ sent: true })
+    expect(await textsOnSite()).toEqual(['first', 'second', 'third'])
+  })
+
+  test('quick messages need one look at the site', async () => {
+    const texts = ['ok', 'ok', 'bye']
+    await Promise.all(texts.map((text) => app.qx.$qxaMessages.sendMessage(amara, text)))
+    expect(await textsOnSite()).toEqual(texts)
+    expect(await practiceSite.requests('core_message_get_messages')).toHaveLength(2)
   })
 
   test('holds messages while they are being sent, in case the application is quit', async () => {

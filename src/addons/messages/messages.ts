@@ -224,7 +224,7 @@ export class Messages {
       await sending.catch((failure) => Promise.reject(toWriteFailure(failure).error))
       return { sent: true }
     }
-    const sent = await this.qx.$qxaMessagesSync.sendIfFirst(message, siteId)
+    const sent = await this.qx.$qxaMessagesSync.sendNow(message, siteId)
     return sent ? { sent } : { sent, message }
   }
 

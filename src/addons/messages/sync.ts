@@ -1,12 +1,12 @@
 import { ignore } from '@/kernel/log'
-import { SyncRun, type Sender } from '@/core/background/sync-run'
+import type { Sender, SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
-import { toWriteFailure } from '@/core/util/failures'
+import { textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
 import { sendOnce } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
 
-/** Milliseconds between two sends. The site orders messages by the second of their arrival. */
+/** Milliseconds from one send to the next. The site orders messages by the second of their arrival. */
 const pause = 1000
 
 /** Sends the queued messages; an item is a recipient. */
@@ -17,6 +17,8 @@ export class MessagesSync extends Synchroniser {
    * seconds, but should tell the user only once.
    */
   readonly #unsendable = new Set<string>()
+  /** The forms of this window that wait for what they have just queued. */
+  readonly #writers = new Map<string, PromiseWithResolvers<boolean>>()
 
   /**
    * Sends the queues of one site or of all. `onlyDeviceOffline` picks the recipients with a message
@@ -45,77 +47,91 @@ export class MessagesSync extends Synchroniser {
   }
 
   /**
-   * Sends a message that was just queued, unless older ones wait before it. Resolves with whether it
-   * has left the queue; a refusal rejects with the site's text and stores no warning.
+   * Sends a message that was just queued, behind older ones. Resolves with whether it has left the queue; a
+   * refusal rejects with the site's text and stores no warning.
    */
-  async sendIfFirst(message: QueuedMessage, siteId: string): Promise<boolean> {
+  async sendNow(message: QueuedMessage, siteId: string): Promise<boolean> {
     if (!this.qx.$qxApp.isOnline()) return false
-    let refusal: string | undefined
-    const run = new SyncRun(this.qx, siteId, async () => {})
-    const deliver = sendOnce(this.qx, siteId)
-    const isRead = () => this.qx.$qxSitesManager.isCurrentSite(siteId)
-    const sender: Sender<QueuedMessage> = {
-      warning: (_message, error) => (refusal = error),
-      // What is refused goes back into the form, also when it only has to be changed. Once the user has
-      // left, it stays queued, and the next synchronisation stores a warning.
-      send: (...message) =>
-        deliver(...message).catch((failure) =>
-          Promise.reject(isRead() ? { ...toWriteFailure(failure), advice: undefined } : undefined),
-        ),
-    }
+    const key = keyOf(message, siteId)
+    const writer = Promise.withResolvers<boolean>()
+    this.#writers.set(key, writer)
     const send = async () => {
-      const queued = await this.#listSendable(message.touserid, siteId)
-      const position = queued.findIndex(({ timecreated }) => timecreated === message.timecreated)
-      // A synchronisation that held the lock before may have sent the message.
-      if (position === 0) await this.#sendInOrder([message], run, sender)
-      return position <= 0
+      await this.syncDiscussion(message.touserid, siteId)
+      // A run that was about to end may have missed the message.
+      if (this.#writers.has(key)) await this.syncDiscussion(message.touserid, siteId)
     }
-    const isGone = await this.inTurn(message.touserid, siteId, send).catch(ignore('send a message'))
-    if (refusal !== undefined) return Promise.reject(refusal)
+    // Another window may have sent it.
+    const isStored = () => this.qx.$qxaMessagesOffline.store.reread(message, siteId)
+    send()
+      .catch(ignore('send a message'))
+      .then(isStored)
+      .then(
+        (stored) => writer.resolve(!stored),
+        () => writer.resolve(false),
+      )
+    const isGone = await writer.promise.finally(() => this.#writers.delete(key))
     if (!isGone) this.qx.$qxCronDelegate.catchUpSoon()
-    return !!isGone
+    return isGone
   }
 
+  /** Sends what waits for a recipient, in order, and what is written meanwhile. */
   async #sendQueue(userId: number, run: SyncRun): Promise<void> {
-    const { $qxLang: language, $qxUser: users } = this.qx
-    const queued = await this.#listSendable(userId, run.siteId)
-    if (!queued.length) return
-    const recipient = await users
-      .getProfile(userId, undefined, true, run.siteId)
+    const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
+    const send = sendOnce(this.qx, run.siteId)
+    let isDue: Promise<void> | undefined
+    try {
+      for (;;) {
+        const [message] = await this.#listSendable(userId, run.siteId)
+        if (!message) return
+        await isDue
+        isDue = new Promise((resume) => clock.after(pause, resume))
+        await this.#sendOne(message, run, send)
+      }
+    } catch (failure) {
+      await this.#listSendable(userId, run.siteId)
+        .then((queued) => offline.setMessagesDeviceOffline(queued, !app.isOnline(), run.siteId))
+        .catch(ignore('flag the queued messages'))
+      throw failure
+    }
+  }
+
+  async #sendOne(message: QueuedMessage, run: SyncRun, send: Sender<QueuedMessage>['send']) {
+    const { $qxaMessagesOffline: offline, $qxSitesManager: sites } = this.qx
+    const key = keyOf(message, run.siteId)
+    const writer = this.#writers.get(key)
+    let refusal: string | undefined
+    const sender: Sender<QueuedMessage> = {
+      warning: (_message, error) => this.#warningOf(message, error, run.siteId),
+      send: (...args) =>
+        send(...args).catch((failure) => {
+          const { wserror, error } = toWriteFailure(failure)
+          // What is refused goes back into the form, unless its user has left.
+          if (!writer || !wserror || !sites.isCurrentSite(run.siteId)) throw failure
+          refusal = textOfFailure(error)
+        }),
+    }
+    try {
+      await run.send(offline.store, [message], sender)
+    } catch (failure) {
+      if (!toWriteFailure(failure).advice) throw failure
+      this.#unsendable.add(key)
+      return
+    }
+    if (refusal === undefined) writer?.resolve(true)
+    else writer?.reject(refusal)
+  }
+
+  async #warningOf({ touserid }: QueuedMessage, error: string, siteId: string): Promise<string> {
+    const recipient = await this.qx.$qxUser
+      .getProfile(touserid, undefined, true, siteId)
       .catch(ignore('look up the recipient'))
-    const user = recipient?.fullname || userId
-    await this.#sendInOrder(queued, run, {
-      warning: (_message, error) =>
-        language.instant('qxa.messages.warningmessagenotsent', { user, error }),
-      send: sendOnce(this.qx, run.siteId),
-    })
+    const user = recipient?.fullname || touserid
+    return this.qx.$qxLang.instant('qxa.messages.warningmessagenotsent', { user, error })
   }
 
   async #listSendable(userId: number, siteId: string): Promise<QueuedMessage[]> {
     const queued = await this.qx.$qxaMessagesOffline.getMessages(userId, siteId)
     return sortMessages(queued.filter((message) => !this.#unsendable.has(keyOf(message, siteId))))
-  }
-
-  async #sendInOrder(
-    queued: QueuedMessage[],
-    run: SyncRun,
-    sender: Sender<QueuedMessage>,
-  ): Promise<void> {
-    const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
-    try {
-      for (const [index, message] of queued.entries()) {
-        if (index) await new Promise<void>((resume) => clock.after(pause, resume))
-        await run.send(offline.store, [message], sender).catch((failure) => {
-          if (!toWriteFailure(failure).advice) throw failure
-          this.#unsendable.add(keyOf(message, run.siteId))
-        })
-      }
-    } catch (failure) {
-      await offline
-        .setMessagesDeviceOffline(queued, !app.isOnline(), run.siteId)
-        .catch(ignore('flag the queued messages'))
-      throw failure
-    }
   }
 }
 
