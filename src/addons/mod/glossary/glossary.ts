@@ -1,5 +1,7 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { decodeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
+import { siteTime } from '@/core/sites/time'
+import type { Amendments } from '@/core/sites/types'
+import { decodeHTML, escapeHTML, replaceNewLines, toPlainLines } from '@/core/text/markup'
 import { confirmWrite, toWriteFailure } from '@/core/util/failures'
 import { allPromises, collect } from '@/core/util/promises'
 import { objectToArrayOfObjects, withNumbers } from '@/core/util/records'
@@ -8,7 +10,13 @@ import {
   qxaModGlossaryLimitCategoriesNum,
   qxaModGlossaryLimitEntriesNum,
 } from './constants'
-import { listCacheKey, standardLists, type EntryList } from './lists'
+import {
+  listCacheKey,
+  standardLists,
+  withEntryInOrder,
+  withNewestEntry,
+  type EntryList,
+} from './lists'
 import type { Category, Entry, EntryOptions, EntryPage, GlossaryRecord } from './wire'
 
 const cacheKeys = {
@@ -98,7 +106,8 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     const options = objectToArrayOfObjects(given, 'name', 'value')
     const data = { glossaryid, concept, definition, definitionformat: 1, options }
     try {
-      const answer = await this.write('mod_glossary_add_entry', data, siteId)
+      const amends = await this.#foresee(entry, siteId)
+      const answer = await this.write('mod_glossary_add_entry', data, siteId, { amends })
       return await confirmWrite(answer, 'entryid')
     } catch (failure) {
       const { error, wserror } = toWriteFailure(failure)
@@ -106,6 +115,26 @@ export class Glossary extends ActivityService<GlossaryRecord> {
       const cleaned = replaceNewLines(text, '<br>')
       if (!wserror || error !== invalidParameter || cleaned === definition) throw failure
       return this.addEntryOnline({ ...entry, definition: cleaned }, attachId, siteId)
+    }
+  }
+
+  /** Lists the entry before the site does. Its attachments have no addresses yet. */
+  async #foresee({ glossaryid, concept, definition }: NewEntry, siteId?: string) {
+    const site = await this.site(siteId)
+    const { fullname = '', userpictureurl } = site.getInfo() ?? {}
+    const now = siteTime(this.qx, site)
+    return ({ entryid: id }: { entryid?: number }): Amendments => {
+      if (!id) return {}
+      const author = { userid: site.getUserId(), userfullname: fullname, userpictureurl }
+      const times = { timecreated: now, timemodified: now }
+      const text = { concept: escapeHTML(concept), definition }
+      const entry = { id, glossaryid, ...text, ...author, ...times, approved: 1, attachment: false }
+      const { letter_all, newest_first, recently_updated } = standardLists
+      return {
+        [listCacheKey(glossaryid, letter_all)]: withEntryInOrder(entry),
+        [listCacheKey(glossaryid, newest_first)]: withNewestEntry(entry),
+        [listCacheKey(glossaryid, recently_updated)]: withNewestEntry(entry),
+      }
     }
   }
 

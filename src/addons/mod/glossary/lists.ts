@@ -1,5 +1,6 @@
 import { ucFirst } from '@/core/text/display'
-import { qxaModGlossaryShowAllCategories } from './constants'
+import { qxaModGlossaryLimitEntriesNum, qxaModGlossaryShowAllCategories } from './constants'
+import type { Entry, EntryPage } from './wire'
 
 /** One order of a glossary's entries: the site's function for it, and that function's arguments. */
 export interface EntryList {
@@ -28,6 +29,30 @@ export const standardLists = {
 } satisfies Record<string, EntryList>
 
 export type StandardMode = keyof typeof standardLists
+
+/** How the site's pages of the alphabetical list change with a new entry. Only one that has its place takes it. */
+export const withEntryInOrder =
+  (added: Entry) =>
+  (page: EntryPage): EntryPage => {
+    const { entries, count } = page
+    const next = entries.findIndex(({ concept }) => concept.localeCompare(added.concept) > 0)
+    const isLastPage = entries.length < qxaModGlossaryLimitEntriesNum
+    const place = next < 0 && isLastPage ? entries.length : next
+    return {
+      ...page,
+      count: count + 1,
+      entries: place < 0 ? entries : entries.toSpliced(place, 0, added),
+    }
+  }
+
+/** The same for a list that begins with the newest. */
+export const withNewestEntry =
+  (added: Entry) =>
+  (page: EntryPage): EntryPage => ({
+    ...page,
+    count: page.count + 1,
+    entries: [added, ...page.entries],
+  })
 
 export function searchList(query: string): EntryList {
   const params = { fullsearch: 1, order: 'CONCEPT', sort: 'ASC' }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { toSections, type BrowseMode } from './browse'
-import { listCacheKey, offeredModes, searchList, standardLists } from './lists'
+import { listCacheKey, offeredModes, searchList, standardLists, withEntryInOrder } from './lists'
 import { getEntryFolder } from './sync/offline'
 import { toOptions, toSettings } from './options'
 import type { Entry } from './wire'
@@ -17,6 +17,17 @@ test('a cache key has the arguments of its list, and the query last', () => {
   expect(listCacheKey(9, standardLists.author_all)).toBe(
     'qxaModGlossary:entriesByAuthor:9:ALL:LASTNAME:ASC',
   )
+})
+
+test.each([
+  ['on the last page', ['Ash', 'Oak'], 'Ash Elm Oak'],
+  ['at its end', ['Ash', 'Birch'], 'Ash Birch Elm'],
+  ['on no page that is full and ends before it', Array(25).fill('Ash'), 'Ash'],
+])('a new entry has its place in the alphabet: %s', (_, concepts, expected) => {
+  const toEntry = (concept: string) => ({ concept }) as Entry
+  const page = { count: concepts.length, entries: concepts.map(toEntry) }
+  const { entries } = withEntryInOrder(toEntry('Elm'))(page)
+  expect([...new Set(entries.map(({ concept }) => concept))].join(' ')).toBe(expected)
 })
 
 test.each<[BrowseMode, string[]]>([

@@ -1,5 +1,6 @@
 import { computed, shallowRef, toRaw } from 'vue'
 import { useServices } from '@/kernel/vue'
+import type { Reading } from '@/core/components/course/activity/service'
 import { useActivity, type ActivityParams } from '@/core/components/course/activity/use-activity'
 import { useEvent } from '@/core/ui/events'
 import { usePaging, type Page } from '@/core/ui/page/paging'
@@ -22,7 +23,7 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
   const activity = useActivity({
     module,
     courseId,
-    find: () => glossaries.getGlossary(courseId, module.id),
+    find: (how) => glossaries.getGlossary(courseId, module.id, how),
     read,
     invalidate,
     needsInvalidation: true,
@@ -38,25 +39,30 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
 
   useEvent(qxaModGlossaryAddEntryEvent, ({ glossaryid, cmid }) => {
     if (glossaryid !== activity.instance?.id && cmid !== module.id) return
-    void activity.load({ invalidate: true })
+    void activity.update()
     activity.checkCompletion()
   })
 
-  async function read(glossary: GlossaryRecord) {
+  async function read(glossary: GlossaryRecord, how: Reading) {
     const chosen = browsing.value
     const listing = qx.$qxaModGlossaryOffline.list({ glossaryid: glossary.id, userid })
     const noPage = { items: [], canLoadMore: false }
     const [firstPage, waiting] = await Promise.all([
-      readBesideWaiting(qx, readPage(glossary.id, chosen, 0), listing, noPage),
+      readBesideWaiting(qx, readPage(glossary.id, chosen, 0, how), listing, noPage),
       listing,
     ])
     waiting.sort((a, b) => b.concept.localeCompare(a.concept))
     return { glossary, browsing: chosen, firstPage, waiting }
   }
 
-  async function readPage(id: number, chosen: Browsing, page: number): Promise<Page<Entry>> {
+  async function readPage(
+    id: number,
+    chosen: Browsing,
+    page: number,
+    how?: Reading,
+  ): Promise<Page<Entry>> {
     if (awaitsQuery(chosen)) return { items: [], canLoadMore: false }
-    const { entries, count } = await glossaries.getEntries(id, listOf(chosen), page * pageSize)
+    const { entries, count } = await glossaries.getEntries(id, listOf(chosen), page * pageSize, how)
     return { items: entries, canLoadMore: (page + 1) * pageSize < count }
   }
 

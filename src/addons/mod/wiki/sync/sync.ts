@@ -73,17 +73,22 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const titles = uniqueArray([title, shownTitle ?? title])
     // After an attempt, the site's list of pages may contain this very page.
     const mayBeListed = !page.wikiid || !!(await this.#store.reread(page, siteId))
-    const isTitleUsed = !mayBeListed && (await wikis.isTitleUsed(page, title, siteId))
+    // Only a page that has to wait needs to know, and nothing else waits for it.
+    const isTitleUsed = mayBeListed ? false : wikis.isTitleUsed(page, title, siteId)
+    let isTried = !this.qx.$qxApp.isOnline()
     const save = {
       store: this.#store,
       replaces: titles.map((each) => ({ ...toIds(ids), title: each })),
       shown,
       creates: true,
       key: keyOf(page),
-      send: () => this.#send(page, 'form', siteId),
+      send: () => {
+        isTried = true
+        return this.#send(page, 'form', siteId)
+      },
       // A form that its user has left could not show it: the site then decides.
-      keep: () =>
-        isTitleUsed && this.qx.$qxSitesManager.isCurrentSite(siteId)
+      keep: async () =>
+        isTried && this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isTitleUsed)
           ? language.translateAndReject('qxa.mod_wiki.pageexists')
           : page,
     }
