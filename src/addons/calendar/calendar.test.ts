@@ -81,6 +81,16 @@ test('offline the latest answer serves, and a chosen reminder survives new answe
     .toMatchObject({ name: 'Renamed', notificationtime: 0 })
 })
 
+test('a cancelled event says so when it is opened, and loses its reminder', async () => {
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 600 * minute)] })
+  await openSignedIn(qx, 'site.calendar')
+  await expect.poll(reminders).toHaveProperty('Event 1')
+  await practiceSite.change({ calendarEvents: [] })
+  await shownText('Event 1').click()
+  await expect.element(shownText(/^This event has been cancelled/)).toBeVisible()
+  await expect.poll(reminders).not.toHaveProperty('Event 1')
+})
+
 test('without a connection a moved event keeps its new date, whatever old answers say', async () => {
   await signIn(qx)
   const { $qxaCalendar: calendar } = qx

@@ -216,11 +216,6 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.#invalidateKinds(['accessInfo'], lessonId, siteId)
   }
 
-  /** All that a processed page or a finished retake changes. */
-  invalidateProgress(lessonId: number, siteId?: string): Promise<void> {
-    return this.#invalidateKinds([...progressKinds, 'pagesJumps'], lessonId, siteId)
-  }
-
   /** All that the index screen shows of one lesson. */
   invalidateLesson(lessonId: number, siteId?: string): Promise<void> {
     const kinds: Kind[] = [...progressKinds, 'lessonWithPswrd', 'pages', 'retakesOverview']

@@ -118,7 +118,8 @@ export class Wiki extends ActivityService<WikiRecord> {
   async editPage(pageid: number, content: string, section?: string, siteId?: string) {
     const site = await this.site(siteId)
     const data = { pageid, content, ...(section && { section }) }
-    return (await site.write('mod_wiki_edit_page', data)).pageid || Promise.reject()
+    const answer = await site.write('mod_wiki_edit_page', data, { changes: this.changes })
+    return answer.pageid || Promise.reject()
   }
 
   /** Resolves with the page's id. The site creates a subwiki that has no id yet. */

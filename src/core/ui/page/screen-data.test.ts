@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { qxCoreEventOnline, qxCoreEventSessionRenewed } from '@/core/events'
+import { qxCoreEventChanged } from '@/core/sites/changes'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxLoading from './QxLoading.vue'
@@ -37,6 +38,35 @@ test('a screen keeps its data when a refresh fails, and only its newest load cou
   await overtaken
   expect(host.textContent).toBe('Newest')
   expect(tell).toHaveBeenCalledTimes(1)
+})
+
+test('a screen loads again once after the writes of one action, and says nothing of a failure', async () => {
+  const qx = bootForTest()
+  const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+  const read = vi.fn<() => Promise<string>>().mockResolvedValueOnce('Draft')
+  const component = defineComponent(() => {
+    const { data } = useScreenData(read, { shows: ['grades'] })
+    return () => h('p', [data.value])
+  })
+  const host = mountForTest(qx, component)
+  await vi.waitFor(() => expect(host.textContent).toBe('Draft'))
+  const change = (...subjects: string[]) =>
+    qx.$qxEvents.trigger(qxCoreEventChanged, { siteid: qx.$qxSite.getId() as string, subjects })
+
+  read.mockResolvedValueOnce('Graded')
+  change('timeline')
+  change('grades', 'completion')
+  change('grades')
+  await vi.waitFor(() => expect(host.textContent).toBe('Graded'))
+  expect(read).toHaveBeenCalledTimes(2)
+
+  read.mockRejectedValueOnce('Maintenance')
+  change('grades')
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(3))
+  read.mockResolvedValueOnce('Passed')
+  change('grades')
+  await vi.waitFor(() => expect(host.textContent).toBe('Passed'))
+  expect(tell).not.toHaveBeenCalled()
 })
 
 test('a programming error in a load is logged, also when a newer load has overtaken it', async () => {

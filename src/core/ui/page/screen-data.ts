@@ -25,7 +25,7 @@ interface Options {
 }
 
 /** Milliseconds in which the writes of one action are over. */
-const settling = 150
+const settling = 100
 
 export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
 

@@ -4,7 +4,7 @@ import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/s
 import { refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
-import { qxaModDataEventEntryChanged } from '../constants'
+import { qxaModDataComponent, qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { digestOf } from './find-sent'
@@ -99,7 +99,6 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
     }
     await saveInOrder(qx, target, save)
   }
-  await invalidate(qx, target)
   // Without a connection the old list would still offer the entry.
   if (entryid > 0) {
     await qx.$qxaModData.readFirstEntries(dataid, siteId).catch(ignore('read the entries back'))
@@ -109,9 +108,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
 
 /** Takes back a deletion that still waits, and lets the changes made before it wait again. */
 export async function restoreEntry(qx: Services, target: Target): Promise<void> {
-  if (!(await takeBack(qx, target, 'delete'))) return
-  await invalidate(qx, target)
-  announceChange(qx, target)
+  if (await takeBack(qx, target, 'delete')) announceChange(qx, target)
 }
 
 /**
@@ -137,7 +134,6 @@ export async function approveEntry(qx: Services, target: Target, approve: boolea
     },
   }
   await qx.$qxaModDataSync.sendOrKeep({ instance: dataid }, save, siteId)
-  await invalidate(qx, target)
   announceChange(qx, target)
 }
 
@@ -172,7 +168,6 @@ async function saveValues(
   const savedId = result.sent ? result.answer : entryid
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }
   const saved = { ...target, entryid: savedId }
-  await invalidate(qx, saved)
   if (result.sent) await readBack(qx, saved)
   announceChange(qx, saved, moved)
   return savedId
@@ -208,7 +203,7 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
 async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
   const change = await findChange(qx, target, seen, values)
   if (!change) return
-  await invalidate(qx, target)
+  await noteChange(qx, target)
   announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
   if (values && change !== 'gone') return refuseWrite(tellOfNewer(qx, target, change))
   return refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
@@ -261,10 +256,10 @@ function findAction(qx: Services, target: Target, action: WaitingAction['action'
 }
 
 /** Removes one of an entry's waiting actions, or all. Tells whether there was any, unsent. */
-function takeBack(qx: Services, target: Target, action?: WaitingAction['action']) {
+async function takeBack(qx: Services, target: Target, action?: WaitingAction['action']) {
   const { dataid, entryid, siteId } = target
   const { actions } = qx.$qxaModDataOffline
-  return qx.$qxaModDataSync.inTurn(dataid, siteId, async () => {
+  const isTaken = await qx.$qxaModDataSync.inTurn(dataid, siteId, async () => {
     const found = await actions.list({ dataid, entryid, ...(action && { action }) }, siteId)
     for (const record of found) {
       // Their files are in the folder that goes with the last record.
@@ -273,14 +268,12 @@ function takeBack(qx: Services, target: Target, action?: WaitingAction['action']
     }
     return found.length > 0
   })
+  if (isTaken) await noteChange(qx, target)
+  return isTaken
 }
 
-async function invalidate({ $qxaModData: databases }: Services, target: Target): Promise<void> {
-  const { dataid, entryid, siteId } = target
-  await Promise.all([
-    databases.invalidateEntryData(dataid, entryid, siteId),
-    databases.invalidateEntriesData(dataid, siteId),
-  ]).catch(ignore('invalidate the entry'))
+async function noteChange(qx: Services, { siteId }: Target): Promise<void> {
+  await (await qx.$qxSitesManager.getSite(siteId)).noteChange(qxaModDataComponent)
 }
 
 function announceChange(

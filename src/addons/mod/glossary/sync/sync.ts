@@ -91,11 +91,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
         return files.length ? { ...entry, attachments } : entry
       },
     })
-    if (!result.sent) return false
-    await qx.$qxaModGlossary
-      .invalidateStandardLists(glossaryid, siteId)
-      .catch(ignore('invalidate the lists'))
-    return result.answer
+    return result.sent && result.answer
   }
 
   /** The attachments of a waiting entry. */

@@ -25,7 +25,6 @@ export function usePageEditor() {
   const lock = useEditLock()
   const isLoaded = ref(false)
   const canEditTitle = ref(!params.pageid && !params.pagetitle)
-  const siteId = qx.$qxSite.getId()
   /** The page on the site; undefined for a new one. */
   let { pageid } = params
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
@@ -129,7 +128,6 @@ export function usePageEditor() {
     const content = restorePluginfileUrls(await draft.html('text'), files)
     if (pageid) {
       await lock.save(content)
-      await wikis.invalidatePage(pageid, siteId).catch(ignore('invalidate the page'))
       return { ...ids, pageid, pagetitle: title }
     }
     if (title !== waiting?.title && (await offline.getNewPage(title, ids))) {

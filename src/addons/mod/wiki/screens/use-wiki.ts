@@ -6,7 +6,6 @@ import { useActivity } from '@/core/components/course/activity/use-activity'
 import type { CourseModule } from '@/core/components/course/types'
 import { escapeHTML } from '@/core/text/markup'
 import { useEvent } from '@/core/ui/events'
-import { allPromises } from '@/core/util/promises'
 import { editState, qxaModWikiPageCreatedEvent, type PageParams } from '../constants'
 import { isSameSubwiki, toIds } from '../ids'
 import { readWiki, type ShownWiki, type Wanted } from './read'
@@ -36,7 +35,6 @@ export function useWiki(params: PageParams) {
         ? wikis.getWiki(courseId, module.id, 'coursemodule')
         : wikis.getWiki(courseId, module.instance, 'id'),
     read,
-    invalidate,
     title: (wiki, shown) =>
       escapeHTML(shown?.page?.title || params.pagetitle) || module.name || wiki?.title,
     sync: { service: sync, item: ({ id }) => toItem({ wikiid: id }), onSynced },
@@ -65,16 +63,6 @@ export function useWiki(params: PageParams) {
   async function completeModule({ coursemodule, course }: WikiRecord) {
     if (module.url) return
     Object.assign(module, await qx.$qxCourse.getModule(coursemodule, course, undefined, true))
-  }
-
-  async function invalidate(wiki?: WikiRecord): Promise<void> {
-    const { pageid } = wanted()
-    await allPromises([
-      wikis.invalidateWikiData(courseId),
-      wiki && wikis.invalidateSubwikis(wiki.id),
-      wiki && qx.$qxGroups.invalidateActivityGroupInfo(wiki.coursemodule),
-      pageid && wikis.invalidatePage(pageid),
-    ])
   }
 
   async function logView(wiki: WikiRecord, { page }: ShownWiki): Promise<void> {

@@ -27,7 +27,6 @@ export async function createPage(
   // The page is on the site. A failure from here on must not be reported as a failed save.
   const page = await wikis.getPageContents(pageid, { siteId }).catch(ignore('read the new page'))
   const saved = { ...toIds(page ?? ids), pageid, pagetitle }
-  await wikis.invalidateSubwikis(saved.wikiid, siteId).catch(ignore('invalidate the page lists'))
   const { subwikiid } = saved
   qx.$qxEvents.trigger(qxaModWikiPageCreatedEvent, { siteid: siteId, pageid, subwikiid, pagetitle })
   return saved

@@ -122,7 +122,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
           this.#keepIfTitleIsTaken(page, failure, run.siteId),
         )
         outcomes.created.push({ pageid, title: page.title })
-        // The list of pages, which `invalidate` reads again, lacks their contents.
+        // The list of pages, which `readAgain` reads, lacks their contents.
         await this.qx.$qxaModWiki
           .getPageContents(pageid, { siteId: run.siteId })
           .catch(ignore('read the page back'))
@@ -164,7 +164,6 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const { title, cachedcontent: content } = page
     const edit = async (pageid: number) => {
       await wikis.editPage(pageid, content, undefined, siteId).catch(failWrite)
-      await wikis.invalidatePage(pageid, siteId)
       return { pageid }
     }
     const write = {

@@ -5,6 +5,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { siteTime } from '@/core/sites/time'
 import { whileClosed } from '@/core/ui/page/while-closed'
+import { allPromises } from '@/core/util/promises'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
 import type { Reading } from './service'
@@ -31,8 +32,11 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   find(how: Pick<Reading, 'cache'>): Promise<T>
   /** Reads all else that the screen shows. */
   read(instance: T, how: Pick<Reading, 'cache'>): Promise<D>
-  /** Invalidates what `find` and `read` have cached; `instance` is missing until it was found. */
-  invalidate(instance?: T): Promise<unknown>
+  /**
+   * Invalidates what `find` and `read` have read through other features, unless that is the module's groups.
+   * `instance` is missing until it was found.
+   */
+  invalidate?(instance?: T): Promise<unknown>
   /** The site's times at which the screen loads again, such as when the activity opens. */
   turningPoints?(instance: T): number[]
   /** Whether the site keeps the user out without saying until when, so that the screen asks again. */
@@ -103,7 +107,11 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
       return found
     }
     if (how.invalidate) {
-      const invalidating = options.invalidate(instance.value)
+      const invalidating = allPromises([
+        qx.$qxSite.invalidateWsCacheForKeyStartingWith(`${component}:`),
+        qx.$qxGroups.invalidateActivityGroupInfo(module.id),
+        options.invalidate?.(instance.value),
+      ])
       await (options.needsInvalidation ? invalidating : invalidating.catch(ignore('invalidate')))
     }
     let found = await find()

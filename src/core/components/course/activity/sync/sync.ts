@@ -164,14 +164,15 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
    * Deletes a waiting record and its files at the user's request. Rejects when another window has changed or sent
    * it since it was `shown`.
    */
-  discard<R extends object>(item: Item, store: WaitingStore<R>, shown: R): Promise<void> {
+  async discard<R extends object>(item: Item, store: WaitingStore<R>, shown: R): Promise<void> {
     const siteId = this.#currentSiteId
-    return this.inTurn(this.idOf(item), siteId, async () => {
+    await this.inTurn(this.idOf(item), siteId, async () => {
       if (await store.removeUnchanged(shown, siteId)) return
       const hasOther = await store.reread(shown, siteId)
       const reason = hasOther ? 'errorotherworkwaits' : 'errorshownworkgone'
       return this.qx.$qxLang.translateAndReject(`qx.core.${reason}`)
     })
+    await this.#noteChange(siteId)
   }
 
   /** The attachments of waiting records: `work` uploads them, an editor restores them. */
