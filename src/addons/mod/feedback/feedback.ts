@@ -139,11 +139,6 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     } finally {
       // Until the form is submitted, nothing else shows its answers.
       if (!result || result.completed) await (await this.site(siteId)).noteChange(...this.changes)
-      else
-        await this.invalidate(
-          [keyOf(feedbackid, 'currentvalues'), keyOf(feedbackid, 'launch')],
-          siteId,
-        )
     }
     return hasMember(result, 'jumpto', 'completed') ? result : failWrite(undefined)
   }

@@ -28,11 +28,6 @@ export interface ListContext {
   translate(key: string): string
 }
 
-/** The subwiki of all participants is no default until it exists. */
-export function asSelection(ids?: SubwikiIds): SubwikiIds | undefined {
-  return ids && (ids.subwikiid || !isForAll(ids)) ? ids : undefined
-}
-
 /** Sorted by group, with the subwiki of all participants first. */
 export function toEntries(subwikis: Subwiki[], context: ListContext): SubwikiEntry[] {
   const { groups, names, translate } = context

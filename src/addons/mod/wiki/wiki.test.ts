@@ -74,10 +74,13 @@ test('the subwiki of all participants opens although it does not exist yet', asy
   await see('This page has no content.')
 })
 
-test('a wiki with nothing but that subwiki says that it has no content yet', async () => {
+test('the first page of a wiki for all participants can be written', async () => {
   await practiceSite.change({ subwikis: { 1: { wikiid: 99 } } })
   await app.openActivity(modules.diary)
-  await expect.element(shownText('This wiki has no content yet.').first()).toBeVisible()
+  await button('Create page').click()
+  await save('Ice at the edge')
+  await waitForState(app.qx, pageState)
+  await see('Ice at the edge')
 })
 
 test('the first page creates the subwiki of its user', async () => {
@@ -117,13 +120,18 @@ test('a section is edited under a lock that is renewed and tells of a newer vers
   const renewals = () => timers.mock.calls.filter(([delay]) => delay === 30000)
   await link('[edit]').first().click()
   await expect.element(field('Content')).toHaveTextContent(/^The water is 11 °C.*hatched\.$/)
-  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: { version: 2 } } } } })
+  const [{ content: source }] = await pagesOnSite('Our pond')
+  const saveElsewhere = (version: number) => {
+    const theirs = { version, content: source.replace('11 °C', `${version} °C`) }
+    return practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
+  }
+  await saveElsewhere(2)
   renewals()[0][1]()
   await see(/Somebody else has saved this page/)
   expect(renewals()).toHaveLength(2)
-  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: { version: 3 } } } } })
+  await saveElsewhere(3)
   renewals()[1][1]()
-  await expect.poll(() => countRequests('get_page_for_editing')).toBe(3)
+  await expect.poll(() => countRequests('get_page_for_editing')).toBe(5)
   // The notice was about version 2.
   await save('Ice at the edge.')
   await button('OK').click()
@@ -132,6 +140,45 @@ test('a section is edited under a lock that is renewed and tells of a newer vers
   await see('Ice at the edge.')
   const [{ content }] = await pagesOnSite('Our pond')
   expect(content).toMatch(/pond\.jpg.*This week<\/h3><p>Ice at the edge.<\/p><h3>Still/)
+})
+
+test('a section is saved although somebody else has saved another one meanwhile', async () => {
+  await openDiary()
+  await link('[edit]').first().click()
+  await expect.element(field('Content')).toHaveTextContent(/^The water is/)
+  const [{ content }] = await pagesOnSite('Our pond')
+  const theirs = { version: 2, content: `${content}<h3>Plan</h3><p>Theirs</p>` }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
+  await save('Mine')
+  await waitForState(app.qx, pageState)
+  expect((await pagesOnSite('Our pond'))[0].content).toMatch(/Mine.*Theirs/)
+})
+
+test('the text of a page that is deleted meanwhile is saved as a new one', async () => {
+  await openDiary()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await practiceSite.change({
+    subwikis: { 1: { pages: { [pages.ourPond]: { id: 99, title: 'Gone' } } } },
+  })
+  await save('Mine')
+  await see(/has been deleted in the meantime/)
+  await button('OK').click()
+  await save('Mine', 'My pond')
+  await seeTitle('My pond')
+  expect(await pagesOnSite('My pond')).toMatchObject([{ content: '<p>Mine</p>' }])
+})
+
+test('who writes a page that a classmate has just written, too, can give it another title', async () => {
+  await openDiary()
+  await link('Café menu').click()
+  await expect.element(field('Content')).toBeVisible()
+  await app.qx.$qxaModWiki.newPageOnline('Café menu', '<p>Theirs</p>', diary)
+  await save('Mine')
+  await button('OK').click()
+  await save('Mine', 'Café menu, second part')
+  await seeTitle('Café menu, second part')
+  expect(await pagesOnSite('Café menu')).toMatchObject([{ content: '<p>Theirs</p>' }])
 })
 
 test('what others have saved meanwhile is replaced only by a save after its user was told', async () => {

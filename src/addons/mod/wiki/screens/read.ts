@@ -3,7 +3,6 @@ import { idsOf, isSameSubwiki, type SubwikiIds } from '../ids'
 import type { WaitingPage } from '../sync/offline'
 import type { MapPage } from '../pages'
 import {
-  asSelection,
   chooseDefault,
   toEntries,
   toSections,
@@ -34,7 +33,7 @@ export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): 
   let list = wikis.getSubwikiList(wiki.id, siteId)
   if (!list) {
     list = await createSubwikiList(qx, wiki, subwikis, siteId)
-    list.selected = asSelection(wanted.subwiki) ?? list.selected
+    list.selected = wanted.subwiki ?? list.selected
     wikis.setSubwikiList(wiki.id, siteId, list)
   }
   const selected = wanted.subwiki ?? list.selected
@@ -72,8 +71,7 @@ async function createSubwikiList(
   const people = await Promise.all(owners.map(readName))
   const names = new Map(people.map(([userid, { fullname }]) => [userid, fullname]))
   const entries = toEntries(subwikis, { groups, names, translate })
-  const chosen = chooseDefault(entries, userId)
-  return { sections: toSections(entries, translate), selected: asSelection(chosen) }
+  return { sections: toSections(entries, translate), selected: chooseDefault(entries, userId) }
 }
 
 async function readPages(

@@ -10,7 +10,7 @@ export function useEditLock() {
   const siteId = site.getId()
   /** The newer version by somebody else of which the user was told. */
   const toldVersion = ref<number>()
-  let held: { pageId: number; section?: string; version?: number } | undefined
+  let held: { pageId: number; section?: string; version?: number; content: string } | undefined
   let sentText: string | undefined
   let cancelRenewal: (() => void) | undefined
   let isUnmounted = false
@@ -23,7 +23,7 @@ export function useEditLock() {
   /** Takes the lock and resolves with the source to edit. */
   async function take(pageId: number, section?: string): Promise<string> {
     const { content = '', version } = await wikis.getPageForEditing(pageId, { section, siteId })
-    held = { pageId, section, version }
+    held = { pageId, section, version, content }
     if (!isUnmounted) scheduleRenewal()
     return content
   }
@@ -37,23 +37,20 @@ export function useEditLock() {
     })
   }
 
-  /** Resolves with the page's version if somebody else has saved it since it was read. */
+  /** Resolves with the page's version if somebody else has changed what is edited since it was read. */
   async function renew(): Promise<number | undefined> {
     if (!held) return undefined
-    const { pageId, section } = held
+    const { pageId, section, content: source } = held
     const how = { section, lockonly: true, siteId }
     const { version } = await wikis.getPageForEditing(pageId, how)
     if (!version || version === held.version) return undefined
-    if (!(await isOwnVersion(pageId, section))) return version
+    const { content = '' } = await wikis.getPageForEditing(pageId, { section, siteId })
+    // A save may have arrived although its answer did not.
+    const isOwn = sentText !== undefined && isSamePage(content, await site.asSent(sentText))
+    // It may also be another section that has changed.
+    if (!isOwn && content !== source) return version
     held.version = version
     return undefined
-  }
-
-  /** A save may have arrived although its answer did not. */
-  async function isOwnVersion(pageId: number, section?: string): Promise<boolean> {
-    if (sentText === undefined) return false
-    const { content = '' } = await wikis.getPageForEditing(pageId, { section, siteId })
-    return isSamePage(content, await site.asSent(sentText))
   }
 
   /**

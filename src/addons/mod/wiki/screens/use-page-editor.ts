@@ -5,6 +5,7 @@ import { useServices } from '@/kernel/vue'
 import { useDraft } from '@/core/components/course/activity/use-draft'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
+import { isRefusal, lookUp } from '@/core/util/failures'
 import { pageState, type EditParams } from '../constants'
 import { wikiIdOf } from '../history'
 import { subwikiBlockId, toIds, type RawIds } from '../ids'
@@ -115,6 +116,8 @@ export function usePageEditor() {
       saved = await write()
       place = await findPlace(qx, params, saved)
     }, 'qxa.mod_wiki.errorsavingwiki')
+    // The title may be in use by now.
+    if (!saved && !pageid) canEditTitle.value = true
     if (!saved || hasLeft) return
 
     if (!saved.pageid && !place) util.showModal('qx.core.success', 'qx.core.datastoredoffline')
@@ -127,7 +130,7 @@ export function usePageEditor() {
     const { title } = draft.values
     const content = restorePluginfileUrls(await draft.html('text'), files)
     if (pageid) {
-      await lock.save(content)
+      await lock.save(content).catch(becomeNewPage)
       return { ...ids, pageid, pagetitle: title }
     }
     if (title !== waiting?.title && (await offline.getNewPage(title, ids))) {
@@ -136,10 +139,20 @@ export function usePageEditor() {
     return createPage(qx, title, content, ids, waiting ?? 'nothing')
   }
 
+  /** The text of a page that was deleted meanwhile can still be saved. Passes any other failure on. */
+  async function becomeNewPage(failure: unknown): Promise<never> {
+    const read = () => wikis.getPageContents(Number(pageid), { siteId, cache: 'never' })
+    if (!isRefusal(failure) || (await lookUp(read()))) throw failure
+    pageid = undefined
+    return qx.$qxLang.translateAndReject('qxa.mod_wiki.pagedeleted')
+  }
+
   /** A section's edit link names no subwiki, and returns to the page that it stands in. */
   function opensAfterwards(saved: SavedPage): boolean {
-    const isRenamed = !!waiting && saved.pagetitle !== waiting.title
-    return (!params.isShownBehind || isRenamed) && (!saved.pageid || !!params.subwikiid)
+    const isSamePage = params.pageid
+      ? saved.pageid === params.pageid
+      : saved.pagetitle === params.pagetitle
+    return !isSamePage || (!params.isShownBehind && (!saved.pageid || !!params.subwikiid))
   }
 
   return {
