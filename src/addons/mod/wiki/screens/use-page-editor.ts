@@ -21,6 +21,7 @@ export function usePageEditor() {
   const { $qxaModWiki: wikis, $qxaModWikiOffline: offline, $qxUtil: util } = qx
   const view = useView<EditParams>()
   const { params } = view
+  const siteId = qx.$qxSite.getId()
   const draft = useDraft({ title: params.pagetitle ?? '', text: '' })
   const editing = useEditing(draft)
   const lock = useEditLock()
