@@ -132,7 +132,7 @@ export class Device implements DeviceControls {
 
   /** The user has pressed the button. After a moment the work has to be on the device, whatever is still to come. */
   onSave(piece: Piece) {
-    if (!this.#killsInSave || piece.isDiscard) return
+    if (!this.#killsInSave || piece.isDiscard || piece.needsSite) return
     setTimeout(() => {
       if (!this.#killsInSave || piece.outcome !== 'cut') return
       this.note(`killed while it saves ${piece.mark}`)

@@ -112,6 +112,8 @@ export interface Work<Data = unknown> {
   mark: string
   /** The work has no text, so its waiting record does not hold the mark. */
   isUnmarked?: boolean
+  /** The device does not keep it, so it is not saved before the site has answered. */
+  needsSite?: boolean
   data: Data
   /** All attachments that the site must end up with, also those kept from an earlier version. */
   files?: Attachment[]

@@ -1,6 +1,34 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { compareFigures, type Benchmarks } from '#bench'
 
 export default {
+  'the first question of a new attempt': {
+    limit: 4,
+    unit: 'round trips',
+    async measure(bench) {
+      const app = await bench.openApp(400)
+      const [{ settings }] = app.site.state.quizzes
+      settings.allowofflineattempts = 0
+      await app.signIn()
+      await app.openCourse()
+      await app.click('1. Cells', 'Parts of a cell')
+      await app.find('Attempt quiz now')
+      let answered = 0
+      let roundTrips = 0
+      // A request that comes after an answer may have waited for it.
+      app.site.intercept = async ({ called = '' }) => {
+        if (!called.startsWith('mod_quiz_')) return {}
+        const trip = answered + 1
+        if (called === 'mod_quiz_get_attempt_data') roundTrips = trip
+        await delay(500)
+        answered = Math.max(answered, trip)
+        return {}
+      }
+      await app.click('Attempt quiz now')
+      await app.find('The mitochondrion')
+      return roundTrips
+    },
+  },
   'a quiz page of 50 questions': {
     limit: 10,
     unit: 'times a page of 5',

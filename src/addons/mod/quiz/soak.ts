@@ -110,7 +110,7 @@ const attempts: SoakKind<Data> = {
 async function play(user: User<Data>, session: AttemptSession) {
   const { random, mark, save } = user
   const { id: attemptid } = session.attempt
-  const scope = `${attemptid}`
+  const place = { scope: `${attemptid}`, warnsAt, needsSite: !session.offline }
   let page = session.attempt.currentpage
   for (let moves = random.int(1, 5); moves > 0 && page !== summaryPage; moves--) {
     const { questions, nextpage } = await session.openPage(page)
@@ -119,7 +119,7 @@ async function play(user: User<Data>, session: AttemptSession) {
     const name = Object.keys(fields).find((each) => each.endsWith('_answer')) ?? ''
     const answer = (how: 'saveAttempt' | 'processAttempt') => {
       const work = { mark: mark(), data: { attemptid, slot }, slot: `${attemptid}#${slot}` }
-      return save({ ...work, scope, warnsAt }, () =>
+      return save({ ...work, ...place }, () =>
         session[how](session.pickAnswers({ ...fields, [name]: work.mark })),
       )
     }
@@ -132,7 +132,7 @@ async function play(user: User<Data>, session: AttemptSession) {
   if (page !== summaryPage) return void (await session.openPage(page))
   await session.openSummary()
   if (random.chance(0.2)) return
-  const submission = { mark: mark(), isUnmarked: true, data: { attemptid }, scope, warnsAt }
+  const submission = { mark: mark(), isUnmarked: true, data: { attemptid }, ...place }
   await save(submission, () => session.processAttempt({}, { finish: true }))
 }
 
