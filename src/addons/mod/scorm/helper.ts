@@ -44,11 +44,12 @@ export class ScormHelper {
     let { offline } = last
     let userData: UserData | undefined
     if (!offline) {
-      userData = await scorms
-        .getOnlineUserData(scorm.id, number, { siteId, cache: isNew ? 'never' : undefined })
-        .catch((failure) =>
-          isNew ? ignore('read a new attempt')(failure) : Promise.reject(failure),
-        )
+      const how = { siteId, cache: isNew ? 'never' : undefined } as const
+      const reading = scorms.getOnlineUserData(scorm.id, number, how)
+      const site = await this.qx.$qxSitesManager.getSite(siteId)
+      userData = isNew
+        ? (await site.unlessSilent(reading).catch(ignore('read a new attempt')))?.data
+        : await reading
       // The count of attempts may have missed one. It must not be overwritten: an attempt on the device gets
       // the next free number.
       if (isNew && toTracks(userData ?? {}).some(isLearnerValue)) userData = undefined
