@@ -151,7 +151,7 @@ export class SiteRequests {
    * is another one.
    */
   async #unlessSilent<T>(answer: Promise<T>, id: string, preSets: PreSets): Promise<T> {
-    const inTime = await this.unlessSilent(answer)
+    const inTime = this.#isOutOfReach ? undefined : await this.unlessSilent(answer)
     if (inTime) return inTime.data
     const cached = await this.#findEmergency(id, preSets)
     if (!cached) return answer

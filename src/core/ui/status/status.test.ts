@@ -114,6 +114,19 @@ test('only manual completion can be toggled, and a refusal is shown', async () =
   expect(qx.$qxOverlays.loading.value).toBeUndefined()
 })
 
+test('a tick by hand stays when an old answer stands in for the marks', async () => {
+  const old = { cmid: 7, tracking: 1, state: 0 }
+  const completion = ref(old)
+  const host = show(() => h(QxCompletion, { completion: completion.value, moduleName: 'Quiz' }))
+  const mark = () => host.querySelector('img')!.alt
+  write.mockResolvedValueOnce({ status: true })
+  host.querySelector<HTMLElement>('button')!.click()
+  await vi.waitFor(() => expect(mark()).toMatch(/^Completed/))
+  completion.value = { ...old }
+  await nextTick()
+  expect(mark()).toMatch(/^Completed/)
+})
+
 test.each([
   ['42', '42%'],
   [0, '0%'],

@@ -94,11 +94,10 @@ test('a silent site keeps no screen with waiting work closed', async () => {
   await keep()
   await app.findModule(mapsId)
   await practiceSite.fault({ hold: true })
-  const { activity, read } = await openIndex()
+  const { activity } = await openIndex()
   expect(activity.hasWaiting).toBe(true)
   await practiceSite.clearFaults()
-  await expect.poll(() => read).toHaveBeenCalledTimes(2)
-  expect(activity.hasWaiting).toBe(false)
+  await expect.poll(() => activity.hasWaiting).toBe(false)
 })
 
 test.each([

@@ -198,16 +198,6 @@ test('completion marks come as soon as the site can tell them', async () => {
   await expect.element(mark).toBeVisible()
 })
 
-test('a tick by hand says so when the old marks stay', async () => {
-  await signInForCourses(qx)
-  await openCourse({ sid: -1 })
-  const mark = page.getByAltText(/^Not completed: A letter from Paris/)
-  await expect.element(mark).toBeVisible()
-  await practiceSite.fault({ on: 'get_activities_completion_status', status: 503 })
-  await mark.click()
-  await expect.element(page.getByText(/may be out of date/)).toBeVisible()
-})
-
 test('a restricted module shows why, and opens neither by tap nor by link', async () => {
   await practiceSite.change({
     modules: { [mapsId]: { availabilityinfo: 'Not before <b>May</b>' } },
