@@ -88,6 +88,20 @@ test("an entry's own buttons approve and take the approval back at the first tap
   expect(await entriesOnSite('Toad tadpole')).toMatchObject([{ approved: false }])
 })
 
+test('what is typed into an entry that is deleted meanwhile becomes a new one', async () => {
+  await app.openActivity(modules.species)
+  await button('Edit').first().click()
+  await field('Species').fill('Frog tadpole, older')
+  const { dataEntries } = await practiceSite.state()
+  await practiceSite.change({ dataEntries: dataEntries.filter(({ id }) => id !== tadpole) })
+  await button('Save').click()
+  await see(/has been deleted in the meantime/)
+  await inDialog('OK').click()
+  await button('Save').click()
+  await see('Frog tadpole, older')
+  expect(await entriesOnSite('Frog tadpole, older')).toHaveLength(1)
+})
+
 test('a downloaded database is read, edited and pruned offline', async () => {
   const module = await app.findModule(modules.species)
   const site = await app.qx.$qxSitesManager.getSite()

@@ -6,7 +6,11 @@ import { qxCoreDontShowError } from '@/core/constants'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { deviceTime } from '@/core/util/times'
-import { qxaModDataEventAutomSynced, type DataParams } from '../constants'
+import {
+  qxaModDataEventAutomSynced,
+  qxaModDataEventEntryChanged,
+  type DataParams,
+} from '../constants'
 import { readEntry } from '../entries'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
 import { readFields, readGroups } from './read'
@@ -14,7 +18,7 @@ import { renderEditForm, type FormStore } from '../templates/render'
 import type { WaitingAction } from '../sync/offline'
 import { Objection } from '../sync/send'
 import { listOwnVersions } from '../sync/own-versions'
-import { addEntry, editEntry } from '../sync/writes'
+import { addEntry, editEntry, type Target } from '../sync/writes'
 
 /** The state of the screen that adds an entry or edits one. */
 export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement | null>>) {
@@ -34,6 +38,13 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   // A synchronisation that was already running may send the entry before the form has read it.
   useEvent(qxaModDataEventAutomSynced, ({ siteid, entryid, offlineentryid }) => {
     if (siteid === siteId && offlineentryid && offlineentryid === entryId) entryId = entryid
+  })
+
+  // The form then adds what it was to change.
+  useEvent(qxaModDataEventEntryChanged, (changed) => {
+    if (changed.deleted && changed.siteId === siteId && changed.entryId === entryId) {
+      entryId = undefined
+    }
   })
 
   async function read() {
@@ -90,7 +101,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -deviceTime())
-    const target = { dataid: database.id, entryid, courseid, siteId, seen, known, shown }
+    const base = entryId ? { seen, known, shown } : { shown: 'nothing' as const }
+    const target: Target = { dataid: database.id, entryid, courseid, siteId, ...base }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)

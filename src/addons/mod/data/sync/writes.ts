@@ -206,7 +206,8 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   await noteChange(qx, target)
   announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
   if (values && change !== 'gone') return refuseWrite(tellOfNewer(qx, target, change))
-  return refuseWrite(qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified'))
+  const reason = values ? 'entrydeleted' : 'warningsubmissionmodified'
+  return refuseWrite(qx.$qxLang.instant(`qxa.mod_data.${reason}`))
 }
 
 /** Rejects, once, when another window has sent the entry since the form was filled, even if that was not read back. */
