@@ -27,7 +27,8 @@ export class DeviceSession extends AttemptSession {
 
   override async openPage(page: number): Promise<AttemptPage> {
     const { id } = this.attempt
-    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, this.#reading)
+    const how = readingFor(true, this.siteId)
+    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, how)
     const questions = await this.#withLocalStates(answer.questions)
     this.#questions = questions
     this.#waiting = await this.#readWaiting()
@@ -41,10 +42,9 @@ export class DeviceSession extends AttemptSession {
 
   /** With the states that the device has worked out. */
   override async readSummary(): Promise<QuizQuestion[]> {
-    const { attempt, preflight } = this
-    return this.#withLocalStates(
-      await this.quizzes.getAttemptSummary(attempt.id, preflight, this.#reading),
-    )
+    const how = readingFor(true, this.siteId)
+    const reading = this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, how)
+    return this.#withLocalStates(await reading)
   }
 
   override async saveAttempt(answers: Answers): Promise<void> {
@@ -135,10 +135,6 @@ export class DeviceSession extends AttemptSession {
 
   #withLocalStates(questions: QuizQuestion[]) {
     return this.#device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
-  }
-
-  get #reading() {
-    return readingFor(true, this.siteId)
   }
 
   get #device() {

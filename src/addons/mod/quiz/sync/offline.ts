@@ -91,7 +91,7 @@ export class QuizOffline {
     return attempts.with(-1, { ...last, finishedOffline: !!waiting?.finished })
   }
 
-  /** Stores answers. `questions` are those of the attempt's summary. */
+  /** Stores answers. `questions` are those of their page. */
   async processAttempt(
     quiz: QuizRecord,
     attempt: Attempt,
