@@ -18,6 +18,8 @@ export function versionOf(attempts: Attempt[]) {
   return { revision: last?.id ?? 0, timemod: last?.timemodified ?? 0 }
 }
 
+const hasEnded = ({ state }: Attempt) => isAttemptFinished(state)
+
 const fromSite = (siteId: string) => readingFor(false, siteId)
 
 /** Downloads a quiz that allows offline attempts, and starts an attempt when none is open. */
@@ -110,19 +112,17 @@ export class QuizPrefetch extends ActivityPrefetch {
       return this.qx.$qxLang.translateAndReject(`qxa.mod_quiz.${key}`)
     }
 
+    // Begun before an attempt is: once its clock runs, nobody waits for these.
+    const earlier = Promise.all([
+      this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
+      this.#downloadAttempts(quiz, before.filter(hasEnded), {}, siteId),
+    ])
+    earlier.catch(ignore('read the earlier attempts'))
     const title = single ? 'qx.core.download' : undefined
     const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
     const attempts = attempt ? before : await this.#afterStart(quiz, siteId)
-    await Promise.all([
-      this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
-      ...attempts.map(async (each) =>
-        this.#queueQuestionFiles(
-          quiz,
-          await this.#readAttempt(quiz, each, preflight, siteId),
-          siteId,
-        ),
-      ),
-    ])
+    const open = attempts.filter((each) => !hasEnded(each))
+    await Promise.all([this.#downloadAttempts(quiz, open, preflight, siteId), earlier])
     await this.#noteSynchronised(quiz, siteId).catch(ignore('store the synchronisation time'))
     return versionOf(attempts)
   }
@@ -160,6 +160,14 @@ export class QuizPrefetch extends ActivityPrefetch {
     const grade = gradebookGrade(item, best)
     if (grade === undefined) return
     await this.service.getFeedbackForGrade(quiz.id, grade, how).catch(ignore('read the feedback'))
+  }
+
+  #downloadAttempts(quiz: QuizRecord, attempts: Attempt[], data: PreflightData, siteId: string) {
+    const download = async (attempt: Attempt) => {
+      const questions = await this.#readAttempt(quiz, attempt, data, siteId)
+      await this.#queueQuestionFiles(quiz, questions, siteId)
+    }
+    return Promise.all(attempts.map(download))
   }
 
   /** Resolves with the questions, whose files are still to be downloaded. */

@@ -7,8 +7,9 @@ export class ResourceHelper {
 
   /** Opens the file for the row or the screen, reports the view, and shows a failure. */
   async openFile(module: CourseModule, courseId: number): Promise<void> {
-    const { $qxaModResource: resources, $qxUtil: util } = this.qx
-    const open = () => resources.openFile(module.contents ?? [], module.id)
+    const { $qxaModResource: resources, $qxCourse: courses, $qxUtil: util } = this.qx
+    const open = () =>
+      courses.useContents(module, courseId, (files) => resources.openFile(files, module.id))
     if (await util.perform(open, 'qxa.mod_resource.errorwhileloadingthecontent')) {
       reportModuleView(this.qx, module, courseId, resources.logView(module.instance))
     }

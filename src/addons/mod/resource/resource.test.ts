@@ -54,6 +54,22 @@ describe('with a site', () => {
     expect(modules.find(({ id }) => id === handbookId)?.completed).toHaveProperty('3')
   })
 
+  test('a file that a teacher has put in the place of another opens', async () => {
+    const openFile = spyOnOpening()
+    await app.openActivity(handbookId)
+    await expect.element(button('Open the file')).toBeVisible()
+    const { files } = await practiceSite.state()
+    const rename = (name: string) => (name === 'Course handbook.pdf' ? 'Corrected.pdf' : name)
+    await practiceSite.change({
+      files: files.map((each) => ({ ...each, name: rename(each.name) })),
+    })
+    await button('Open the file').click()
+    await expect
+      .poll(() => openFile)
+      .toHaveBeenCalledWith(expect.stringMatching(/^filesystem:.*Corrected.*pdf/))
+    await expect.element(shownText('Corrected.pdf')).toBeVisible()
+  })
+
   test('an image is embedded from its copy, unless the teacher wants it opened', async () => {
     await app.openActivity(imageId)
     await expect

@@ -21,18 +21,26 @@ export class Url extends ContentService<UrlRecord> {
     return { ...super.recordOf(module), externalurl: module.contents?.[0]?.fileurl }
   }
 
-  /** Reports the view and opens the address, without waiting for the report. */
-  access(module: CourseModule, courseId: number, url: string): Promise<void> {
+  /**
+   * Reports the view and opens the address, by default that in the module's contents, without waiting for the
+   * report.
+   */
+  access(module: CourseModule, courseId: number, url?: string): Promise<void> {
     reportModuleView(this.qx, module, courseId, this.logView(module.instance))
-    return this.open(url)
+    return this.open(url ?? this.#findAddress(module, courseId))
   }
 
   /** Opens an address in the application if that can show it, and otherwise in the browser. */
-  async open(url: string): Promise<void> {
+  async open(url: string | Promise<string>): Promise<void> {
     await this.qx.$qxUtil.perform(
-      () => openLink(this.qx, url, { captureLink: true }),
+      async () => openLink(this.qx, await url, { captureLink: true }),
       'qx.core.errorloadingcontent',
     )
+  }
+
+  async #findAddress(module: CourseModule, courseId: number): Promise<string> {
+    await this.qx.$qxCourse.loadModuleContents(module, courseId)
+    return module.contents?.[0]?.fileurl ?? Promise.reject()
   }
 
   async logView(urlid: number): Promise<void> {

@@ -4,6 +4,7 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites } from '@/testing/signed-in'
 import { historyId, mapsId, signInForCourses, sourcesId } from './testing'
+import { getSectionsModules } from './sections'
 import { explainUnsupported } from './unsupported'
 
 let qx: Services
@@ -41,6 +42,25 @@ test('preferring the cache beats ignoring it', async () => {
   await practiceSite.change({ modules: { [mapsId]: { name: 'Maps' } } })
   expect(await name(true)).toBe('How to read an old map')
   expect(await name(false)).toBe('Maps')
+})
+
+test('the modules of a list share one request for their contents, which are read again once they are old', async () => {
+  await signInForCourses(qx)
+  const { $qxCourse: courses } = qx
+  const read = async () => (await practiceSite.requests('core_course_get_contents')).length
+  const modules = getSectionsModules(await courses.getSections(historyId, false, true))
+  const before = await read()
+  const listed = modules.filter(({ contents }) => contents)
+  await Promise.all(listed.map((module) => courses.loadListedContents(module, historyId)))
+  const maps = modules.find(({ id }) => id === mapsId)!
+  expect(maps.contents).toHaveLength(2)
+  expect((await read()) - before).toBe(1)
+
+  await courses.loadModuleContents(maps, historyId)
+  expect((await read()) - before).toBe(1)
+  maps.contentstime = 0
+  await courses.loadModuleContents(maps, historyId)
+  expect((await read()) - before).toBe(2)
 })
 
 test('a site that cannot look a module up needs its course', async () => {

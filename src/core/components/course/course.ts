@@ -4,14 +4,17 @@ import type { Services } from '@/kernel/services'
 import { qxCoreEventCompletionModuleViewed } from '@/core/events'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
-import { isFalseOrZero } from '@/core/util/records'
+import { InFlight } from '@/core/util/in-flight'
+import { isFalseOrZero, isSameJson } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
 import { hasContents, toKnownType } from './module-types'
 import { getSectionsModules, idsOfClosedParts } from './sections'
-import type { CompletionStatuses, CourseModule, CourseSection } from './types'
-import type { BasicInfoAnswer, CompletionStatus, ModuleBasicInfo } from './wire'
+import type { CompletionStatuses, CourseModule, CourseSection, ModuleContent } from './types'
+import type { BasicInfoAnswer, CompletionStatus, ModuleBasicInfo, SectionRecord } from './wire'
 
 const cacheKeys = {
   sections: (courseId: number) => `qxCourse:sections:${courseId}`,
+  contents: (courseId: number) => `qxCourse:contents:${courseId}`,
   module: (moduleId: number) => `qxCourse:module:${moduleId}`,
   instance: (id: number, type: string) => `qxCourse:moduleByInstance:${type}:${id}`,
   completion: (courseId: number, userId: number) =>
@@ -23,6 +26,9 @@ const infoMembers = ['cm', 'warnings']
 
 const automaticTracking = 2
 
+/** Milliseconds for which a screen may go on with the contents that a module has. */
+const contentsLifetime = 300_000
+
 type GradeField = 'advancedgrading' | 'grade' | 'gradecat' | 'gradepass' | 'outcomes' | 'scale'
 
 /** How a module is graded; what is not set is false. */
@@ -30,6 +36,8 @@ export type GradeInfo = { [Field in GradeField]: NonNullable<ModuleBasicInfo[Fie
 
 /** Reads the contents of courses. What is not found rejects with nothing. */
 export class Course {
+  readonly #contents = new InFlight<Promise<SectionRecord[]>>()
+
   constructor(private readonly qx: Services) {}
 
   /** A cached answer for other exclude options may serve, so modules may lack their contents. */
@@ -41,10 +49,7 @@ export class Course {
     siteId?: string,
   ): Promise<CourseSection[]> {
     const site = await this.#site(siteId)
-    const options = [
-      { name: 'excludemodules', value: Number(excludeModules) },
-      { name: 'excludecontents', value: Number(excludeContents) },
-    ]
+    const options = sectionOptions(excludeModules, excludeContents)
     const sections = await site.read(
       'core_course_get_contents',
       { courseid: courseId, options },
@@ -114,7 +119,10 @@ export class Course {
     return module ? Object.assign(toModule(module), { course }) : Promise.reject()
   }
 
-  /** Fills `contents` of the given record, unless it has some already. */
+  /**
+   * Fills `contents` of the given record, unless it has recent ones. Those that it has stay if there are no
+   * newer ones to be had.
+   */
   async loadModuleContents(
     module: CourseModule,
     courseId?: number,
@@ -123,12 +131,58 @@ export class Course {
     ignoreCache = false,
     siteId?: string,
   ): Promise<void> {
-    if (!ignoreCache && module.contents?.length) return
+    const isKnown = !preferCache && !ignoreCache && !!module.contents?.length
+    if (isKnown && isRecent(module)) return
     const site = await this.#site(siteId)
     // Older sites always send the contents with the course.
-    if (!site.isVersionGreaterEqualThan('2.9')) return
+    if (!site.isVersionGreaterEqualThan('2.9') || (isKnown && !site.isAnswering())) return
     const reading = [sectionId, preferCache, ignoreCache, site.getId()] as const
-    module.contents = (await this.getModule(module.id, courseId, ...reading)).contents
+    const found = this.getModule(module.id, courseId, ...reading)
+    takeContents(module, await (isKnown ? found.catch(ignore('read newer contents')) : found))
+  }
+
+  /** The same for a module of a list, such as that of a course: all that ask at one time share a request. */
+  async loadListedContents(module: CourseModule, courseId: number, siteId?: string): Promise<void> {
+    const site = await this.#site(siteId)
+    // Without an answer, those that came with a download are better than the course's.
+    if (!module.contents?.length && site.isAnswering()) {
+      const reading = this.#contents.join(`${site.getId()}:${courseId}`, () =>
+        site.read(
+          'core_course_get_contents',
+          { courseid: courseId, options: sectionOptions(false, false) },
+          { cacheKey: cacheKeys.contents(courseId), typeExpected: 'array' },
+        ),
+      )
+      const sections = await reading.catch(ignore('read the contents of a course'))
+      const modules = getSectionsModules(sections)
+      takeContents(
+        module,
+        modules.find(({ id }) => id === module.id),
+      )
+    }
+    await this.loadModuleContents(module, courseId, undefined, false, false, site.getId())
+  }
+
+  /**
+   * Uses a module's contents. When that fails, a teacher may have replaced them, and they are read anew; without a
+   * connection, those are tried that came with the last download.
+   */
+  async useContents<T>(
+    module: CourseModule,
+    courseId: number,
+    use: (contents: ModuleContent[]) => Promise<T>,
+  ): Promise<T> {
+    const { $qxApp: app } = this.qx
+    await this.loadModuleContents(module, courseId)
+    const { contents = [] } = module
+    return use(contents).catch(async (failure) => {
+      const isOnline = app.isOnline()
+      await this.loadModuleContents(module, courseId, undefined, !isOnline, isOnline).catch(
+        ignore('read the contents anew'),
+      )
+      const { contents: latest = [] } = module
+      return isSameJson(latest, contents) ? Promise.reject(failure) : use(latest)
+    })
   }
 
   async getModuleSectionId(moduleId: number, courseId?: number, siteId?: string): Promise<number> {
@@ -241,6 +295,11 @@ export class Course {
     await (await this.#site(siteId)).invalidateWsCacheForKey(cacheKeys.module(moduleId))
   }
 
+  /** What the modules of a list have shared. */
+  async invalidateListedContents(courseId: number): Promise<void> {
+    await (await this.#site()).invalidateWsCacheForKey(cacheKeys.contents(courseId))
+  }
+
   async invalidateModuleByInstance(
     instanceId: number,
     moduleType: string,
@@ -300,9 +359,24 @@ export class Course {
   }
 }
 
+function sectionOptions(excludeModules: boolean, excludeContents: boolean) {
+  return [
+    { name: 'excludemodules', value: Number(excludeModules) },
+    { name: 'excludecontents', value: Number(excludeContents) },
+  ]
+}
+
+function isRecent({ contentstime = -Infinity }: CourseModule): boolean {
+  return Math.abs(deviceTime() - contentstime) < contentsLifetime
+}
+
+function takeContents(module: CourseModule, found: CourseModule | undefined) {
+  if (found) Object.assign(module, { contents: found.contents ?? [], contentstime: deviceTime() })
+}
+
 /** A copy that callers may add to, and that no screen makes reactive. */
 function toModule(record: CourseModule): CourseModule {
-  const module = markRaw({ ...record })
+  const module = markRaw({ ...record, contentstime: deviceTime() })
   if (hasContents(module.modname)) module.contents ??= []
   return module
 }

@@ -8,6 +8,8 @@ export type { CompletionStatus, ModuleBasicInfo, ModuleContent, ModuleUpdates } 
 export interface CourseModule extends ModuleRecord {
   /** The course's id, when the module was read on its own. */
   course?: number
+  /** When `contents` was read, in milliseconds by the device's clock. */
+  contentstime?: number
   /** Only when the user's completion is tracked. */
   completionstatus?: CompletionStatus
   /** Fills the module's row. */

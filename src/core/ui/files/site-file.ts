@@ -4,8 +4,8 @@ import { isOnlineAddress } from '@/core/files/addresses'
 import { promiseFails, promiseWorks } from '@/core/util/promises'
 import { addressOf, timeOf, useFileStatus, type SiteFileProps } from './file-status'
 
-/** The actions of a site file's row: download and open. */
-export function useSiteFile(props: SiteFileProps) {
+/** The actions of a site file's row: download and open. `onFailure` hears of a file that cannot be had. */
+export function useSiteFile(props: SiteFileProps, onFailure = () => {}) {
   const qx = useServices()
   const { $qxApp: app, $qxFilepool: pool, $qxFS: files, $qxSite: site, $qxUtil: util } = qx
   const { $qxSitesManager: sites } = qx
@@ -29,7 +29,7 @@ export function useSiteFile(props: SiteFileProps) {
     showDownloading()
     await sites
       .forCurrentUser(pool.addToQueueByUrl(...identity(), undefined, 0, props.file))
-      .catch((error) => util.showErrorModalDefault(error, 'qx.core.errordownloading'))
+      .catch(showFailure)
     // No event is raised for a file that the queue refused.
     await read()
   }
@@ -41,8 +41,13 @@ export function useSiteFile(props: SiteFileProps) {
       else if (app.isOnline()) await openAddress(await sites.forCurrentUser(chooseAddress()))
       else await openCopy()
     } catch (error) {
-      util.showErrorModalDefault(error, 'qx.core.errordownloading')
+      showFailure(error)
     }
+  }
+
+  function showFailure(error: unknown) {
+    util.showErrorModalDefault(error, 'qx.core.errordownloading')
+    if (app.isOnline()) onFailure()
   }
 
   async function openCopy(): Promise<void> {

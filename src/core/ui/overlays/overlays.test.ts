@@ -253,14 +253,26 @@ test('an error without a text shows the default, and some are not shown at all',
   const { $qxUtil: util } = qx
   util.showErrorModalDefault('qxCoreDontShowError', 'qx.core.errorsync')
   expect(qx.$qxOverlays.popups).toEqual([])
+  const open = vi.spyOn(qx.$qxOverlays, 'openPopup')
   for (const error of [undefined, {}, new TypeError('x is undefined'), '']) {
     util.showErrorModalDefault(error, 'qx.core.networkerrormsg')
   }
   util.showErrorModalDefault('The post is locked.', 'qx.core.errorsync', true, '1')
   const offline = qx.$qxLang.instant('qx.core.networkerrormsg')
-  const shown = qx.$qxOverlays.popups.map(({ content }) => [content.body, content.isOffline])
+  const shown = open.mock.calls.map(([{ body, isOffline }]) => [body, isOffline])
   expect(shown).toEqual([...Array(4).fill([offline, true]), ['The post is locked.', false]])
-  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(4))
+  await vi.waitFor(() => expect(qx.$qxOverlays.popups).toHaveLength(1))
+})
+
+test('a message that is still open is not shown again, but each question is asked', async () => {
+  const { $qxOverlays: overlays, $qxUtil: util } = qx
+  for (const text of ['Lost', 'Lost', 'Late']) util.showErrorModal(text)
+  expect(overlays.popups.map(({ content }) => content.body)).toEqual(['Lost', 'Late'])
+  for (const popup of [...overlays.popups]) popup.close()
+  await expect.poll(() => overlays.popups).toHaveLength(0)
+  void Promise.allSettled([util.showConfirm('Sure?'), util.showConfirm('Sure?')])
+  await expect.poll(() => overlays.popups).toHaveLength(2)
+  for (const popup of [...overlays.popups]) popup.close()
 })
 
 test('no script in a message runs, in any kind of overlay', async () => {

@@ -3,6 +3,7 @@ import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventLogin, qxCoreEventLogout } from '@/core/events'
 import { decodeMessage } from '@/core/text/markup'
+import { isSameJson } from '@/core/util/records'
 import { maskTokens } from '@/core/util/tokens'
 import type { ExternalContentOptions } from '../external-content'
 import { Popup, type PopupContent } from './popup'
@@ -54,6 +55,9 @@ export class Overlays {
       title: content.title && maskTokens(content.title),
       body: content.body && maskTokens(decodeMessage(content.body)),
     })
+    // One trouble can end several operations, such as a lost connection all downloads.
+    const shown = this.popups.find((each) => isSameJson(each.content, popup.content))
+    if (shown && !content.hasCancel) return shown
     this.popups.push(popup)
     // A message can still be read in the next account, but a question would be answered there.
     const stopListening = content.hasCancel && this.#onAccountLeft(() => popup.close())

@@ -3,8 +3,9 @@ import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { isRefusal, lookUp } from '@/core/util/failures'
+import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
 import { promiseWorks, within } from '@/core/util/promises'
-import { LESSON_EOL } from '../constants'
+import { LESSON_EOL, qxaModLessonComponent } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
 import {
   currentTimerOf,
@@ -28,8 +29,8 @@ export interface PlayerParams {
   retake?: number
 }
 
-/** Milliseconds. */
-const limitPatience = 5000
+/** Milliseconds: for a time limit that a teacher may have changed, and for the first page's files. */
+const [limitPatience, filePatience] = [5000, 30_000]
 
 const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])
 
@@ -107,13 +108,25 @@ export class Retake {
       return start
     }
     if (this.isTimed) {
-      const timers = await this.#readTimers().catch(ignore('read the timers'))
+      const [timers] = await Promise.all([
+        this.#readTimers().catch(ignore('read the timers')),
+        within(filePatience, this.#getFilesOf(start.pageId).catch(ignore('get the first files'))),
+      ])
       if (timers) this.#launched = { time: performance.now(), timerCount: timers.length }
     }
     if (!isOpen()) return Promise.reject(qxCoreDontShowError)
     const { messages } = await this.#lessons.launchRetake(lesson.id, pageId, this.#how)
     this.#tally = this.#readTally().catch(ignore('count the attempts'))
     return { ...start, messages }
+  }
+
+  /** What a page shows should be there before the clock runs. */
+  async #getFilesOf(pageId: number): Promise<void> {
+    const { lesson, siteId = '', password } = this.play
+    const { pagecontent } = await this.#lessons.getPageData(lesson.id, pageId, { siteId, password })
+    const files = extractDownloadableFilesFromHtmlAsFakeFileObjects(pagecontent ?? '')
+    const owner = [qxaModLessonComponent, lesson.coursemodule] as const
+    await this.qx.$qxFilepool.downloadOrPrefetchFiles(siteId, files, false, false, ...owner)
   }
 
   /** When the time is up, in seconds; undefined without a limit or a timer. */

@@ -72,7 +72,7 @@ export function useModuleDownload(
 
   async function readStatus() {
     if (options.needsContents) {
-      await qx.$qxCourse.loadModuleContents(module, courseId).catch(ignore('load the contents'))
+      await qx.$qxCourse.loadListedContents(module, courseId).catch(ignore('load the contents'))
     }
     return registry.getModuleStatus(module, courseId)
   }

@@ -184,6 +184,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
   async invalidateModules(modules: CourseModule[], courseId: number): Promise<void> {
     await Promise.all([
       ...this.#packagesOf(modules, courseId).map((found) => found.invalidate()),
+      this.qx.$qxCourse.invalidateListedContents(courseId),
       this.invalidateCourseUpdates(courseId),
     ])
   }

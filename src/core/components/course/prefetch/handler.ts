@@ -252,8 +252,11 @@ export class ModulePrefetchHandler implements Handler {
   /** Fills the module's `contents`. */
   async loadContents({ module, courseId, site }: Place, ignoreCache = false): Promise<void> {
     if (!this.isResource) return
-    const reading = [undefined, false, ignoreCache, site.getId()] as const
-    await this.qx.$qxCourse.loadModuleContents(module, courseId, ...reading)
+    const { $qxCourse: courses } = this.qx
+    const siteId = site.getId()
+    await (ignoreCache
+      ? courses.loadModuleContents(module, courseId, undefined, false, true, siteId)
+      : courses.loadListedContents(module, courseId, siteId))
   }
 
   async getFiles(at: Place): Promise<ContentFile[]> {

@@ -211,6 +211,23 @@ test('a restricted module shows why, and opens neither by tap nor by link', asyn
   expect(openScreens().at(-1)).toBe('site.qx_course-section')
 })
 
+test('marking words of a description does not open the module, a tap on them does', async () => {
+  await practiceSite.change({
+    modules: { [mapsId]: { intro: 'Bring two pencils', showsIntro: true } },
+  })
+  await signInForCourses(qx)
+  await openCourse({ sid: sourcesId })
+  const words = page.getByText('Bring two pencils')
+  await expect.element(words).toBeVisible()
+  const go = vi.spyOn(qx.$qxNavigation, 'go')
+  getSelection()?.selectAllChildren(words.element())
+  words.element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect(go).not.toHaveBeenCalled()
+  getSelection()?.removeAllRanges()
+  words.element().dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect(go).toHaveBeenCalledWith('site.mod_page', expect.anything())
+})
+
 test('a module that opens can be tapped by whoever waits for it', async () => {
   const restrict = (availabilityinfo: string) =>
     practiceSite.change({ modules: { [mapsId]: { availabilityinfo } } })
