@@ -1,10 +1,21 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
+import { siteTime } from '@/core/sites/time'
+import type { Amendments } from '@/core/sites/types'
 import { confirmStatus } from '@/core/util/failures'
 import { qxaModDataComponent, qxaModDataPerPage } from './constants'
-import type { AccessInformation, ContentItem, Criterion, DatabaseRecord, EntryRecord } from './wire'
+import type {
+  AccessInformation,
+  ContentItem,
+  ContentRecord,
+  Criterion,
+  DatabaseRecord,
+  EntriesPage,
+  EntryRecord,
+} from './wire'
 
 const keyOf = (dataId: number, rest = '') => `${qxaModDataComponent}:${dataId}${rest}`
+const entriesKey = (dataId: number, groupid: number) => keyOf(dataId, `:entries:${groupid}`)
 
 /** One page of a group's entries. By default the first of all groups, the newest entry on top. */
 export interface Listing {
@@ -59,7 +70,7 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
-    const key = keyOf(dataId, `:entries:${listing.groupid ?? 0}`)
+    const key = entriesKey(dataId, listing.groupid ?? 0)
     const preSets = { membersExpected: ['entries'] }
     return this.read('mod_data_get_entries', toParams(dataId, listing), key, how, preSets)
   }
@@ -122,8 +133,38 @@ export class Data extends ActivityService<DatabaseRecord> {
     return this.report('mod_data_view_database', { databaseid: id }, siteId)
   }
 
-  addEntryOnline(dataId: number, data: ContentItem[], groupid?: number, siteId?: string) {
-    return this.write('mod_data_add_entry', { databaseid: dataId, data, groupid }, siteId)
+  /** The lists show the entry with these `contents` until the site has answered again. */
+  async addEntryOnline(
+    dataid: number,
+    data: ContentItem[],
+    groupid?: number,
+    siteId?: string,
+    contents: Omit<ContentRecord, 'recordid'>[] = [],
+  ) {
+    const site = await this.site(siteId)
+    const time = siteTime(this.qx, site)
+    const entry = {
+      dataid,
+      groupid: groupid ?? 0,
+      userid: site.getUserId(),
+      fullname: site.getInfo()?.fullname ?? '',
+      timecreated: time,
+      timemodified: time,
+      approved: true,
+      canmanageentry: true,
+    }
+    const amends = ({ newentryid: id }: { newentryid?: number }): Amendments => {
+      if (!id) return {}
+      const added = { ...entry, id, contents: contents.map((each) => ({ ...each, recordid: id })) }
+      const add = (page: EntriesPage): EntriesPage => ({
+        ...page,
+        entries: [added, ...page.entries],
+        totalcount: page.totalcount + 1,
+      })
+      return { [entriesKey(dataid, 0)]: add, [entriesKey(dataid, entry.groupid)]: add }
+    }
+    const params = { databaseid: dataid, data, groupid }
+    return this.write('mod_data_add_entry', params, siteId, { amends })
   }
 
   editEntryOnline(entryid: number, data: ContentItem[], siteId?: string) {

@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { qxaModDataPerPage } from '../constants'
 import type { Listing, Search } from '../data'
@@ -11,9 +12,9 @@ export interface Query extends Required<Listing> {
 }
 
 /** The fields by rising id, with their handlers ready. */
-export async function readFields(qx: Services, dataId: number): Promise<Field[]> {
+export async function readFields(qx: Services, dataId: number, how?: Reading): Promise<Field[]> {
   const [fields] = await Promise.all([
-    qx.$qxaModData.getFields(dataId),
+    qx.$qxaModData.getFields(dataId, how),
     qx.$qxaModDataFieldsDelegate.updateHandlers(),
   ])
   return fields.toSorted((a, b) => a.id - b.id)
@@ -38,12 +39,13 @@ export async function readPage(
   database: DatabaseRecord,
   fields: Field[],
   query: Query,
+  how: Reading = {},
 ) {
   const listing = qx.$qxaModDataOffline.actions.list({ dataid: database.id })
   const noEntries = { entries: [], totalcount: 0, page: query.page }
   const [actions, { entries, totalcount, page }] = await Promise.all([
     listing,
-    readBesideWaiting(qx, readNearestPage(qx, database.id, query), listing, noEntries),
+    readBesideWaiting(qx, readNearestPage(qx, database.id, query, how), listing, noEntries),
   ])
   const added = actions.filter(({ action }) => action === 'add')
   const records = [...added.map((add) => toLocalRecord(qx, database, fields, add)), ...entries]
@@ -61,13 +63,16 @@ async function readNearestPage(
   qx: Services,
   dataId: number,
   query: Query,
+  how: Reading,
 ): Promise<EntriesPage & { page: number }> {
   const { search, page } = query
   const found = await (search
     ? qx.$qxaModData.searchEntries(dataId, query, search)
-    : qx.$qxaModData.getEntries(dataId, query))
+    : qx.$qxaModData.getEntries(dataId, query, how))
   const last = Math.max(0, Math.ceil(found.totalcount / qxaModDataPerPage) - 1)
-  return page > last ? readNearestPage(qx, dataId, { ...query, page: last }) : { ...found, page }
+  return page > last
+    ? readNearestPage(qx, dataId, { ...query, page: last }, how)
+    : { ...found, page }
 }
 
 /** Invalidates all that a database's screens have read. */

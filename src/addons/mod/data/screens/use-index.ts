@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import type { Reading } from '@/core/components/course/activity/service'
 import { useActivity } from '@/core/components/course/activity/use-activity'
 import { useEvent } from '@/core/ui/events'
 import { editState, entryState, qxaModDataEventEntryChanged, type DataParams } from '../constants'
@@ -43,7 +44,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
   const activity = useActivity({
     module,
     courseId: courseid,
-    find: () => databases.getDatabase(courseid, module.id),
+    find: (how) => databases.getDatabase(courseid, module.id, how),
     read,
     turningPoints: ({ timeavailablefrom, timeavailableto }) => [timeavailablefrom, timeavailableto],
     invalidate: (database) => invalidateScreens(qx, courseid, database),
@@ -55,20 +56,20 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
   useEvent(qxaModDataEventEntryChanged, ({ dataId, siteId }) => {
     const isOwn = dataId === activity.instance?.id && siteId === qx.$qxSite.getId()
     // Without the spinner, so that the list stays where the user has scrolled it.
-    if (isOwn) void activity.load({ invalidate: true })
+    if (isOwn) void activity.update()
   })
 
-  async function read(database: DatabaseRecord) {
+  async function read(database: DatabaseRecord, how: Reading) {
     const asked = query
-    const general = await databases.getDatabaseAccessInformation(database.id)
+    const general = await databases.getDatabaseAccessInformation(database.id, undefined, how)
     if (!general.timeavailable) return { database, access: general, list: undefined }
     const [{ groupInfo, groupid }, fields] = await Promise.all([
       readGroups(qx, database, general, asked.groupid),
-      readFields(qx, database.id),
+      readFields(qx, database.id, how),
     ])
     const [access, { entries, page, hasNextPage }] = await Promise.all([
-      databases.getDatabaseAccessInformation(database.id, groupid),
-      readPage(qx, database, fields, { ...asked, groupid }),
+      databases.getDatabaseAccessInformation(database.id, groupid, how),
+      readPage(qx, database, fields, { ...asked, groupid }, how),
     ])
     if (query === asked) {
       query = { ...asked, groupid, page }

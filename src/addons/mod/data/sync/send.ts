@@ -1,7 +1,8 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { confirmWrite, type WriteFailure } from '@/core/util/failures'
-import { encodeValues } from '../contents'
+import { applyValues, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { searchEntry, toVersion } from './find-sent'
 import { sendKeyOf, type EntryKey } from './offline'
@@ -45,7 +46,8 @@ export async function sendAdd(
     ...searchEntry(qx, { dataid, groupid, siteId }),
     prepare: () => upload(qx, values, siteId),
     async send(contents: ContentItem[]) {
-      const answer = await qx.$qxaModData.addEntryOnline(dataid, contents, groupid, siteId)
+      const shown = await showValues(qx, entry, values).catch(ignore('show the entry at once'))
+      const answer = await qx.$qxaModData.addEntryOnline(dataid, contents, groupid, siteId, shown)
       return confirmEntry(answer, 'newentryid')
     },
     amend: (id: number, contents: ContentItem[]) =>
@@ -73,6 +75,17 @@ async function update(
   const answer = await qx.$qxaModData.editEntryOnline(entryid, contents, siteId)
   await confirmEntry(answer, 'updated')
   return entryid
+}
+
+/** An entry's contents as the site will list them, but for its files, which have no addresses yet. */
+async function showValues(qx: Services, { dataid, siteId }: SiteEntry, values: EditValue[]) {
+  const fields = await qx.$qxaModData.getFields(dataid, { siteId, cache: 'any-age' })
+  const texts = values.filter(({ files }) => !files)
+  const contents = applyValues(qx, {}, fields, texts)
+  return fields.map(({ id: fieldid }) => {
+    const { content, content1 } = contents[fieldid] ?? {}
+    return { fieldid, content, content1 }
+  })
 }
 
 function upload(qx: Services, values: EditValue[], siteId: string) {

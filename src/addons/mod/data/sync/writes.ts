@@ -144,7 +144,7 @@ async function saveValues(
   send: () => Promise<number>,
   change: Change,
 ): Promise<number> {
-  const { dataid, entryid } = target
+  const { dataid, entryid, siteId } = target
   async function keep(keepFiles: KeepFiles): Promise<WaitingAction> {
     const fieldnotifications = await checkFields(qx, fields, values)
     if (fieldnotifications.length) return Promise.reject(new Objection({ fieldnotifications }))
@@ -168,7 +168,10 @@ async function saveValues(
   const savedId = result.sent ? result.answer : entryid
   const moved = savedId === entryid ? {} : { offlineEntryId: entryid }
   const saved = { ...target, entryid: savedId }
-  if (result.sent) await readBack(qx, saved)
+  const reading =
+    result.sent && qx.$qxaModDataSync.inTurn(dataid, siteId, () => readBack(qx, saved))
+  // A new entry is in the lists already, so that only its next editor has to wait.
+  if (change.action === 'edit') await reading
   announceChange(qx, saved, moved)
   return savedId
 }
