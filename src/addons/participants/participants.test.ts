@@ -41,7 +41,7 @@ test('a page that fails is reported, and can be loaded again', async () => {
   await openList()
   await rowCount().toBe(50)
   await practiceSite.fault({ on: 'get_enrolled_users', cut: true })
-  loadMore()?.scrollIntoView()
+  await page.getByRole('button', { name: 'Load more' }).click()
   await page.getByRole('alertdialog').getByRole('button').click()
   await practiceSite.clearFaults()
   await page.getByRole('button', { name: 'Load more' }).click()

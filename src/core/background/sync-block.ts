@@ -8,7 +8,13 @@ export const qxCoreEventSyncBlocked = 'qx_sync_blocked'
 
 declare module '@/core/events' {
   interface EventMap {
-    [qxCoreEventSyncBlocked]: { siteid: string; component: string; id: SyncItemId }
+    [qxCoreEventSyncBlocked]: {
+      siteid: string
+      component: string
+      id: SyncItemId
+      /** Whether it was this window that had something to send. */
+      isHere?: boolean
+    }
   }
 }
 

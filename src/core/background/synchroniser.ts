@@ -202,9 +202,10 @@ export class Synchroniser {
   }
 
   #rejectBlocked(id: SyncItemId, siteId: string): Promise<never> {
-    // Forms without changes give way, in this window and the others.
+    // Forms without changes may give way.
     const blocked = { siteid: siteId, component: this.component, id }
-    this.qx.$qxEvents.triggerEverywhere(qxCoreEventSyncBlocked, blocked)
+    this.qx.$qxEvents.trigger(qxCoreEventSyncBlocked, { ...blocked, isHere: true })
+    this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)
     const params = { $a: this.translatedModuleName() }
     return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', params)
   }

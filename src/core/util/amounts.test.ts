@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { formatPixelsSize, formatFloat, roundToDecimals, unformatFloat } from './numbers'
+import {
+  formatPixelsSize,
+  formatFloat,
+  roundToDecimals,
+  unformatFloat,
+  toPlainNumber,
+} from './numbers'
 import { sumFileSizes } from './sizes'
 
 test.each([
@@ -44,4 +50,14 @@ test('a CSS size without a unit is in pixels', () => {
 test('a sum of file sizes says whether it is complete', () => {
   expect(sumFileSizes([{ filesize: 3 }, { filesize: 0 }])).toEqual({ size: 3, total: true })
   expect(sumFileSizes([{ filesize: 3 }, {}])).toEqual({ size: 3, total: false })
+})
+
+test.each([
+  ['45,000', true, '45000'],
+  ['-1,234,567.5', true, '-1234567.5'],
+  ['2,5', true, '2.5'],
+  ['0,125', true, '0.125'],
+  ['1,250', false, '1.250'],
+])('%s is typed where commas group digits: %s', (typed, commasGroup, plain) => {
+  expect(toPlainNumber(typed, commasGroup)).toBe(plain)
 })

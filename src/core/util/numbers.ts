@@ -13,9 +13,14 @@ export function unformatFloat(text: unknown, separator: string): number | false 
   return Number.isNaN(number) ? false : number
 }
 
-/** A typed number as sites and programs read it: "1 000,5" becomes "1000.5". */
-export function toPlainNumber(text: string): string {
-  return text.replace(/\s/g, '').replace(',', '.')
+/**
+ * A typed number as sites and programs read it: "1 000,5" becomes "1000.5". Where commas group the digits,
+ * "1,000" becomes "1000".
+ */
+export function toPlainNumber(text: string, commasGroup = false): string {
+  const plain = text.replace(/\s/g, '')
+  const isGrouped = commasGroup && /^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(plain)
+  return isGrouped ? plain.replaceAll(',', '') : plain.replace(',', '.')
 }
 
 /** Rounds half up. Shifting the exponent in a string avoids float error, so 1.005 becomes 1.01. */

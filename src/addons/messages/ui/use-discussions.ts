@@ -15,6 +15,9 @@ import {
 } from '../constants'
 import type { Discussion } from '../records'
 
+/** In each direction. Whoever has more than that with a few friends would load years of texts. */
+const mostMessages = 16 * limit
+
 /** The conversation list, newest first, kept up to date by events and pushes. */
 export function useDiscussions() {
   const qx = useServices()
@@ -35,13 +38,13 @@ export function useDiscussions() {
   )
   watch(data, (_, replaced) => (older.value = { ...older.value, ...replaced }))
 
-  /** Reads on until the list is filled or nothing is older. */
+  /** Reads on until the list is filled, nothing is older, or it has taken some hundred messages. */
   async function readOlder() {
     const isCurrent = latest.begin()
     for (let count = limit, isDone = false; !isDone; count *= 4) {
       const { discussions, isWhole } = await messages.readDiscussions(count)
       if (!isCurrent()) return
-      isDone = isWhole || Object.keys(discussions).length >= limit
+      isDone = isWhole || Object.keys(discussions).length >= limit || count >= mostMessages
       older.value = isDone ? discussions : { ...older.value, ...discussions }
     }
   }
@@ -55,9 +58,12 @@ export function useDiscussions() {
   useEvent(qxaMessagesNewMessageEvent, ({ siteid, userid, message, timecreated }) => {
     if (siteid !== siteId) return
     const discussion = all.value[userid]
-    if (discussion) Object.assign(discussion.message, { message, timecreated })
-    // An empty conversation reports itself at every poll, and has no row to show.
-    else if (timecreated) void refreshData()
+    // Its last message was deleted.
+    if (!timecreated) {
+      delete older.value[userid]
+      delete data.value?.[userid]
+    } else if (discussion) Object.assign(discussion.message, { message, timecreated })
+    else void refreshData()
   })
   useEvent(qxaMessagesReadChangedEvent, ({ siteid, userid = 0 }) => {
     const discussion = siteid === siteId && all.value[userid]

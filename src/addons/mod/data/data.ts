@@ -151,7 +151,8 @@ export class Data extends ActivityService<DatabaseRecord> {
       timecreated: time,
       timemodified: time,
       approved: true,
-      canmanageentry: true,
+      // An edit needs the site's own version.
+      canmanageentry: false,
     }
     const amends = ({ newentryid: id }: { newentryid?: number }): Amendments => {
       if (!id) return {}

@@ -60,9 +60,9 @@ test('pages are appended, each discussion once although a new one has pushed the
       document.querySelector<HTMLElement>('.qx-load-more button')?.click()
       return subjects().length
     })
-    .toBe(22)
+    .toBe(23)
   await expect.element(button('Load more')).not.toBeInTheDocument()
-  expect(new Set(subjects()).size).toBe(22)
+  expect(new Set(subjects()).size).toBe(23)
 })
 
 test("the list has the pinned discussion first and no other group's; a locked one takes no reply", async () => {

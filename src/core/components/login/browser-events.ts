@@ -5,6 +5,7 @@ import {
   qxCoreEventInAppBrowserExit,
   qxCoreEventInAppBrowserLoadStart,
 } from '@/core/util-service/opening'
+import { isSameSite } from '@/core/util/urls'
 import type { AccountEvents } from './account-events'
 import type { BrowserLogin } from './browser-login'
 
@@ -67,7 +68,10 @@ export class BrowserEvents {
       util.browserSession.set(siteurl, siteId)
       // Another account that was opened meanwhile stays open.
       const hasStayed = sites.getCurrentSite() === user || sites.isCurrentSite(siteId)
-      if (hasStayed) await this.#continueAfterLogin(siteId, back)
+      // What one user has asked for must not open for the next.
+      const isOther = !!user && isSameSite(siteurl, user.getURL()) && siteId !== user.getId()
+      const target = isOther ? { ...back, statename: '', stateparams: {} } : back
+      if (hasStayed) await this.#continueAfterLogin(siteId, target)
     } catch (error) {
       logFailure('Could not finish an SSO login', error)
       if (error && typeof error === 'string') util.showErrorModal(error)

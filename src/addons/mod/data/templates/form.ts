@@ -20,7 +20,8 @@ export function readInputs(form: Element | null | undefined, files: FormStore['f
     if (type === 'checkbox')
       inputs[name] = [...checkedOf(inputs, name), ...(isChecked ? [value] : [])]
     else if (type !== 'radio' || isChecked) {
-      inputs[name] = control.matches('.qx-number') ? toPlainNumber(value) : value
+      const commasGroup = control.matches('.qx-commas-group')
+      inputs[name] = control.matches('.qx-number') ? toPlainNumber(value, commasGroup) : value
     }
   }
   for (const [id, list] of Object.entries(files)) {

@@ -158,6 +158,21 @@ test.each([{ status: 502 }, { lose: true }])(
   },
 )
 
+test('an answer that a silent site has not taken outlasts a restart, and counts once', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const retake = await Retake.open(app.qx, geneLesson)
+  await retake.launch()
+  const { page, ...data } = await retake.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  await practiceSite.fault({ on: process, hold: true })
+  retake.processPage({ ...data, page }, { answerid: '1042' }).catch(() => {})
+  await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
+  await app.restart()
+  await practiceSite.clearFaults()
+  await sync()
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+})
+
 test('a downloaded lesson does not wait for a silent site', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
   await practiceSite.fault({ hold: true })

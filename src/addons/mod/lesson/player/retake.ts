@@ -207,15 +207,20 @@ export class Retake {
   }
 
   processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
+    let kept: Promise<ProcessResult> | undefined
+    const keep = () => (kept ??= this.#keepOnDevice(shown, data))
     return this.connection.either(
-      () => this.#processOnline(shown.page, data),
+      () => this.#processOnline(shown.page, data, keep),
       async () => {
-        const sentAfter = this.#sentAfter(shown.page, data)
-        const result = await (await this.#onDevice()).processPage(shown, data, sentAfter)
+        const result = await keep()
         this.#unconfirmed = undefined
         return result
       },
     )
+  }
+
+  async #keepOnDevice(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
+    return (await this.#onDevice()).processPage(shown, data, this.#sentAfter(shown.page, data))
   }
 
   /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
@@ -236,16 +241,34 @@ export class Retake {
     this.connection.mayFallBack = false
   }
 
-  async #processOnline(page: Page, data: Submitted): Promise<ProcessResult> {
-    const { lesson, access } = this.play
+  /** While the site is asked, the device has the answer, too, so that it outlasts a restart. */
+  async #processOnline(
+    page: Page,
+    data: Submitted,
+    keep: () => Promise<unknown>,
+  ): Promise<ProcessResult> {
+    const { lesson, access, siteId } = this.play
     const recovered = this.#unconfirmed && (await this.#recover(page, data))
     if (recovered) return recovered
     const tally = await this.#tally
     this.#unconfirmed = { submitted: describe(page, data), sentAfter: tally?.of(page.id) }
+    const isKept = this.connection.mayFallBack && (await promiseWorks(keep()))
+    const forget = () =>
+      isKept &&
+      this.qx.$qxaModLessonOffline
+        .forgetAnswer(lesson.id, siteId)
+        .catch(ignore('forget the answer'))
     const [result] = await Promise.all([
       this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how),
-      this.#noteNewRetake().catch(ignore('look for an end on another device')),
-    ])
+      within(
+        limitPatience,
+        this.#noteNewRetake().catch(ignore('look for an end on another device')),
+      ),
+    ]).catch(async (failure) => {
+      if (isRefusal(failure)) await forget()
+      throw failure
+    })
+    await forget()
     this.#unconfirmed = undefined
     if (!result.noanswer) tally?.add(page.id)
     if (!this.connection.mayFallBack) return result

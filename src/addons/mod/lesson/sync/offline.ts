@@ -97,6 +97,13 @@ export class LessonOffline {
     await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
   }
 
+  /** For a retake that is played on the site: nothing waits but the answer that this has just taken or refused. */
+  async forgetAnswer(lessonid: number, siteId?: string): Promise<void> {
+    for (const each of await this.attempts.list({ lessonid }, siteId))
+      await this.attempts.remove(each, siteId)
+    await this.deleteRetake(lessonid, siteId)
+  }
+
   /** Marks a retake as finished. One that is marked already stays as it is, such as after a restart. */
   async finishRetake(
     id: RetakeId,

@@ -4,6 +4,7 @@ import type { Answers } from '@/core/components/question/answers'
 import { limitTo } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import {
+  areasOf,
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
   type AnswerGroups,
@@ -113,9 +114,14 @@ export class DeviceSession extends AttemptSession {
   async #copyToSite(isLatest: () => boolean): Promise<void> {
     if (!isLatest()) return
     const { id } = this.attempt
-    const answers = await this.#device.getAttemptAnswers(id, this.siteId)
+    const groups = await this.#readWaiting()
+    const { size } = groups
+    // The draft areas of a download may be gone, and with them the files that the site has.
+    for (const [slot, group] of groups) if (areasOf(group).length) groups.delete(slot)
+    if (!groups.size) return
+    const answers = extractAnswersFromQuestions(groups)
     await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
-    if (isLatest()) await this.#device.noteCopied(id, this.siteId)
+    if (groups.size === size && isLatest()) await this.#device.noteCopied(id, this.siteId)
   }
 
   /** The user knows what waits for these questions. */

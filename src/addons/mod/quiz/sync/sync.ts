@@ -25,7 +25,13 @@ import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } f
 import { hasArrived } from './outcome'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
-import { ATTEMPT_FINISHED, ATTEMPT_OVERDUE, type QuizQuestion, type QuizRecord } from '../wire'
+import {
+  ATTEMPT_ABANDONED,
+  ATTEMPT_FINISHED,
+  ATTEMPT_OVERDUE,
+  type QuizQuestion,
+  type QuizRecord,
+} from '../wire'
 
 export interface QuizItem {
   instance: number
@@ -165,7 +171,9 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     }
     const isLikely = waiting.isCopied
     const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
-    if (!(await hasArrived(this.qx, submission))) await this.#warn(run, 'erroranswerslate', kept)
+    // Nothing of an abandoned attempt counts, also if the site has it.
+    const counts = state !== ATTEMPT_ABANDONED && (await hasArrived(this.qx, submission))
+    if (!counts && kept.size) await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
   }
 

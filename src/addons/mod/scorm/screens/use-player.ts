@@ -94,7 +94,8 @@ export function usePlayer(container: () => Element | null) {
 
   /** In place of a play that saves nothing. */
   async function startAnew() {
-    const ended = play?.close()
+    if (!play) return
+    const ended = play.close()
     play = undefined
     await ended
     await start({ newAttempt: true })

@@ -122,8 +122,10 @@ export class AttemptStore {
 
   /** All values of an attempt: the site's, and those that it does not have yet. */
   async getValues(attempt: number): Promise<ScoTrack[]> {
+    // These first: what is sent moves from here into the snapshot.
+    const tracks = await this.getTracks(attempt)
     const { snapshot = {} } = await this.getAttempt(attempt)
-    return [...toTracks(snapshot), ...(await this.getTracks(attempt))]
+    return [...toTracks(snapshot), ...tracks]
   }
 
   async createNewAttempt(courseid: number, attempt: number, tracks: ScoTrack[], copy?: SiteCopy) {

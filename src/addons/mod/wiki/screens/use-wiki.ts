@@ -35,6 +35,8 @@ export function useWiki(params: PageParams) {
         ? wikis.getWiki(courseId, module.id, 'coursemodule')
         : wikis.getWiki(courseId, module.instance, 'id'),
     read,
+    // The service keeps the list in memory, too.
+    invalidate: async (wiki) => wiki && wikis.invalidateSubwikis(wiki.id),
     title: (wiki, shown) =>
       escapeHTML(shown?.page?.title || params.pagetitle) || module.name || wiki?.title,
     sync: { service: sync, item: ({ id }) => toItem({ wikiid: id }), onSynced },

@@ -86,8 +86,8 @@ export function useEditing(form?: EditedForm) {
    * Keeps synchronisations away from an item until the returned function is called or the screen goes.
    * Read the waiting record only after this: a running synchronisation may still send it.
    *
-   * A form without changes gives way to waiting work until the user goes on with it: it may be forgotten.
-   * `onSent` then hears that something was sent. An attempt `isInPlay` until it ends, even if its page has no
+   * A form without changes gives way to another window that has work to send: it may be forgotten. One with
+   * `onSent`, which then hears of it, also gives way in its own window, until the user goes on with it. An attempt `isInPlay` until it ends, even if its page has no
    * changes.
    */
   async function hold<Item extends SyncItem, Extra>(
@@ -99,9 +99,10 @@ export function useEditing(form?: EditedForm) {
     const operation = [sync.component, id, crypto.randomUUID(), siteId] as const
     const block = () => blocks.blockOperation(...operation)
     const isIdle = async () => !saving && !(await isInPlay())
-    const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async (blocked) => {
+    const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async ({ isHere, ...blocked }) => {
       const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
-      if (isMeant && (await isIdle())) blocks.unblockOperation(...operation)
+      // In the window in use, a form that does not follow what was sent could not be saved afterwards.
+      if (isMeant && (onSent || !isHere) && (await isIdle())) blocks.unblockOperation(...operation)
     })
     const stopListening = sync.onSynced(async ({ item: other, synced }) => {
       const isMeant = synced.siteId === siteId && sync.idOf(other) === id
