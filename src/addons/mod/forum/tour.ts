@@ -42,7 +42,7 @@ export default {
     await app.openActivity('Borrow and lend')
     await app.see(/no discussion topics/)
     await app.stop('empty')
-    if (!app.isWide) await app.click('Add a new discussion topic')
+    await app.click('Add a new discussion topic')
     await app.fill('Subject', 'Spare boots')
     await app.fill('Message', 'Sizes 38 and 42 are in the shed.')
     await app.select('Group', 'Pond team')
@@ -51,7 +51,7 @@ export default {
     await app.see('Spare boots')
 
     await app.goOffline()
-    if (!app.isWide) await app.click('Add a new discussion topic')
+    await app.click('Add a new discussion topic')
     await app.fill('Subject', 'Who has the long net?')
     await app.fill('Message', 'We need it on Monday.')
     await app.click('Post to forum')

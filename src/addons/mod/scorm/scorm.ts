@@ -127,10 +127,14 @@ export class ScormService extends ActivityService<Scorm> {
     if (!attempt.offline) return this.getOnlineUserData(scormId, attempt.number, how)
     const site = await this.site(how.siteId)
     const store = await this.qx.$qxaModScormOffline.open(scormId, site.getId())
-    const [values, scos] = await Promise.all([
-      store.getValues(attempt.number),
-      this.getScos(scormId, how),
-    ])
+    const isGone = async () =>
+      !(await store.getAttempts()).some((each) => each.attempt === attempt.number)
+    const reading = store
+      .getValues(attempt.number)
+      .catch(async (failure) => ((await isGone()) ? undefined : Promise.reject(failure)))
+    const [values, scos] = await Promise.all([reading, this.getScos(scormId, how)])
+    // It has been sent since it was listed.
+    if (!values) return this.getOnlineUserData(scormId, attempt.number, how)
     return rebuildUserData(values, scos, site.getInfo() ?? {})
   }
 
