@@ -252,7 +252,9 @@ export class Retake {
     if (recovered) return recovered
     const tally = await this.#tally
     this.#unconfirmed = { submitted: describe(page, data), sentAfter: tally?.of(page.id) }
-    const isKept = this.connection.mayFallBack && (await promiseWorks(keep()))
+    const isKept = this.connection.mayFallBack
+    // On a full disk a part of it may be there.
+    if (isKept) await keep().catch(ignore('keep the answer'))
     const forget = () =>
       isKept &&
       this.qx.$qxaModLessonOffline
