@@ -2,7 +2,7 @@
  * Milliseconds that calls wait without any response before their site counts as silent. A slow one needs
  * up to three seconds for each.
  */
-const patience = 3500
+const silentAfter = 3500
 
 /**
  * Tells a silent site, or a network that leads nowhere, from a slow one: calls to it have been waiting for a
@@ -17,7 +17,7 @@ export class ResponseWatch {
 
   get isSilent(): boolean {
     const current = this.#waiting ? performance.now() - this.#since : 0
-    return this.#waited + current >= patience
+    return this.#waited + current >= silentAfter
   }
 
   /** Follows a request that resolves also without a response. */
