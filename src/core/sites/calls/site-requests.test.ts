@@ -216,11 +216,14 @@ test('old answers serve as soon as the site is silent, and the newer ones are an
   }
 }, 30_000)
 
-test('a slow site is not a silent one', async () => {
+test.each([
+  { kind: 'a slow site', fault: { delay: 3000 } },
+  { kind: 'one that asks for a short break', fault: { status: 429, retryAfter: 1, times: 1 } },
+])('$kind is not a silent one', async ({ fault }) => {
   await readGroups()
   letTimePass()
   await renameGroup('Renamed')
-  await practice.fault({ on: groupsOf, delay: 3000 })
+  await practice.fault({ on: groupsOf, ...fault })
   const names = await Promise.all([readGroups(), readGroups(2, { getFromCache: 0 })])
   expect(JSON.stringify(names).match(/Renamed/g)).toHaveLength(2)
 })

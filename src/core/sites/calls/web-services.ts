@@ -213,14 +213,9 @@ export class WebServices {
     return (await this.qx.$qxHttp.request(request)).headers
   }
 
-  /** Whether a site leaves calls without an answer, or has them wait because there were too many. */
+  /** Whether a site has left calls without an answer for a while, or had them wait because there were too many. */
   isSilent(siteurl: string): boolean {
-    return this.#isThrottled(siteurl) || !!this.#responses.get(siteurl)?.isSilent
-  }
-
-  /** Whether a site has answered 429, so that calls to it have to wait. */
-  #isThrottled(siteurl: string): boolean {
-    return !!this.#throttles.get(siteurl)?.isHolding
+    return !!this.#responses.get(siteurl)?.isSilent
   }
 
   /**
@@ -229,8 +224,7 @@ export class WebServices {
    */
   async #post<T>(form: string, params: CallParams, options: CallOptions): Promise<T> {
     const deadline = performance.now() + qxWSTimeout
-    const isHeld = this.#isThrottled(options.siteurl)
-    return isHeld
+    return this.#throttles.get(options.siteurl)?.isHolding
       ? this.#sendLater(form, params, options, deadline)
       : this.#send(form, params, options, deadline)
   }
@@ -241,7 +235,8 @@ export class WebServices {
     options: CallOptions,
     deadline: number,
   ): Promise<T> {
-    const mayGo = await this.#throttleOf(options.siteurl).enter(deadline)
+    const turn = this.#throttleOf(options.siteurl).enter(deadline)
+    const mayGo = await this.#responsesOf(options.siteurl).follow(turn, () => false)
     return mayGo
       ? this.#send(form, params, options, deadline)
       : this.#reject('qx.core.serverconnection')
