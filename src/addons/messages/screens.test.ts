@@ -370,6 +370,19 @@ describe('a conversation', () => {
     await field().fill('')
     await expect.poll(closesAtOnce).toBe(true)
   })
+
+  test('keeps its field in view when a toast tells of a picture that was pasted there', async () => {
+    await openConversation(oliver)
+    await field().click()
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'], 'pond.png'))
+    const input = field().element()
+    input.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    await expect.element(shownText(/Pictures can/)).toBeVisible()
+    const toast = document.querySelector('.qx-toast')!
+    const isCovered = () => toast.getBoundingClientRect().bottom > input.getBoundingClientRect().top
+    await expect.poll(isCovered).toBe(false)
+  })
 })
 
 test('the list reports a refused first message, whose conversation has no row', async () => {

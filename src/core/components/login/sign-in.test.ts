@@ -143,7 +143,7 @@ test('a crafted reconnect link cannot send the password to another site', async 
   expect(await other.requests()).toEqual([])
 })
 
-test('whoever else signs in on the screen for another account gets their own', async () => {
+test('a password manager signs in another user on the screen for an account', async () => {
   await signIn('student')
   await heading('Dashboard').toBeVisible()
   await practiceSite.expireTokens()
@@ -151,7 +151,11 @@ test('whoever else signs in on the screen for another account gets their own', a
     .write('core_course_get_contents', { courseid: 2 })
     .catch(ignore('call with an expired token'))
   await openScreen('qx_login.reconnect')
-  await page.getByLabelText('Username').fill('teacher')
+  await expect.element(page.getByText('student', { exact: true })).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Username' })).not.toBeInTheDocument()
+  const field = document.querySelector<HTMLInputElement>('input[autocomplete=username]')!
+  field.value = 'teacher'
+  field.dispatchEvent(new Event('input', { bubbles: true }))
   await page.getByLabelText('Password').fill('practice')
   await userEvent.keyboard('{Enter}')
   await openScreen('site.myoverview')
