@@ -127,7 +127,7 @@ export class NotesSync extends Synchroniser {
 
   /** Reads the notes again at once, so that those just sent can be seen offline. */
   async #refreshCache(courseId: number, siteId?: string) {
-    await this.qx.$qxaNotes.getNotes(courseId, false, true, siteId)
+    await this.qx.$qxaNotes.getNotes(courseId, true, true, siteId)
   }
 }
 

@@ -68,8 +68,8 @@ export interface PreSets extends AnswerOptions {
   /** Answer from the cache while it is fresh. On for `read`. */
   getFromCache?: Switch
   /**
-   * What an answer keeps the user from that may open at any moment, if anything. The cached one serves, but the
-   * site is asked all the same, and the screen loads again if that has changed.
+   * Whether an answer keeps the user from something that may open at any moment: then the site is asked again. A
+   * list that names what is closed serves all the same, and the screen loads again once that has changed.
    */
   shutsOut?(answer: never): boolean | string
   /** Cache the answer. On for `read`. */

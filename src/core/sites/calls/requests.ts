@@ -107,11 +107,12 @@ export class SiteRequests {
         lifetime: this.#cacheLifetime,
         since: preSets.omitExpires ? undefined : preSets.since,
       })
-      if (cached) {
-        const shutsOut = !anyAge && !preSets.since && preSets.shutsOut
+      const shutsOut = anyAge || preSets.since ? undefined : preSets.shutsOut
+      const closed = cached && shutsOut?.(cached.data as never)
+      if (cached && closed !== true) {
         if (!anyAge && !cached.isFresh)
           void this.#announceNewer(this.#ask(name, data, preSets, id), cached.data)
-        else if (shutsOut && shutsOut(cached.data as never))
+        else if (closed)
           void this.#announceNewer(this.#ask(name, data, preSets, id), cached.data, shutsOut)
         return cached.data as T
       }

@@ -456,10 +456,21 @@ test('calls a function under the name that the site offers, and none that it lac
   expect(await requestCount()).toBe(0)
 })
 
-test('an answer that shuts the user out serves at once, and a change of that is announced', async () => {
+test('an answer that shuts the user out is asked for again', async () => {
+  const shutsOut = ({ groups }: { groups: { name: string }[] }) => groups[0].name === 'Closed'
+  await renameGroup('Closed')
+  const closed = await readGroups(2, { shutsOut })
+  await renameGroup('Open')
+  expect(await readGroups(2, { shutsOut })).not.toEqual(closed)
+  await readGroups(2, { shutsOut })
+  expect(await requestCount()).toBe(2)
+})
+
+test('one that names what is closed serves at once, and a change of that is announced', async () => {
   const newer = vi.fn()
   qx.$qxEvents.on(qxCoreEventNewerAnswer, newer)
-  const shutsOut = ({ groups }: { groups: { name: string }[] }) => groups[0].name === 'Closed'
+  const shutsOut = ({ groups }: { groups: { name: string }[] }) =>
+    groups[0].name === 'Closed' ? 'Closed' : ''
   await renameGroup('Closed')
   const closed = await readGroups(2, { shutsOut })
   await practice.fault({ on: groupsOf, hold: true, times: 1 })
