@@ -69,6 +69,15 @@ test('the check of an unresponsive site can be cancelled', async () => {
   await heading('Log in').toBeVisible()
 })
 
+test('a busy site is said to be busy, and its address not to be wrong', async () => {
+  await heading('Connect to Kelvra').toBeVisible()
+  await practiceSite.fault({ status: 503 })
+  await userEvent.keyboard(`${practiceSite.url}{Enter}`)
+  const message = page.getByRole('alertdialog')
+  await expect.element(message).toHaveTextContent(/does not answer/)
+  await expect.element(message).not.toHaveTextContent(/address/)
+})
+
 test('concurrent calls with an expired token prompt once, and the screen is kept', async () => {
   await signIn('student')
   await heading('Dashboard').toBeVisible()
