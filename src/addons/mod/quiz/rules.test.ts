@@ -78,7 +78,7 @@ test.each([
 test('the rules that depend on the time', () => {
   const asksAfter = (seconds: number) => {
     const attempt = attemptWith({ quizSyncTime: Date.now() - seconds * 1000 })
-    return new OfflineAttemptsRule().isPreflightCheckRequired({ quiz, attempt })
+    return new OfflineAttemptsRule().isPreflightCheckRequired(quiz, attempt)
   }
   expect([290, 301].map(asksAfter)).toEqual([false, true])
   const showsAt = (now: number) =>

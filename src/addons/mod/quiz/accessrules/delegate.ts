@@ -6,27 +6,36 @@ import type { Attempt } from '../attempts'
 import type { PreflightData } from '../online'
 import type { QuizRecord } from '../wire'
 
-export interface RuleContext {
+/** What the component of a rule's form is given. It writes into `data`. */
+export interface RuleFormProps {
   quiz: QuizRecord
   /** Absent when a new attempt is about to start. */
   attempt?: Attempt
-  /** For a download or a synchronisation, rather than for playing. */
-  prefetch?: boolean
-  siteId?: string
-}
-
-/** What the component of a rule's form is given. It writes into `data`. */
-export interface RuleFormProps extends Pick<RuleContext, 'quiz' | 'attempt'> {
   data: PreflightData
 }
 
 type FormLoader = () => Promise<{ default: Component }>
-type DataHook = (context: RuleContext, data: PreflightData) => unknown
+
+/** `prefetch`: for a download or a synchronisation, rather than for playing. */
+export type CheckArguments = [
+  quiz: QuizRecord,
+  attempt?: Attempt,
+  prefetch?: boolean,
+  siteId?: string,
+]
+export type DataArguments = [
+  quiz: QuizRecord,
+  attempt: Attempt | undefined,
+  preflightData: PreflightData,
+  prefetch?: boolean,
+  siteId?: string,
+]
+type DataHook = (...about: DataArguments) => unknown
 
 /** One access rule. A rule that only the site enforces needs no operation at all. */
 export interface AccessRuleHandler extends Handler {
   /** Whether the user has to fill in the rule's form first. */
-  isPreflightCheckRequired?(context: RuleContext): boolean | Promise<boolean>
+  isPreflightCheckRequired?(...about: CheckArguments): boolean | Promise<boolean>
   /** The name under which its form is registered. */
   getPreflightDirectiveName?(): string
   /** Adds the values that need no form. */
@@ -71,25 +80,33 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
   }
 
   /** The handlers whose form the user has to fill in. One that fails requires nothing. */
-  async findRequiringCheck(rules: string[], context: RuleContext): Promise<AccessRuleHandler[]> {
-    const handlers = this.#handlersOf(rules, context)
-    const ask = async (handler: AccessRuleHandler) => handler.isPreflightCheckRequired?.(context)
+  async findRequiringCheck(
+    rules: string[],
+    ...about: CheckArguments
+  ): Promise<AccessRuleHandler[]> {
+    const [, , prefetch] = about
+    const handlers = this.#handlersOf(rules, prefetch)
+    const ask = async (handler: AccessRuleHandler) => handler.isPreflightCheckRequired?.(...about)
     const answers = await Promise.all(
       handlers.map((handler) => ask(handler).catch(ignore('ask an access rule'))),
     )
     return handlers.filter((_, index) => answers[index])
   }
 
-  getFixedPreflightData(rules: string[], context: RuleContext, data: PreflightData) {
-    return this.#callAll('getFixedPreflightData', rules, context, data)
+  async isPreflightCheckRequired(rules: string[], ...about: CheckArguments): Promise<boolean> {
+    return (await this.findRequiringCheck(rules, ...about)).length > 0
   }
 
-  notifyPreflightCheckPassed(rules: string[], context: RuleContext, data: PreflightData) {
-    return this.#callAll('notifyPreflightCheckPassed', rules, context, data)
+  getFixedPreflightData(rules: string[], ...about: DataArguments) {
+    return this.#callAll('getFixedPreflightData', rules, about)
   }
 
-  notifyPreflightCheckFailed(rules: string[], context: RuleContext, data: PreflightData) {
-    return this.#callAll('notifyPreflightCheckFailed', rules, context, data)
+  notifyPreflightCheckPassed(rules: string[], ...about: DataArguments) {
+    return this.#callAll('notifyPreflightCheckPassed', rules, about)
+  }
+
+  notifyPreflightCheckFailed(rules: string[], ...about: DataArguments) {
+    return this.#callAll('notifyPreflightCheckFailed', rules, about)
   }
 
   shouldShowTimeLeft(rules: string[], attempt: Attempt, endTime: number, timeNow: number): boolean {
@@ -99,14 +116,15 @@ export class AccessRulesDelegate extends HandlerRegistry<AccessRuleHandler> {
   }
 
   /** Never rejects. */
-  async #callAll(hook: HookName, rules: string[], context: RuleContext, data: PreflightData) {
-    const call = async (handler: AccessRuleHandler) => handler[hook]?.(context, data)
-    const handlers = this.#handlersOf(rules, context)
+  async #callAll(hook: HookName, rules: string[], about: DataArguments) {
+    const call = async (handler: AccessRuleHandler) => handler[hook]?.(...about)
+    const [, , , prefetch] = about
+    const handlers = this.#handlersOf(rules, prefetch)
     await Promise.all(handlers.map((handler) => call(handler).catch(ignore(`run ${hook}`))))
   }
 
   /** Background work also runs for other sites, or with none, so it takes any registered handler. */
-  #handlersOf(rules: string[], { prefetch }: RuleContext): AccessRuleHandler[] {
+  #handlersOf(rules: string[], prefetch = false): AccessRuleHandler[] {
     return rules.flatMap((rule) => (prefetch ? this.getRegistered(rule) : this.get(rule)) ?? [])
   }
 }

@@ -1,13 +1,12 @@
 import { deviceTime } from '@/core/util/times'
 import { qxaModQuizSyncTime } from '../constants'
-import type { PreflightData } from '../online'
-import type { AccessRuleHandler, RuleContext } from './delegate'
+import type { AccessRuleHandler, CheckArguments, DataArguments } from './delegate'
 
 export const offlineAttemptsForm = 'qxa-quiz-access-offline-attempts-preflight'
 
 /** Warns that another device may have continued the attempt since the last synchronisation. */
 export class OfflineAttemptsRule implements AccessRuleHandler {
-  isPreflightCheckRequired({ attempt, prefetch }: RuleContext): boolean {
+  isPreflightCheckRequired(...[, attempt, prefetch]: CheckArguments): boolean {
     if (prefetch) return false
     const age = deviceTime() - (attempt?.quizSyncTime ?? 0)
     // A negative age means that the clock has been set back since.
@@ -18,7 +17,7 @@ export class OfflineAttemptsRule implements AccessRuleHandler {
     return offlineAttemptsForm
   }
 
-  getFixedPreflightData(_context: RuleContext, data: PreflightData) {
+  getFixedPreflightData(...[, , data]: DataArguments) {
     data.confirmdatasaved = 1
   }
 }

@@ -2,7 +2,7 @@ import type { Services } from '@/kernel/services'
 import type { StoreSchema } from '@/core/database'
 import { PasswordStore } from '@/core/sites/accounts/password-store'
 import type { PreflightData } from '../online'
-import type { AccessRuleHandler, RuleContext } from './delegate'
+import type { AccessRuleHandler, CheckArguments, DataArguments } from './delegate'
 
 const qxaModQuizAccessPasswordStore = 'mod_quiz_access_password'
 export const passwordsSchema: StoreSchema = { name: qxaModQuizAccessPasswordStore, keyPath: 'id' }
@@ -16,7 +16,7 @@ export class PasswordRule implements AccessRuleHandler {
     this.#passwords = new PasswordStore(qx, qxaModQuizAccessPasswordStore)
   }
 
-  async isPreflightCheckRequired({ quiz, siteId }: RuleContext): Promise<boolean> {
+  async isPreflightCheckRequired(...[quiz, , , siteId]: CheckArguments): Promise<boolean> {
     return (await this.#passwords.find(quiz.id, siteId)) === undefined
   }
 
@@ -24,16 +24,17 @@ export class PasswordRule implements AccessRuleHandler {
     return passwordForm
   }
 
-  async getFixedPreflightData({ quiz, siteId }: RuleContext, data: PreflightData) {
+  async getFixedPreflightData(...[quiz, , data, , siteId]: DataArguments) {
     const stored = await this.#passwords.find(quiz.id, siteId)
     if (stored !== undefined) data.quizpassword ??= stored
   }
 
-  async notifyPreflightCheckPassed({ quiz, siteId }: RuleContext, { quizpassword }: PreflightData) {
+  async notifyPreflightCheckPassed(...[quiz, , data, , siteId]: DataArguments) {
+    const { quizpassword } = data
     if (typeof quizpassword === 'string') await this.#passwords.save(quiz.id, quizpassword, siteId)
   }
 
-  notifyPreflightCheckFailed({ quiz, siteId }: RuleContext) {
+  notifyPreflightCheckFailed(...[quiz, , , , siteId]: DataArguments) {
     return this.#passwords.remove(quiz.id, siteId)
   }
 

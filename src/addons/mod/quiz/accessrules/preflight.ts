@@ -3,14 +3,21 @@ import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
 import { accountIdOf } from '@/core/sites/fresh-view'
 import { isRefusal } from '@/core/util/failures'
-import type { AccessRuleHandler, RuleContext } from './delegate'
+import type { AccessRuleHandler } from './delegate'
 import { hasOnlySummary, type Attempt } from '../attempts'
 import type { PreflightData } from '../online'
 import { readingFor } from '../quiz'
+import type { QuizRecord } from '../wire'
 
-export interface PreflightRequest extends RuleContext {
+export interface PreflightRequest {
   /** The quiz's active rules. */
   rules: string[]
+  quiz: QuizRecord
+  /** Absent when a new attempt is about to start. */
+  attempt?: Attempt
+  /** For a download or a synchronisation, rather than for playing. */
+  prefetch?: boolean
+  siteId?: string
   offline?: boolean
 }
 
@@ -26,22 +33,19 @@ export class Preflight {
     private readonly title: string,
   ) {}
 
-  /** Whether a rule has something to ask. */
-  async isNeeded(request: PreflightRequest): Promise<boolean> {
-    return (await this.#rules.findRequiringCheck(request.rules, request)).length > 0
-  }
-
   /**
    * Shows the forms that the rules require, and resolves to whether there were any. When the user
    * closes the modal it rejects with a failure that is not shown.
    */
   async ask(request: PreflightRequest, onOpen?: () => void): Promise<boolean> {
-    const handlers = await this.#rules.findRequiringCheck(request.rules, request)
+    const { rules, quiz, attempt, prefetch, siteId } = request
+    const handlers = await this.#rules.findRequiringCheck(rules, quiz, attempt, prefetch, siteId)
     if (!handlers.length) return false
     // A download or a synchronisation may outlast the session of its user.
-    const { siteId = '' } = request
-    if (accountIdOf(siteId) !== this.qx.$qxSite.getId()) return Promise.reject(qxCoreDontShowError)
-    const unsupported = this.qx.$qxaModQuiz.getUnsupportedRules(request.rules)
+    if (accountIdOf(siteId ?? '') !== this.qx.$qxSite.getId()) {
+      return Promise.reject(qxCoreDontShowError)
+    }
+    const unsupported = this.qx.$qxaModQuiz.getUnsupportedRules(rules)
     if (unsupported.length) {
       const message = this.qx.$qxLang.instant('qxa.mod_quiz.errorrulesnotsupported')
       return Promise.reject(`${message} ${JSON.stringify(unsupported)}`)
@@ -58,15 +62,15 @@ export class Preflight {
 
   /** Makes the first call on the attempt, which starts one when there is none, and returns it. */
   async checkPreflightData(request: PreflightRequest): Promise<Attempt> {
-    const { rules } = request
-    await this.#rules.getFixedPreflightData(rules, request, this.data)
+    const { rules, quiz, attempt, prefetch, siteId } = request
+    const about = [rules, quiz, attempt, this.data, prefetch, siteId] as const
+    await this.#rules.getFixedPreflightData(...about)
     try {
-      const attempt = await this.#open(request)
-      await this.#rules.notifyPreflightCheckPassed(rules, request, this.data)
-      return attempt
+      const opened = await this.#open(request)
+      await this.#rules.notifyPreflightCheckPassed(...about)
+      return opened
     } catch (failure) {
-      if (isRefusal(failure))
-        await this.#rules.notifyPreflightCheckFailed(rules, request, this.data)
+      if (isRefusal(failure)) await this.#rules.notifyPreflightCheckFailed(...about)
       throw failure
     }
   }
@@ -84,7 +88,7 @@ export class Preflight {
     return { ...attempt, currentpage: waiting?.currentpage ?? attempt.currentpage }
   }
 
-  #showModal(handlers: AccessRuleHandler[], { quiz, attempt }: RuleContext): Promise<void> {
+  #showModal(handlers: AccessRuleHandler[], { quiz, attempt }: PreflightRequest): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>()
     this.#cancel = () => {
       for (const handler of handlers) handler.cleanPreflight?.(this.data)
@@ -126,7 +130,8 @@ export async function gatherPreflightData(
   }
   const { quiz, rules, attempt, siteId } = request
   const data: PreflightData = {}
-  await qx.$qxaModQuizAccessRulesDelegate.getFixedPreflightData(rules, request, data)
+  const { $qxaModQuizAccessRulesDelegate: registry } = qx
+  await registry.getFixedPreflightData(rules, quiz, attempt, data, true, siteId)
   if (!attempt) await qx.$qxaModQuizOnline.startAttempt(quiz.id, data, siteId)
   return data
 }

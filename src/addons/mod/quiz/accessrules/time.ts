@@ -1,5 +1,5 @@
 import type { Attempt } from '../attempts'
-import type { AccessRuleHandler, RuleContext } from './delegate'
+import type { AccessRuleHandler, CheckArguments } from './delegate'
 
 /** Seconds. */
 const QUIZ_SHOW_TIME_BEFORE_DEADLINE = 3600
@@ -13,7 +13,7 @@ function isLatePreview(attempt: Attempt, endTime: number, timeNow: number): bool
 
 /** Asks before the clock starts, and shows it. */
 export class TimeLimitRule implements AccessRuleHandler {
-  isPreflightCheckRequired({ attempt }: RuleContext): boolean {
+  isPreflightCheckRequired(...[, attempt]: CheckArguments): boolean {
     return !attempt
   }
 

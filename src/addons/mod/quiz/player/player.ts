@@ -405,7 +405,12 @@ export class Player {
       )
       if (!failure) return isNew
       const isOpen = isRefusal(failure) && (await session.isInProgress())
-      if (!isOpen || !(await this.#preflight.isNeeded(request))) return false
+      if (!isOpen) return false
+      const { rules, quiz, attempt, siteId } = request
+      const { $qxaModQuizAccessRulesDelegate: registry } = this.qx
+      if (!(await registry.isPreflightCheckRequired(rules, quiz, attempt, false, siteId))) {
+        return false
+      }
       await this.#showErrorUntilClosed(failure)
       isNew = await this.#preflight.ask(request)
     }
