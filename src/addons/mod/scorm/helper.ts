@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Place } from '@/core/components/course/types'
+import type { DownloadSize } from '@/core/util/sizes'
 import {
   countAttemptsLeft,
   determineAttemptAndMode,
@@ -105,20 +106,20 @@ export class ScormHelper {
   }
 }
 
-/** Asks about the size if the package has to come. Rejects when the user declines. */
-export async function confirmDownload(
+/** The package's size if it has to come. */
+export async function sizeToDownload(
   qx: Services,
   { module, courseId, site }: Place,
   isOutdated: boolean,
-) {
-  const { $qxaModScorm: scorms, $qxUtil: util } = qx
+): Promise<DownloadSize> {
+  const { $qxaModScorm: scorms } = qx
   const siteId = site.getId()
   // The download reads the record again, and shows that failure.
   const scorm = await scorms
     .getScorm(courseId, module.id, module.url, { siteId })
     .catch(ignore('read the SCORM record'))
-  if (!scorm || !(await scorms.shouldDownloadMainFile(scorm, isOutdated, siteId))) return
-  await util.confirmDownloadSize({ size: await scorms.calculateScormSize(scorm), total: true })
+  const mustCome = !!scorm && (await scorms.shouldDownloadMainFile(scorm, isOutdated, siteId))
+  return { size: mustCome ? await scorms.calculateScormSize(scorm) : 0, total: true }
 }
 
 declare module '@/kernel/services' {

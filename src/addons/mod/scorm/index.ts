@@ -1,5 +1,5 @@
 import { defineActivity } from '@/core/components/course/activity/define'
-import { confirmDownload, ScormHelper } from './helper'
+import { ScormHelper, sizeToDownload } from './helper'
 import { offlineStores, ScormOffline } from './sync/offline'
 import { ScormPrefetch } from './prefetch'
 import { ScormService } from './scorm'
@@ -20,6 +20,6 @@ export const scorm = defineActivity({
     index: () => import('./screens/index.vue'),
     player: () => import('./screens/player.vue'),
   },
-  row: { confirm: confirmDownload },
+  row: { size: sizeToDownload },
   gradeLink: true,
 })

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { computed, reactive, ref } from 'vue'
 import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
@@ -12,14 +12,17 @@ import {
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
 import { promiseWorks } from '@/core/util/promises'
+import type { DownloadSize } from '@/core/util/sizes'
+import { useModuleScreen } from '../module-downloads'
+import type { ModulePrefetchHandler } from '../prefetch/handler'
 import type { CourseModule, Place } from '../types'
 import { componentOf } from './names'
 
 export interface DownloadOptions {
   /** When an outdated download is invalidated: before the question (the default), or after it. */
   invalidates?: 'first' | 'confirmed' | 'never'
-  /** Replaces the question about the size, and rejects when the user declines. `false` asks nothing. */
-  confirm?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<unknown>)
+  /** What the user is asked about, if not the size that the handler tells. `false` asks nothing. */
+  size?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<DownloadSize>)
   /** Downloads at once instead of through the queue, for a user who waits to open it. */
   immediate?: boolean
   /** The player can also do without a download, so that a file that cannot be had keeps nobody out. */
@@ -30,6 +33,8 @@ export interface DownloadOptions {
 
 export type ModuleDownload = ReturnType<typeof useModuleDownload>
 
+type Fetch = (at: Place, handler: ModulePrefetchHandler) => Promise<void>
+
 /** Follows and starts the download of one module, for as long as the calling row or screen lives. */
 export function useModuleDownload(
   qx: Services,
@@ -37,21 +42,17 @@ export function useModuleDownload(
   courseId: number,
   options: DownloadOptions = {},
 ) {
-  const { invalidates = 'first', confirm, immediate } = options
-  const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxUtil: util } = qx
+  const { invalidates = 'first', size, immediate } = options
+  const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxSitesManager: sites } = qx
+  const screen = useModuleScreen()
   const status = ref<PackageStatus>()
   const pending = ref(0)
   const hasMissedUpdate = ref(false)
-  let isDisposed = false
 
-  const observer = qx.$qxEvents.on(qxCoreEventPackageStatusChanged, (change) => {
+  screen.statusObserver = qx.$qxEvents.on(qxCoreEventPackageStatusChanged, (change) => {
     if (change.siteid !== qx.$qxSite.getId() || change.componentId !== module.id) return
     if (change.component !== componentOf(module.modname) || !change.status) return
     status.value = registry.determineModuleStatus(module, change.status)
-  })
-  onScopeDispose(() => {
-    isDisposed = true
-    observer.off()
   })
   // An event that arrives meanwhile is newer than this answer.
   const firstStatus = whileBusy(readStatus()).then(
@@ -83,56 +84,39 @@ export function useModuleDownload(
   }
 
   async function locate() {
-    const at: Place = { module, courseId, site: await qx.$qxSitesManager.getSite() }
+    const at: Place = { module, courseId, site: await sites.getSite() }
     const handler = registry.getPrefetchHandlerFor(module.modname)
     return handler ? { at, handler } : Promise.reject()
   }
 
-  /**
-   * Resolves to false when the user declines. A player `opens` as soon as the texts are there; what waits for
-   * it as well are only files, and an older version opens while the site is silent.
-   */
-  async function confirmAndDownload(opens?: 'new' | 'any'): Promise<boolean> {
+  /** Downloads at the user's request, and resolves to whether that is done. A failure is shown. */
+  async function start(fetch: Fetch = (at, handler) => handler.prefetch(at, true)) {
+    const isDone = await whileBusy(promiseWorks(confirmAndFetch(fetch)))
+    return isDone && !screen.isDestroyed
+  }
+
+  async function confirmAndFetch(fetch: Fetch): Promise<void> {
     const { at, handler } = await locate()
     const isOutdated = status.value === qxCoreOutdated
-    const invalidate = () => handler.invalidateContent(at).catch(ignore('invalidate the module'))
-    if (isOutdated && invalidates === 'first') await invalidate()
-    if (confirm !== false && !handler.isDownloading(at)) {
-      const question = confirm
-        ? confirm(qx, at, isOutdated)
-        : util.confirmDownloadSize(
-            await qx.$qxSitesManager.forCurrentUser(handler.getDownloadSize(at)),
-          )
-      if (!(await promiseWorks(question))) return false
+    const invalidateContent = () => handler.invalidateContent(at)
+    if (isOutdated && invalidates === 'first') {
+      await invalidateContent().catch(ignore('invalidate the module'))
     }
-    if (isOutdated && invalidates === 'confirmed') await invalidate()
-    const downloading = immediate ? handler.download(at) : handler.prefetch(at, true)
-    if (!opens) await downloading
-    else {
-      const readable = handler.untilReadable(at, downloading)
-      await (opens === 'any' ? qx.$qxSite.unlessSilent(readable) : readable)
-      downloading.catch(warnOfMissingFiles)
+    let asked: DownloadSize | number = { size: 0, total: true }
+    if (size !== false && !handler.isDownloading(at)) {
+      const measuring = size ? size(qx, at, isOutdated) : handler.getDownloadSize(at)
+      asked = await sites.forCurrentUser(measuring)
     }
-    return true
-  }
-
-  /** Downloads at the user's request, shows a failure, and resolves to whether it succeeded. */
-  function start(): Promise<boolean> {
-    return showFailure(confirmAndDownload())
-  }
-
-  function showFailure(download: Promise<boolean>): Promise<boolean> {
-    return whileBusy(download).catch((error) => {
-      if (!isDisposed) util.showErrorModalDefault(error, 'qx.core.errordownloading')
-      return false
-    })
+    const refresh = isOutdated && invalidates === 'confirmed'
+    const fetching = { invalidateContent, prefetch: () => fetch(at, handler) }
+    await qx.$qxCourseHelper.prefetchModule(screen, fetching, module, asked, refresh, courseId)
   }
 
   /** An earlier download that is still up to date lacks nothing, and offline nobody expects more. */
   function warnOfMissingFiles(failure: unknown) {
     logFailure('Could not download all files of an activity', failure)
-    if (isDisposed || !app.isOnline() || status.value === qxCoreDownloaded) return
-    void util.showToast('qx.core.errordownloadingsomefiles', true)
+    if (screen.isDestroyed || !app.isOnline() || status.value === qxCoreDownloaded) return
+    void qx.$qxUtil.showToast('qx.core.errordownloadingsomefiles', true)
   }
 
   /** Downloads without asking, and reads the module's contents as soon as they are known; the files follow. */
@@ -171,24 +155,28 @@ export function useModuleDownload(
     if (status.value === qxCoreDownloaded || status.value === qxCoreNotDownloadable) return true
     const hasOld = await hasOldVersion()
     if (!app.isOnline() && (hasWaiting || hasOld)) return true
-    const download = confirmAndDownload(hasWaiting || hasOld ? 'any' : 'new')
-    if (hasWaiting) return (await whileBusy(download).catch(ignore('update the download'))) ?? true
-    if (options.playsOnline && app.isOnline() && !hasOld) return orPlayOnline(download)
-    const isReady = await showFailure(download)
+    const canPlayOnline = options.playsOnline && app.isOnline() && !hasOld
+    const isReady = await start((at, handler) => {
+      const opening = untilReadable(at, handler, hasWaiting || hasOld)
+      if (hasWaiting) return opening.catch(ignore('update the download'))
+      return canPlayOnline ? opening.catch(leaveToPlayer) : opening
+    })
     hasMissedUpdate.value = !isReady
     return isReady
   }
 
-  /**
-   * Leaves it to the player to get from the site what cannot be downloaded. Resolves to false when the user has
-   * closed a form of the download, such as that for a password.
-   */
-  function orPlayOnline(download: Promise<boolean>): Promise<boolean> {
-    return whileBusy(download).catch((error) => {
-      if (error === qxCoreDontShowError) return false
-      warnOfMissingFiles(error)
-      return true
-    })
+  /** What waits for the texts as well are only files. An older version opens while the site is silent. */
+  async function untilReadable(at: Place, handler: ModulePrefetchHandler, hasOld: boolean) {
+    const downloading = immediate ? handler.download(at) : handler.prefetch(at, true)
+    const readable = handler.untilReadable(at, downloading)
+    await (hasOld ? qx.$qxSite.unlessSilent(readable) : readable)
+    downloading.catch(warnOfMissingFiles)
+  }
+
+  /** It gets from the site what cannot be downloaded, unless the user has closed a form, as for a password. */
+  function leaveToPlayer(failure: unknown) {
+    if (failure === qxCoreDontShowError) throw failure
+    warnOfMissingFiles(failure)
   }
 
   return reactive({

@@ -221,8 +221,9 @@ test.each([
   ['confirmed', 0, 1],
   ['never', 0, 0],
 ] as const)('an outdated download invalidates "%s"', async (invalidates, declined, agreed) => {
-  const confirm = vi.fn().mockRejectedValueOnce(undefined).mockResolvedValue(undefined)
-  const download = await openOutdated({ invalidates, confirm })
+  const confirm = vi.spyOn(app.qx.$qxUtil, 'confirmDownloadSize')
+  confirm.mockRejectedValueOnce(undefined).mockResolvedValue(undefined)
+  const download = await openOutdated({ invalidates })
   const invalidate = vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'invalidateContent')
   expect(await download.start()).toBe(false)
   expect(invalidate).toHaveBeenCalledTimes(declined)
@@ -232,7 +233,7 @@ test.each([
 })
 
 test('a player opens on an outdated download only offline, or for waiting work', async () => {
-  const download = await openOutdated({ confirm: false })
+  const download = await openOutdated({ size: false })
   await practiceSite.fault({ on: 'core_course_get_contents', status: 503 })
   expect(await download.beforePlaying(true)).toBe(true)
   expect(download.isUpdateMissed).toBe(false)
@@ -245,7 +246,7 @@ test('a player opens on an outdated download only offline, or for waiting work',
 
 test('an update that waits for the next connection keeps nobody from the old version', async () => {
   const { $qxCoursePrefetchDelegate: registry, $qxFilepool: pool, $qxSite: site } = app.qx
-  const download = await openOutdated({ confirm: false })
+  const download = await openOutdated({ size: false })
   vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'prefetch').mockReturnValue(new Promise(() => {}))
   void registry.prefetchModule(await app.findModule(mapsId), 3)
   await pool.storePackageStatus(site.getId()!, 'qxaModPage', mapsId, 'downloading')
@@ -258,7 +259,7 @@ test('an update that waits for the next connection keeps nobody from the old ver
 test('a failed download keeps nobody out of a player that can do without', async () => {
   const module = await app.findModule(mapsId)
   const download = await openScreen(() =>
-    useModuleDownload(app.qx, module, 3, { confirm: false, playsOnline: true }),
+    useModuleDownload(app.qx, module, 3, { size: false, playsOnline: true }),
   )
   await expect.poll(() => download.status).toBe('notdownloaded')
   await practiceSite.fault({ on: 'pluginfile', status: 503 })
@@ -297,7 +298,7 @@ test('a row can be extended, and has no tap or buttons without a screen and a do
 })
 
 test('reading warns of missing files only when the download is not up to date', async () => {
-  const download = await openOutdated({ confirm: false })
+  const download = await openOutdated({ size: false })
   const warn = vi.spyOn(app.qx.$qxUtil, 'showToast')
   vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'download').mockRejectedValue('Unreachable')
   expect(await download.forReading(async () => 'text')).toBe('text')
@@ -311,7 +312,7 @@ test('reading warns of missing files only when the download is not up to date', 
 test('a silent site keeps nobody from reading what is on the device', async () => {
   const module = await app.findModule(mapsId)
   await app.qx.$qxCourse.loadModuleContents(module, 3)
-  const download = await openOutdated({ confirm: false })
+  const download = await openOutdated({ size: false })
   await practiceSite.fault({ hold: true })
   expect(
     await within(
@@ -325,7 +326,7 @@ test('a silent site keeps nobody from reading what is on the device', async () =
 test('a page whose download waits for the next connection shows what is on the device', async () => {
   const module = await app.findModule(mapsId)
   await app.qx.$qxCourse.loadModuleContents(module, 3)
-  const download = await openOutdated({ confirm: false })
+  const download = await openOutdated({ size: false })
   const waiting = new Promise<never>(() => {})
   vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'download').mockReturnValue(waiting)
   const reading = download.forReading(async () => 'text')

@@ -19,7 +19,7 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
 
   async function calculate(restoreDownloads = false, refresh = false) {
     if (isDestroyed) return undefined
-    return helper.sections
+    return helper
       .calculateSectionsStatus(list(), courseId, restoreDownloads, refresh)
       .catch(ignore('compute the section statuses'))
   }
@@ -38,7 +38,7 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
 
   /** The user hears of a download that they did not start only while they look at this screen. */
   async function start(section: SectionEntry, isManual: boolean) {
-    await helper.sections.prefetch(section, courseId, list()).catch((error) => {
+    await helper.prefetch(section, courseId, list()).catch((error) => {
       if (isManual || qx.$qxNavigation.visits.at(-1) === visit) showFailure(error)
     })
     await calculate()
@@ -46,7 +46,7 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
 
   async function download(section: SectionEntry) {
     section.isCalculating = true
-    const confirmation = helper.sections.confirmDownloadSize(courseId, section, list())
+    const confirmation = helper.confirmDownloadSize(courseId, section, list())
     const isConfirmed = await promiseWorks(confirmation)
     section.isCalculating = false
     if (isConfirmed) await start(section, true)
