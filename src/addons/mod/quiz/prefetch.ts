@@ -88,22 +88,23 @@ export class QuizPrefetch extends ActivityPrefetch {
 
   async #readLastAttempt(quiz: QuizRecord, siteId: string) {
     const [{ rules, attempts }] = await Promise.all([
-      this.#fetchOverview(quiz, siteId),
+      this.#fetchOverview(quiz.id, siteId),
       this.#fetchGrades(quiz, siteId).catch(ignore('read the results')),
     ])
     const attempt = attempts.at(-1)
     if (!attempt) return { attempts, questions: [] }
-    const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId })
+    const request = { quiz, rules, attempt, siteId }
+    const { preflight } = await gatherPreflightData(this.qx, request)
     return { attempts, questions: await this.#readAttempt(quiz, attempt, preflight, siteId) }
   }
 
   protected async fetch(at: Place, single: boolean) {
     const siteId = at.site.getId()
-    const quiz = await this.#getQuiz(at)
-    const [{ rules, attempts: before, obstacles }] = await Promise.all([
-      this.#fetchOverview(quiz, siteId),
-      this.queueFiles(at, this.getIntroFilesFromInstance(at.module, quiz)),
+    const [quiz, { rules, attempts: before, obstacles }] = await Promise.all([
+      this.#getQuiz(at),
+      this.#getQuizIdFromModule(at).then((id) => this.#fetchOverview(id, siteId)),
     ])
+    await this.queueFiles(at, this.getIntroFilesFromInstance(at.module, quiz))
     const attempt = findUnfinished(before)
     if (!attempt && obstacles.length) return Promise.reject(buildMessage(obstacles))
     // The clock would run without the user knowing, and an attempt that stays blank may be the one that counts.
@@ -119,15 +120,19 @@ export class QuizPrefetch extends ActivityPrefetch {
     ])
     earlier.catch(ignore('read the earlier attempts'))
     const title = single ? 'qx.core.download' : undefined
-    const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
-    const attempts = attempt ? before : await this.#afterStart(quiz, siteId)
-    const open = attempts.filter((each) => !hasEnded(each))
-    await Promise.all([this.#downloadAttempts(quiz, open, preflight, siteId), earlier])
+    const request = { quiz, rules, attempt, siteId }
+    const opened = await gatherPreflightData(this.qx, request, title)
+    const open = attempt ? before.filter((each) => !hasEnded(each)) : [opened.attempt]
+    const [attempts] = await Promise.all([
+      attempt ? before : this.#afterStart(quiz, siteId),
+      this.#downloadAttempts(quiz, open, opened.preflight, siteId),
+      earlier,
+    ])
     await this.#noteSynchronised(quiz, siteId).catch(ignore('store the synchronisation time'))
     return versionOf(attempts)
   }
 
-  async #fetchOverview({ id }: QuizRecord, siteId: string) {
+  async #fetchOverview(id: number, siteId: string) {
     const how = fromSite(siteId)
     const [access, attempts, next] = await Promise.all([
       this.service.getQuizAccessInformation(id, how),

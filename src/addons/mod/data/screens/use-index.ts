@@ -44,7 +44,11 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
   const activity = useActivity({
     module,
     courseId: courseid,
-    find: (how) => databases.getDatabase(courseid, module.id, how),
+    find(how) {
+      // Read side by side with the database's own record; `read` then has them from the cache.
+      void qx.$qxGroups.getGroupChoice(module.id)
+      return databases.getDatabase(courseid, module.id, how)
+    },
     read,
     turningPoints: ({ timeavailablefrom, timeavailableto }) => [timeavailablefrom, timeavailableto],
     invalidate: (database) => invalidateScreens(qx, courseid, database),
@@ -61,11 +65,14 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
 
   async function read(database: DatabaseRecord, how: Reading) {
     const asked = query
+    const readingFields = readFields(qx, database.id, how)
+    // Those of a closed database the site may refuse.
+    readingFields.catch(ignore('read the fields'))
     const general = await databases.getDatabaseAccessInformation(database.id, undefined, how)
     if (!general.timeavailable) return { database, access: general, list: undefined }
     const [{ groupInfo, groupid }, fields] = await Promise.all([
       readGroups(qx, database, general, asked.groupid),
-      readFields(qx, database.id, how),
+      readingFields,
     ])
     const [access, { entries, page, hasNextPage }] = await Promise.all([
       databases.getDatabaseAccessInformation(database.id, groupid, how),

@@ -113,25 +113,27 @@ export class Preflight {
 }
 
 /**
- * The preflight data for a download or a synchronisation; without an attempt it starts one. Given a
- * `title` for the modal it may ask the user, otherwise it takes only what the device holds.
+ * The preflight data for a download or a synchronisation, and the attempt, which is started when there is none.
+ * Given a `title` for the modal it may ask the user, otherwise it takes only what the device holds.
  */
 export async function gatherPreflightData(
   qx: Services,
   subject: PreflightRequest,
   title?: string,
-): Promise<PreflightData> {
+): Promise<{ preflight: PreflightData; attempt: Attempt }> {
   const request = { ...subject, prefetch: true }
   if (title) {
     const preflight = new Preflight(qx, title)
     await preflight.ask(request)
-    await preflight.checkPreflightData(request)
-    return preflight.data
+    const attempt = await preflight.checkPreflightData(request)
+    return { preflight: preflight.data, attempt }
   }
   const { quiz, rules, attempt, siteId } = request
   const data: PreflightData = {}
   const { $qxaModQuizAccessRulesDelegate: registry } = qx
   await registry.getFixedPreflightData(rules, quiz, attempt, data, true, siteId)
-  if (!attempt) await qx.$qxaModQuizOnline.startAttempt(quiz.id, data, siteId)
-  return data
+  return {
+    preflight: data,
+    attempt: attempt ?? (await qx.$qxaModQuizOnline.startAttempt(quiz.id, data, siteId)),
+  }
 }

@@ -142,7 +142,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const fresh = { siteId, cache: 'never' } as const
     const { activerulenames: rules } = await quizzes.getQuizAccessInformation(quiz.id, fresh)
     const title = mayAsk ? 'qx.settings.synchronization' : undefined
-    const preflight = await gatherPreflightData(this.qx, { quiz, rules, attempt, siteId }, title)
+    const request = { quiz, rules, attempt, siteId }
+    const { preflight } = await gatherPreflightData(this.qx, request, title)
     const pages = getPagesFromLayoutAndQuestions(attempt.layout, groups)
     const isOverdue = attempt.state === ATTEMPT_OVERDUE
     const questions = isOverdue

@@ -2,13 +2,7 @@ import type { Services } from '@/kernel/services'
 import { idsOf, isSameSubwiki, type SubwikiIds } from '../ids'
 import type { WaitingPage } from '../sync/offline'
 import type { MapPage } from '../pages'
-import {
-  chooseDefault,
-  toEntries,
-  toSections,
-  type PickerSection,
-  type SubwikiList,
-} from '../subwiki-list'
+import { chooseDefault, toEntries, toSections, type PickerSection } from '../subwiki-list'
 import type { PageContents, Subwiki, WikiRecord } from '../wire'
 
 /** What a screen asks for. Without a page it gets the first; without a subwiki, the default. */
@@ -30,35 +24,34 @@ export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): 
   const { $qxaModWiki: wikis, $qxLang: language } = qx
   const siteId = qx.$qxSite.getId() ?? ''
   const subwikis = await wikis.getSubwikis(wiki.id, { siteId })
-  let list = wikis.getSubwikiList(wiki.id, siteId)
-  if (!list) {
-    list = await createSubwikiList(qx, wiki, subwikis, siteId)
-    list.selected = wanted.subwiki ?? list.selected
-    wikis.setSubwikiList(wiki.id, siteId, list)
-  }
-  const selected = wanted.subwiki ?? list.selected
-  if (!subwikis.length || !selected) {
-    return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
-  }
+  const known = wikis.getSubwikiList(wiki.id, siteId)
+  const unnamed = toEntries(subwikis, { groups: [], names: new Map(), translate: (key) => key })
+  const selected =
+    wanted.subwiki ?? known?.selected ?? chooseDefault(unnamed, qx.$qxSite.getUserId())
+  if (!selected) return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
   const current =
     subwikis.find(({ id }) => id > 0 && id === selected.subwikiid) ??
     subwikis.find((each) => isSameSubwiki(idsOf(each), selected))
   if (!current) return Promise.reject()
 
   const subwiki = idsOf(current)
-  const { pages, page } = await readPages(qx, wiki, subwiki, wanted, siteId)
+  const [sections, { pages, page }] = await Promise.all([
+    known?.sections ?? readSections(qx, wiki, subwikis, siteId),
+    readPages(qx, wiki, subwiki, wanted, siteId),
+  ])
+  if (!known) wikis.setSubwikiList(wiki.id, siteId, { sections, selected })
   const mayEdit = page ? page.caneditpage : current.canedit
   const canEdit = !!mayEdit && wikis.isPluginEnabledForEditing()
-  return { sections: list.sections, subwiki, pages, page, canEdit }
+  return { sections, subwiki, pages, page, canEdit }
 }
 
-async function createSubwikiList(
+/** What the picker offers. */
+async function readSections(
   qx: Services,
   { course, coursemodule }: WikiRecord,
   subwikis: Subwiki[],
   siteId: string,
-): Promise<SubwikiList> {
-  const userId = qx.$qxSite.getUserId()
+): Promise<PickerSection[]> {
   const translate = (key: string) => qx.$qxLang.instant(key)
   const owners = subwikis.flatMap(({ userid }) => userid || [])
   const [{ groups }, known] = await Promise.all([
@@ -70,8 +63,7 @@ async function createSubwikiList(
     [userid, known.get(userid) ?? (await qx.$qxUser.getPerson(userid, undefined, siteId))] as const
   const people = await Promise.all(owners.map(readName))
   const names = new Map(people.map(([userid, { fullname }]) => [userid, fullname]))
-  const entries = toEntries(subwikis, { groups, names, translate })
-  return { sections: toSections(entries, translate), selected: chooseDefault(entries, userId) }
+  return toSections(toEntries(subwikis, { groups, names, translate }), translate)
 }
 
 async function readPages(

@@ -30,10 +30,13 @@ export function useWiki(params: PageParams) {
   const activity = useActivity({
     module,
     courseId,
-    find: () =>
-      module.id
-        ? wikis.getWiki(courseId, module.id, 'coursemodule')
-        : wikis.getWiki(courseId, module.instance, 'id'),
+    find() {
+      // Read side by side with the wiki's own record; `read` then has them from the cache.
+      if (module.instance) wikis.getSubwikis(module.instance).catch(ignore('read the subwikis'))
+      if (!module.id) return wikis.getWiki(courseId, module.instance, 'id')
+      void qx.$qxGroups.getGroupChoice(module.id, false)
+      return wikis.getWiki(courseId, module.id, 'coursemodule')
+    },
     read,
     // The service keeps the list in memory, too.
     invalidate: async (wiki) => wiki && wikis.invalidateSubwikis(wiki.id),
