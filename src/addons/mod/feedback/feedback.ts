@@ -5,7 +5,7 @@ import { failWrite, hasMember, lookUp } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
-import type { Responses } from './pages'
+import { toCurrentValues, type Responses } from './pages'
 import { walkPages } from './walk'
 import type { Attempt, CurrentValue, FeedbackRecord, PageResult } from './wire'
 
@@ -133,9 +133,14 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   ): Promise<PageResult> {
     const responses = objectToArrayOfObjects(answers, 'name', 'value')
     const data = { feedbackid, page, responses, goprevious: Number(goPrevious) }
+    // Without a connection, the user goes back to what was sent.
+    const amends = ({ jumpto, completed }: PageResult) =>
+      completed || (jumpto === page && !goPrevious)
+        ? {}
+        : { [keyOf(feedbackid, 'currentvalues')]: withAnswers(toCurrentValues(answers)) }
     let result: PageResult | undefined
     try {
-      result = await this.report('mod_feedback_process_page', data, siteId)
+      result = await this.report('mod_feedback_process_page', data, siteId, { amends })
     } finally {
       // Until the form is submitted, nothing else shows its answers.
       if (!result || result.completed) await (await this.site(siteId)).noteChange(...this.changes)
@@ -205,6 +210,14 @@ export class Feedback extends ActivityService<FeedbackRecord> {
       },
       (attempt) => attempt.id,
     )
+  }
+}
+
+const withAnswers = (answers: CurrentValue[]) => (cached: { responses: CurrentValue[] }) => {
+  const isReplaced = ({ item }: CurrentValue) => answers.some((each) => each.item === Number(item))
+  return {
+    ...cached,
+    responses: [...cached.responses.filter((each) => !isReplaced(each)), ...answers],
   }
 }
 

@@ -44,6 +44,17 @@ export function fillValues(
   })
 }
 
+/** The answers to a page as the site lists them once it has taken them. */
+export function toCurrentValues(responses: Responses): CurrentValue[] {
+  const fields = Map.groupBy(Object.entries(responses), ([name]) => itemIdOf(name))
+  return [...fields].map(([item, answers]) => {
+    const values = answers.map(([, value]) => value)
+    const isChoice = answers[0][0].endsWith(']')
+    const ticked = values.filter((value) => Number(value) > 0).join(FEEDBACK_LINE_SEP)
+    return { item, value: isChoice ? ticked : String(values[0]) }
+  })
+}
+
 export function itemIdOf(fieldName: string): number {
   return parseInt(fieldName.split('_')[1], 10)
 }

@@ -57,6 +57,21 @@ test.each(['online', 'offline'])('a form answered %s shows the same pages', asyn
   ])
 })
 
+test('a page that was just sent keeps its answers when the connection is lost', async () => {
+  await app.openActivity(134)
+  await button('Answer the questions').click()
+  await radio('Yes').click()
+  await page.getByRole('checkbox', { name: 'Newts' }).click()
+  await field(/How many hours/).fill('2.5')
+  await button('Next page').click()
+  await expect.element(field(/best find/)).toBeVisible()
+  app.goOffline()
+  await button('Previous page').click()
+  await expect.element(radio('Yes')).toBeChecked()
+  await expect.element(page.getByRole('checkbox', { name: 'Newts' })).toBeChecked()
+  await expect.element(field(/How many hours/)).toHaveValue('2.5')
+})
+
 test('a form opens although the site fails to say where its user left off', async () => {
   await practiceSite.fault({ on: 'mod_feedback_launch_feedback', status: 500 })
   await app.openActivity(134)
