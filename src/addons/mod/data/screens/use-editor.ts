@@ -49,7 +49,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
 
   async function read() {
     const database = await databases.getDatabase(courseid, module.id)
-    await editing.hold(qx.$qxaModDataSync, { instance: database.id })
+    if (entryId) await editing.hold(qx.$qxaModDataSync, { instance: database.id })
     const access = await databases.getDatabaseAccessInformation(database.id)
     const groups = entryId ? await readGroups(qx, database, access, group.value) : undefined
     const fields = await readFields(qx, database.id)

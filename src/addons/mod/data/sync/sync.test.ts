@@ -469,6 +469,13 @@ test('a refused read of the entry is no conflict, nor does it hide one, and an e
   expect((await sync()).warnings).toEqual([expect.stringContaining('modified on the site')])
 })
 
+test('an entry that somebody else has deleted is deleted without an error', async () => {
+  await app.qx.$qxaModData.getEntry(1, tadpole)
+  await practiceSite.change({ dataEntries: { [tadpole]: null } })
+  await deleteEntry(app.qx, target(tadpole))
+  expect(await waiting()).toEqual([])
+})
+
 test.each([
   [
     'adds',

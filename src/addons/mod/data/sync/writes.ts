@@ -88,8 +88,8 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
       replaces: { dataid, entryid },
       follows: followedBy(qx, target),
       async send() {
-        await refuseIfChanged(qx, target, seen)
-        await qx.$qxaModData.deleteEntryOnline(entryid, siteId)
+        const change = await refuseIfChanged(qx, target, seen)
+        if (change !== 'gone') await qx.$qxaModData.deleteEntryOnline(entryid, siteId)
       },
       async keep() {
         const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
@@ -207,6 +207,8 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   const change = await findChange(qx, target, seen, values)
   if (!change) return
   await noteChange(qx, target)
+  // Who deletes an entry has what they want.
+  if (!values && change === 'gone') return change
   announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
   if (values && change !== 'gone') return refuseWrite(tellOfNewer(qx, target, change))
   const reason = values ? 'entrydeleted' : 'warningsubmissionmodified'
