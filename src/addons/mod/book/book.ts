@@ -1,6 +1,5 @@
 import { ContentService } from '@/core/components/course/activity/content/service'
 import type { ContentRecord } from '@/core/components/course/activity/content/wire'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { ContentsMap } from './chapters'
 
 export const qxaModBookComponent = 'qxaModBook'
@@ -8,7 +7,6 @@ export const qxaModBookComponent = 'qxaModBook'
 /** Books: chapters and subchapters, each an HTML document with files of its own. */
 export class Book extends ContentService<ContentRecord> {
   readonly component = qxaModBookComponent
-  protected readonly listFunction = 'mod_book_get_books_by_courses'
 
   override async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.site(siteId)
@@ -23,14 +21,10 @@ export class Book extends ContentService<ContentRecord> {
     return this.readHtml(file, moduleId, paths)
   }
 
-  async logView(bookid: number, chapterid?: string): Promise<void> {
+  override async logView(bookid: number, chapterid?: string): Promise<void> {
     if (!bookid) return Promise.reject()
     const { status } = await this.report('mod_book_view_book', { bookid, chapterid })
     if (!status) return Promise.reject()
-  }
-
-  protected list(courseId: number, how?: Reading) {
-    return this.readList(this.listFunction, 'books', courseId, how)
   }
 }
 

@@ -7,10 +7,6 @@ export class BookPrefetch extends ContentPrefetch {
   protected override readonly outdatedUnlessChecked = true
   protected override readonly listsIntroFiles = true
 
-  protected get service() {
-    return this.qx.$qxaModBook
-  }
-
   /** A book's files do not tell when its chapters changed. */
   override async getRevisionAndTimemodified() {
     return { revision: '0', timemod: 0 }

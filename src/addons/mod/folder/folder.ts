@@ -1,6 +1,5 @@
 import { ContentService } from '@/core/components/course/activity/content/service'
 import type { ContentRecord } from '@/core/components/course/activity/content/wire'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
 import { formatContents, type Entry } from './tree'
 
@@ -9,7 +8,6 @@ export const qxaModFolderComponent = 'qxaModFolder'
 /** Folders: files, possibly in subfolders. */
 export class Folder extends ContentService<ContentRecord> {
   readonly component = qxaModFolderComponent
-  protected readonly listFunction = 'mod_folder_get_folders_by_courses'
 
   override async isPluginEnabled(): Promise<boolean> {
     return true
@@ -33,15 +31,6 @@ export class Folder extends ContentService<ContentRecord> {
   /** Downloaded files stay valid: each file's row compares its own time. */
   override invalidateContent(moduleId: number, courseId: number, siteId?: string): Promise<void> {
     return this.invalidateAnswers(moduleId, courseId, siteId)
-  }
-
-  async logView(folderid: number): Promise<void> {
-    if (!folderid) return Promise.reject()
-    await this.report('mod_folder_view_folder', { folderid })
-  }
-
-  protected list(courseId: number, how?: Reading) {
-    return this.readList(this.listFunction, 'folders', courseId, how)
   }
 }
 

@@ -3,10 +3,6 @@ import { qxaModFolderComponent } from './folder'
 
 export class FolderPrefetch extends ContentPrefetch {
   override readonly component = qxaModFolderComponent
-
-  protected get service() {
-    return this.qx.$qxaModFolder
-  }
 }
 
 declare module '@/kernel/services' {

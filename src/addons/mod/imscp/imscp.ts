@@ -1,7 +1,6 @@
 import { findFrameAddress, resolveReference } from '@/core/components/course/activity/content/files'
 import { ContentService } from '@/core/components/course/activity/content/service'
 import type { ContentRecord } from '@/core/components/course/activity/content/wire'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
 
 export const qxaModImscpComponent = 'qxaModImscp'
@@ -9,7 +8,6 @@ export const qxaModImscpComponent = 'qxaModImscp'
 /** Content packages: web pages with a table of contents. */
 export class Imscp extends ContentService<ContentRecord> {
   readonly component = qxaModImscpComponent
-  protected readonly listFunction = 'mod_imscp_get_imscps_by_courses'
 
   override async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.site(siteId)
@@ -20,15 +18,6 @@ export class Imscp extends ContentService<ContentRecord> {
   async getFileSrc(module: CourseModule, href: string): Promise<string | undefined> {
     const found = resolveReference(module.contents ?? [], href)
     return found && findFrameAddress(this.qx, module, found.file, found.rest)
-  }
-
-  async logView(imscpid: number): Promise<void> {
-    if (!imscpid) return Promise.reject()
-    await this.report('mod_imscp_view_imscp', { imscpid })
-  }
-
-  protected list(courseId: number, how?: Reading) {
-    return this.readList(this.listFunction, 'imscps', courseId, how)
   }
 }
 

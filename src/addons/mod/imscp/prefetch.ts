@@ -7,10 +7,6 @@ export class ImscpPrefetch extends ContentPrefetch {
   override readonly component = qxaModImscpComponent
   protected override readonly listsIntroFiles = true
 
-  protected get service() {
-    return this.qx.$qxaModImscp
-  }
-
   /** A package may have hundreds of files, so they always go through the queue. */
   override download(at: Place): Promise<void> {
     return this.prefetch(at)

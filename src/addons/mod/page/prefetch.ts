@@ -4,10 +4,6 @@ import { qxaModPageComponent } from './page'
 export class PagePrefetch extends ContentPrefetch {
   override readonly component = qxaModPageComponent
   override readonly updatesNames = /^(configuration|.*files)$/
-
-  protected get service() {
-    return this.qx.$qxaModPage
-  }
 }
 
 declare module '@/kernel/services' {

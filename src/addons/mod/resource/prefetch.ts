@@ -6,10 +6,6 @@ import { qxaModResourceComponent } from './resource'
 export class ResourcePrefetch extends ContentPrefetch {
   override readonly component = qxaModResourceComponent
 
-  protected get service() {
-    return this.qx.$qxaModResource
-  }
-
   /** The site does not learn when a file in an outside repository changes. */
   override determineStatus(status: PackageStatus, _canCheck: boolean, module: CourseModule) {
     const hasExternalFile = module.contents?.[0]?.isexternalfile
@@ -17,7 +13,7 @@ export class ResourcePrefetch extends ContentPrefetch {
   }
 
   protected override hasOwnFolder(module: CourseModule): boolean {
-    return this.service.isDisplayedInIframe(module)
+    return this.qx.$qxaModResource.isDisplayedInIframe(module)
   }
 }
 

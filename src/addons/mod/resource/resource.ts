@@ -4,7 +4,6 @@ import {
   relativePathOf,
 } from '@/core/components/course/activity/content/files'
 import { ContentService } from '@/core/components/course/activity/content/service'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule, ModuleContent } from '@/core/components/course/types'
 import { canBeEmbedded, getFileExtension } from '@/core/files/mime'
 import { DISPLAY_AUTO, DISPLAY_EMBED, embedFile, isHtmlFile } from './display'
@@ -17,7 +16,6 @@ export const qxaModResourceComponent = 'qxaModResource'
 /** Resources: one file, or an HTML page with its companions. The first file decides how it shows. */
 export class Resource extends ContentService<ResourceRecord> {
   readonly component = qxaModResourceComponent
-  protected readonly listFunction = 'mod_resource_get_resources_by_courses'
 
   isDisplayedInIframe({ contents: [file] = [] }: CourseModule): boolean {
     return !!file && this.qx.$qxFS.isAvailable() && isHtmlFile(file.filename)
@@ -54,15 +52,6 @@ export class Resource extends ContentService<ResourceRecord> {
     }
     const paths = mapFilePaths(contents.filter((file) => file !== page))
     return this.readHtml(page, moduleId, paths, markHtmlLink)
-  }
-
-  async logView(resourceid: number): Promise<void> {
-    if (!resourceid) return Promise.reject()
-    await this.report('mod_resource_view_resource', { resourceid })
-  }
-
-  protected list(courseId: number, how?: Reading) {
-    return this.readList(this.listFunction, 'resources', courseId, how)
   }
 
   async #mainFile([file]: ModuleContent[], moduleId: number): Promise<MainFile> {

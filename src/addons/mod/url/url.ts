@@ -1,6 +1,5 @@
 import { ContentService } from '@/core/components/course/activity/content/service'
 import { reportModuleView } from '@/core/components/course/activity/report-view'
-import type { Reading } from '@/core/components/course/activity/service'
 import type { CourseModule } from '@/core/components/course/types'
 import { openLink } from '@/core/ui/links/links'
 import type { UrlRecord } from './wire'
@@ -10,7 +9,6 @@ const qxaModUrlComponent = 'qxaModUrl'
 /** Activities that point to one web address. */
 export class Url extends ContentService<UrlRecord> {
   readonly component = qxaModUrlComponent
-  protected readonly listFunction = 'mod_url_get_urls_by_courses'
 
   override async isPluginEnabled(): Promise<boolean> {
     return true
@@ -41,15 +39,6 @@ export class Url extends ContentService<UrlRecord> {
   async #findAddress(module: CourseModule, courseId: number): Promise<string> {
     await this.qx.$qxCourse.loadModuleContents(module, courseId)
     return module.contents?.[0]?.fileurl ?? Promise.reject()
-  }
-
-  async logView(urlid: number): Promise<void> {
-    if (!urlid) return Promise.reject()
-    await this.report('mod_url_view_url', { urlid })
-  }
-
-  protected list(courseId: number, how?: Reading) {
-    return this.readList(this.listFunction, 'urls', courseId, how)
   }
 }
 

@@ -16,16 +16,16 @@ function isPage({ filename = '' }: ContentFile): boolean {
 export abstract class ContentPrefetch extends ModulePrefetchHandler {
   override readonly isResource = true
 
-  protected abstract readonly service: Pick<
-    ContentService<ContentRecord>,
-    'isPluginEnabled' | 'hasRecords' | 'getRecord' | 'invalidateAnswers'
-  >
+  /** `$qxaModPage` for the component "qxaModPage". */
+  get #service() {
+    return this.qx.$qxInjector.get(`$${this.component}`) as ContentService<ContentRecord>
+  }
 
   /** Whether the record lists the intro's files; otherwise they come from the module's description. */
   protected readonly listsIntroFiles: boolean = false
 
   override isEnabled(): Promise<boolean> | boolean {
-    return this.qx.$qxSite.canDownloadFiles() && this.service.isPluginEnabled()
+    return this.qx.$qxSite.canDownloadFiles() && this.#service.isPluginEnabled()
   }
 
   /** What the pages, which are there by now, show from elsewhere on the site. */
@@ -52,14 +52,14 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
   }
 
   override invalidateModule({ module, courseId, site }: Place): Promise<void> {
-    return this.service.invalidateAnswers(module.id, courseId, site.getId())
+    return this.#service.invalidateAnswers(module.id, courseId, site.getId())
   }
 
   /** The screen needs it for its description and settings. */
   protected override async readRecord({ module, courseId, site }: Place) {
     const siteId = site.getId()
-    if (!(await this.service.hasRecords(siteId))) return undefined
-    const reading = this.service.getRecord(courseId, module.id, { siteId })
+    if (!(await this.#service.hasRecords(siteId))) return undefined
+    const reading = this.#service.getRecord(courseId, module.id, { siteId })
     return reading.catch(ignore('read the record'))
   }
 }

@@ -4,22 +4,29 @@ import { addressOf } from '@/core/filepool/ids'
 import { restoreSourcesInHtml } from '@/core/util/html'
 import { allPromises, promiseWorks } from '@/core/util/promises'
 import type { CourseModule } from '../../types'
+import { typeOf } from '../names'
 import { ActivityService, type Reading } from '../service'
 import type { ContentRecord } from './wire'
 
-/** The service of an activity that consists of its module's `contents`, such as a page or a book. */
+/**
+ * The service of an activity that consists of its module's `contents`, such as a page or a book. The site's
+ * names derive from the type: `mod_page_get_pages_by_courses` lists `pages`, and `mod_page_view_page` takes a
+ * `pageid`.
+ */
 export abstract class ContentService<T extends ContentRecord> extends ActivityService<T> {
-  /** The function behind `list`, which older sites lack. */
-  protected abstract readonly listFunction: string
-
-  abstract logView(instance: number): Promise<unknown>
+  async logView(instance: number): Promise<void> {
+    if (!instance) return Promise.reject()
+    const type = typeOf(this.component)
+    await this.report(`mod_${type}_view_${type}`, { [`${type}id`]: instance })
+  }
 
   override async isPluginEnabled(siteId?: string): Promise<boolean> {
     return (await this.site(siteId)).canDownloadFiles()
   }
 
+  /** Older sites have none. */
   hasRecords(siteId?: string): Promise<boolean> {
-    return this.offers([this.listFunction], siteId)
+    return this.offers([this.#listFunction], siteId)
   }
 
   getRecord(courseId: number, moduleId: number, how?: Reading): Promise<T> {
@@ -43,6 +50,19 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
       this.invalidate([this.listKeyOf(courseId)], siteId),
       this.qx.$qxCourse.invalidateModule(moduleId, siteId),
     ])
+  }
+
+  protected async list(courseId: number, how?: Reading): Promise<T[]> {
+    const [data, key] = [{ courseids: [courseId] }, this.listKeyOf(courseId)]
+    const member = `${typeOf(this.component)}s`
+    const expected = { membersExpected: [member] }
+    const answer = await this.read(this.#listFunction, data, key, how, expected)
+    return (answer as Record<string, T[]>)[member]
+  }
+
+  get #listFunction(): string {
+    const type = typeOf(this.component)
+    return `mod_${type}_get_${type}s_by_courses`
   }
 
   /** Reads an HTML file through the file pool, with the site's addresses in place of relative ones. */
