@@ -15,8 +15,8 @@ const root = fileURLToPath(new URL('.', import.meta.url))
 
 /** What the add-ons that sites bring can import. */
 const offered = {
-  vue: 'src/core/remote-addons/offered/vue.ts',
-  'kelvra-client': 'src/core/remote-addons/offered/client.ts',
+  vue: 'src/offered/vue.ts',
+  'kelvra-client': 'src/offered/client.ts',
 }
 
 export default defineConfig({

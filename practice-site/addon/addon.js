@@ -1,5 +1,11 @@
 import { h, reactive } from 'vue'
-import { QxPage, useServices } from 'kelvra-client'
+import {
+  QxContextMenu,
+  QxContextMenuItem,
+  QxPage,
+  useModuleScreen,
+  useServices,
+} from 'kelvra-client'
 
 const state = 'site.oakfield-pondwatch'
 const text = (name) => `qxa.local_oakfield_pondwatch.${name}`
@@ -11,12 +17,31 @@ const icon = `data:image/svg+xml;utf8,
       M214 158q42-14 84 0M144 312q112 88 224 0' /></svg>`
 const animals = ['frog', 'newt', 'dragonfly', 'heron']
 
+/** The page "Using the microscope". There is no signal at the pond, so the menu can download it. */
+const guideId = 112
+
 /** Counts the animals that somebody sees at the college's pond. The counts stay on the device. */
 const PondWatch = {
   setup() {
-    const { $qxConfig: settings, $qxLang: language } = useServices()
+    const qx = useServices()
+    const { $qxConfig: settings, $qxCourseHelper: helper, $qxLang: language } = qx
     const seen = reactive({})
     settings.get(state, {}).then((stored) => Object.assign(seen, stored))
+
+    const guide = useModuleScreen()
+    const withGuide = (use) =>
+      qx.$qxCourse
+        .getModule(guideId)
+        .then((module) => use(module, module.course))
+        .catch((failure) => console.debug('The guide is not there', failure))
+    withGuide((...module) => helper.fillContextMenu(guide, ...module, false, 'qxaModPage'))
+    const menu = () =>
+      guide.timemodified &&
+      h(QxContextMenuItem, {
+        content: guide.timemodified,
+        iconAction: guide.prefetchStatusIcon,
+        action: () => withGuide((...module) => helper.contextMenuPrefetch(guide, ...module)),
+      })
 
     const count = (animal) => {
       seen[animal] = (seen[animal] ?? 0) + 1
@@ -36,19 +61,36 @@ const PondWatch = {
       ])
     }
     return () =>
-      h(QxPage, { title: language.instant(text('title')) }, () =>
-        h('section', { class: 'qx-panel qxa-pondwatch' }, [
-          h('img', { src: '$ADDONPATH$/pond.svg', alt: '' }),
-          h('p', language.instant(text('introduction'))),
-          h('ul', animals.map(row)),
-        ]),
+      h(
+        QxPage,
+        { title: language.instant(text('title')) },
+        {
+          end: () => h(QxContextMenu, menu),
+          default: () =>
+            h('section', { class: 'qx-panel qxa-pondwatch' }, [
+              h('img', { src: '$ADDONPATH$/pond.svg', alt: '' }),
+              h('p', language.instant(text('introduction'))),
+              h('ul', animals.map(row)),
+            ]),
+        },
       )
   },
 }
 
+/** A quiz about the pond learns how many animals its user has counted. */
+const pondQuizRule = ({ $qxConfig: settings }) => ({
+  isEnabled: () => true,
+  isPreflightCheckRequired: () => false,
+  async getFixedPreflightData(_quiz, _attempt, preflightData) {
+    const counts = Object.values(await settings.get(state, {}))
+    preflightData.pondcount = counts.reduce((sum, count) => sum + count, 0)
+  },
+})
+
 export default {
   name: 'qx.addons.local_oakfield_pondwatch',
-  configure({ $qxNavigation: navigation, $qxSideMenuDelegate: menu }) {
+  configure(qx) {
+    const { $qxNavigation: navigation, $qxSideMenuDelegate: menu } = qx
     navigation.states.add({
       name: state,
       path: '/oakfield-pondwatch',
@@ -59,5 +101,10 @@ export default {
         Object.assign(entry, { icon, title: text('title'), state })
       },
     })
+    qx.$qxaModQuizAccessRulesDelegate.registerHandler(
+      'qxaOakfieldPondwatch',
+      'quizaccess_pondwatch',
+      pondQuizRule(qx),
+    )
   },
 }

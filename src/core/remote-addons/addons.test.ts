@@ -1,6 +1,8 @@
 import { zipSync, strToU8 } from 'fflate'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
+import type { QuizRecord } from '@/addons/mod/quiz/wire'
 import { qxCoreEventRemoteAddonsLoaded, qxCoreEventSiteBack } from '@/core/events'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
@@ -72,9 +74,9 @@ async function startAgain(): Promise<string[]> {
   return ran.toSorted()
 }
 
-test('an add-on of the site brings its menu entry, screen, texts and styles', async () => {
+test('an add-on of the site brings its menu entry, screen, texts, styles, download and quiz rule', async () => {
   const qx = start()
-  await signInAndLoad(qx)
+  const siteId = (await signInAndLoad(qx)).getId()
   await vi.waitFor(() => expect(qx.$qxSideMenuDelegate.has('oakfield_pondwatch')).toBe(true))
 
   const { default: screen } =
@@ -88,6 +90,16 @@ test('an add-on of the site brings its menu entry, screen, texts and styles', as
   const picture = host.querySelector('img')!
   await picture.decode()
   await vi.waitFor(() => expect(getComputedStyle(button.closest('li')!).display).toBe('flex'))
+
+  await page.getByRole('button', { name: 'Info' }).click()
+  await page.getByText(/^Last modified/).click()
+  const status = () => qx.$qxFilepool.getPackageCurrentStatus(siteId, 'qxaModPage', 112)
+  await expect.poll(status).toBe('downloaded')
+
+  const { $qxaModQuizAccessRulesDelegate: rules } = qx
+  const data = {}
+  await rules.getFixedPreflightData(['quizaccess_pondwatch'], {} as QuizRecord, undefined, data)
+  expect(data).toEqual({ pondcount: 1 })
 })
 
 test('an add-on loads after its dependencies, or not at all', async () => {
