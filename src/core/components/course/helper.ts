@@ -1,6 +1,7 @@
 import { ref } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
+import type { Params } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
 import { qxCoreDownloading, qxCoreNotDownloadable, type PackageStatus } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
@@ -14,7 +15,7 @@ import {
   type ModulePrefetchInfo,
   type ModuleScreen,
 } from './module-downloads'
-import { ModuleNavigation } from './module-navigation'
+import { findTarget } from './module-navigation'
 import { tapRow } from './module-row'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { ModulePrefetchHandler } from './prefetch/handler'
@@ -36,12 +37,9 @@ export class CourseHelper {
   readonly getSectionsModules = getSectionsModules
   readonly sectionHasContent = sectionHasContent
 
-  readonly #navigation: ModuleNavigation
   readonly #isDownloadSectionsEnabled = ref(false)
 
-  constructor(private readonly qx: Services) {
-    this.#navigation = new ModuleNavigation(qx)
-  }
+  constructor(private readonly qx: Services) {}
 
   /** Whether sections show their download buttons. One reactive flag for all courses. */
   isDownloadSectionsEnabled(): boolean {
@@ -76,14 +74,37 @@ export class CourseHelper {
     return shown.length > 0
   }
 
-  navigateToModule(...module: Parameters<ModuleNavigation['navigateToModule']>): Promise<void> {
-    return this.#navigation.navigateToModule(...module)
+  async getModuleCourseIdByInstance(
+    instanceId: number,
+    moduleType: string,
+    siteId?: string,
+  ): Promise<number> {
+    const { $qxCourse: course, $qxUtil: util } = this.qx
+    try {
+      return (await course.getModuleBasicInfoByInstance(instanceId, moduleType, siteId)).course
+    } catch (error) {
+      util.showErrorModalDefault(error, 'qx.course.errorgetmodule')
+      return Promise.reject()
+    }
   }
 
-  getModuleCourseIdByInstance(
-    ...instance: Parameters<ModuleNavigation['getModuleCourseIdByInstance']>
-  ): Promise<number> {
-    return this.#navigation.getModuleCourseIdByInstance(...instance)
+  /** Opens the module's course, which then opens the module. */
+  async navigateToModule(
+    moduleId: number,
+    siteId?: string,
+    courseId?: number,
+    sectionId?: number,
+  ): Promise<void> {
+    const { $qxNavigation: navigation, $qxSitesManager: sites, $qxUtil: util } = this.qx
+    let redirect: Params | undefined
+    const find = async () => {
+      const site = await sites.getSite(siteId)
+      const target = await findTarget(this.qx, site, moduleId, courseId, sectionId)
+      redirect = target && { siteid: site.getId(), ...target }
+    }
+    if (!(await util.perform(find, 'qx.course.errorgetmodule'))) return Promise.reject()
+    // After the overlay has gone: an open editor may ask whether to leave.
+    if (redirect) await navigation.go('redirect', redirect)
   }
 
   /** With `restoreDownloads`, a download that was left running is followed and added to `downloads`. */
