@@ -111,6 +111,15 @@ test('an open form does not post a second time what another window has sent', as
   expect(await waiting()).toEqual([])
 })
 
+test('a discussion that the site has taken waits no longer, also while its posts are read', async () => {
+  await offline(() => saves.discussion([]))
+  await practiceSite.fault({ on: 'get_forum_discussion_posts', hold: true })
+  const syncing = sync().syncAll()
+  await expect.poll(waiting).toEqual([])
+  await practiceSite.clearFaults()
+  await syncing
+})
+
 test('a reply that was sent in the background shows offline', async () => {
   await app.qx.$qxaModForum.getDiscussionPosts(eggs)
   await offline(() => saves.reply([]))

@@ -139,13 +139,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
         return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
       },
     })
-    if (!result.sent) return false
-    // Without a connection it could not be opened.
-    if (!('postid' in post)) {
-      const reading = this.qx.$qxaModForum.getDiscussionPosts(result.answer, { siteId })
-      reading.catch(ignore('read the discussion back'))
-    }
-    return result.answer
+    return result.sent && result.answer
   }
 
   async #sendWaiting<P extends WaitingPost>(run: SyncRun, store: WaitingStore<P>, of: Partial<P>) {
@@ -155,13 +149,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
         const stored = post.options.attachmentsid
         const files = stored ? await this.files(siteId).restoreAll(folderOf(post), stored) : []
         const upload = () => this.files(siteId).upload(files, post.forumid)
-        const id = await this.#send(post, files, upload, 'record', siteId)
-        // The list of discussions, which `invalidate` reads again, lacks their posts.
-        if (!('postid' in post)) {
-          await this.qx.$qxaModForum
-            .getDiscussionPosts(id, { siteId })
-            .catch(ignore('read the discussion back'))
-        }
+        await this.#send(post, files, upload, 'record', siteId)
       },
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
@@ -199,7 +187,11 @@ export class ForumSync extends ActivitySync<ForumItem> {
       send,
       isWaiting,
     }
-    return this.sendOnce(write, siteId)
+    const id = await this.sendOnce(write, siteId)
+    // Without a connection a new discussion could not be opened. While this waited, it would be shown twice.
+    if (!('postid' in post))
+      forums.getDiscussionPosts(id, { siteId }).catch(ignore('read the discussion back'))
+    return id
   }
 
   #keyOf(post: WaitingPost): string {

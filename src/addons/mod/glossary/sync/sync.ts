@@ -158,9 +158,8 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       isWaiting: () => qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId),
     }
     const id = await this.sendOnce(write, siteId)
-    // Without a connection it could not be opened. The form need not wait for that.
-    const reading = qx.$qxaModGlossary.getEntry(id, { siteId }).catch(ignore('read the entry back'))
-    if (origin === 'record') await reading
+    // Without a connection it could not be opened. While this waited, it would be shown twice.
+    qx.$qxaModGlossary.getEntry(id, { siteId }).catch(ignore('read the entry back'))
     return id
   }
 

@@ -184,6 +184,8 @@ test('completion is marked by hand, and by viewing', async () => {
   await expect.element(page.getByText(/^A source was not written for you/)).toBeVisible()
   await qx.$qxNavigation.back()
   await expect.element(page.getByAltText('Completed: Five questions for any source')).toBeVisible()
+  // The marks came by updates of the same view.
+  expect(await practiceSite.requests('core_course_view_course')).toHaveLength(1)
 })
 
 test('completion marks come as soon as the site can tell them', async () => {
