@@ -393,6 +393,19 @@ test('the list reports a refused first message, whose conversation has no row', 
   await button('OK').click()
 })
 
+test('a refused first message leaves the open list', async () => {
+  await app.qx.$qxaMessages.getDiscussions()
+  app.goOffline()
+  await app.qx.$qxaMessages.sendMessage(tomas, 'Queued')
+  await app.qx.$qxNavigation.go(messagesState)
+  await expect.element(shownText('Queued')).toBeVisible()
+  app.goOnline()
+  await app.qx.$qxaMessagesSync.syncAllDiscussions()
+  await expect.element(shownText(/^Couldn't send message\(s\) to user Tomás/)).toBeVisible()
+  await button('OK').click()
+  await expect.element(shownText('Queued')).not.toBeInTheDocument()
+})
+
 test('after a start the list has the new message that the menu counts', async () => {
   await app.qx.$qxaMessages.getDiscussions()
   await writeAs('priya', maya, 'Rowing tonight?')

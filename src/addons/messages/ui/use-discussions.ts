@@ -69,9 +69,15 @@ export function useDiscussions() {
     const discussion = siteid === siteId && all.value[userid]
     if (discussion) discussion.unread = false
   })
-  for (const event of [qxaMessagesReadCronEvent, qxaMessagesAutomSyncedEvent] as const) {
-    useEvent(event, ({ siteid = siteId }) => siteid === siteId && void refreshData())
-  }
+  useEvent(qxaMessagesReadCronEvent, ({ siteid = siteId }) => {
+    if (siteid === siteId) void refreshData()
+  })
+  useEvent(qxaMessagesAutomSyncedEvent, async ({ siteid = siteId }) => {
+    if (siteid !== siteId) return
+    await refreshData()
+    // A refused first message leaves no conversation.
+    showOlder()
+  })
   onUnmounted(
     onPushReceived(qx, 'qxaMessages:discussions', (data) => {
       if (isMessagePush(data) && data.site === siteId) void refreshData()
