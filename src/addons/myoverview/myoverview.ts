@@ -2,12 +2,13 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 import { siteTime } from '@/core/sites/time'
+import { listIds } from '@/core/util/records'
 import type { EventsAnswer } from './wire'
 import { timeFloor, toPage, type EventPage, type PagesByCourse } from './timeline'
 
-/** Whether the user cannot take one of the actions yet. */
+/** The events whose actions the user cannot take yet. */
 const opensLater = ({ events }: EventsAnswer) =>
-  events.some(({ action }) => action?.actionable === false)
+  listIds(events.filter(({ action }) => action?.actionable === false))
 
 const byTimesortKey = 'myoverview:bytimesort:'
 const byCourseKey = 'myoverview:bycourse'
@@ -52,7 +53,7 @@ export class MyOverview {
         uniqueCacheKey: true,
         membersExpected: ['groupedbycourse'],
         shutsOut: (answer: { groupedbycourse: EventsAnswer[] }) =>
-          answer.groupedbycourse.some(opensLater),
+          answer.groupedbycourse.map(opensLater).join(''),
       },
     )
     return Object.fromEntries(groups.map((group) => [group.courseid, toPage(group, limit, floor)]))

@@ -2,6 +2,9 @@ import { toRaw } from 'vue'
 
 type Fields = Record<string, unknown>
 
+/** As text, to tell whether two lists have the same records. */
+export const listIds = (records: { id: number }[]) => records.map(({ id }) => id).join()
+
 function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null
 }

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { confirmStatus, failWrite, hasMember } from '@/core/util/failures'
 import { siteTime } from '@/core/sites/time'
+import { listIds } from '@/core/util/records'
 import { phaseOf } from './rules'
 import type { ChoiceOption, ChoiceRecord, ChoiceResult } from './wire'
 
@@ -90,7 +91,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     const now = siteTime(this.qx, await this.site(how?.siteId))
     return this.readList('mod_choice_get_choices_by_courses', 'choices', courseId, how, {
       shutsOut: ({ choices }: { choices: ChoiceRecord[] }) =>
-        choices.some((choice) => phaseOf(choice, now) !== 'open'),
+        listIds(choices.filter((choice) => phaseOf(choice, now) !== 'open')),
     })
   }
 }

@@ -3,7 +3,7 @@ import { ActivityService, type Reading } from '@/core/components/course/activity
 import { qxCoreDownloading, qxCoreOutdated } from '@/core/constants'
 import { lookUp } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
-import { withNumbers } from '@/core/util/records'
+import { listIds, withNumbers } from '@/core/util/records'
 import { summariseAttempts } from './attempts'
 import { qxaModScormComponent } from './constants'
 import { getPackageUrl } from './package'
@@ -234,7 +234,7 @@ export class ScormService extends ActivityService<Scorm> {
       how,
       {
         membersExpected: ['scorms'],
-        shutsOut: (answer: { scorms: ScormRecord[] }) => answer.scorms.some(isWithheld),
+        shutsOut: (answer: { scorms: ScormRecord[] }) => listIds(answer.scorms.filter(isWithheld)),
       },
     )
     return scorms.map((sent) => {

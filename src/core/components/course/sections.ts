@@ -1,3 +1,4 @@
+import { listIds } from '@/core/util/records'
 import type { CourseModule, CourseSection } from './types'
 
 /** The id of the pseudo-section that stands for all sections of a course. */
@@ -25,9 +26,7 @@ function listClosedParts(sections: CourseSection[] = []) {
 
 /** Their ids, as text. */
 export function idsOfClosedParts(sections?: CourseSection[]): string {
-  return listClosedParts(sections)
-    .map(({ id }) => id)
-    .join()
+  return listIds(listClosedParts(sections))
 }
 
 /** The site tells when something opens only in the user's language. A date there has a year. */

@@ -28,7 +28,8 @@ export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): 
   const unnamed = toEntries(subwikis, { groups: [], names: new Map(), translate: (key) => key })
   const selected =
     wanted.subwiki ?? known?.selected ?? chooseDefault(unnamed, qx.$qxSite.getUserId())
-  if (!selected) return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
+  if (!subwikis.length || !selected)
+    return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
   const current =
     subwikis.find(({ id }) => id > 0 && id === selected.subwikiid) ??
     subwikis.find((each) => isSameSubwiki(idsOf(each), selected))
