@@ -46,7 +46,7 @@ export function isQuizOffline(quiz: QuizRecord): boolean {
 }
 
 /** Seconds; infinite for none. */
-function deadlineOf(quiz: QuizRecord, { timestart, endtime }: Attempt): number {
+export function deadlineOf(quiz: QuizRecord, { timestart, endtime }: Attempt): number {
   if (endtime !== undefined) return endtime || Infinity
   const { timelimit, timeclose } = quiz
   return Math.min(timelimit ? timestart + timelimit : Infinity, timeclose || Infinity)

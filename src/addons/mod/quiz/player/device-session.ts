@@ -1,5 +1,6 @@
 import { ignore } from '@/kernel/log'
 import { Latest } from '@/kernel/latest'
+import type { Reading } from '@/core/components/course/activity/service'
 import type { Answers } from '@/core/components/question/answers'
 import { limitTo } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
@@ -9,7 +10,7 @@ import {
   extractAnswersFromQuestions,
   type AnswerGroups,
 } from '../sync/answers'
-import { isNavigationSequential } from '../attempts'
+import { isNavigationSequential, isQuizOffline } from '../attempts'
 import type { Ending } from '../online'
 import { readingFor } from '../quiz'
 import type { AttemptPage, QuizQuestion } from '../wire'
@@ -18,7 +19,6 @@ import { AttemptSession } from './session'
 /** Plays one open attempt on the device, whose synchronisation submits the answers later. */
 export class DeviceSession extends AttemptSession {
   override readonly offline = true
-  #questions: QuizQuestion[] = []
   /** The answers to the attempt that waited on the device when the page was opened, or last saved. */
   #waiting: AnswerGroups = new Map()
   /** Serialises saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
@@ -28,23 +28,20 @@ export class DeviceSession extends AttemptSession {
 
   override async openPage(page: number): Promise<AttemptPage> {
     const { id } = this.attempt
-    const how = readingFor(true, this.siteId)
-    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, how)
+    const answer = await this.quizzes.getAttemptData(id, page, this.preflight, this.#stored)
     const questions = await this.#withLocalStates(answer.questions)
-    this.#questions = questions
     this.#waiting = await this.#readWaiting()
     this.showPage(page, { ...answer, questions }, this.#waiting)
     // In a sequential quiz this locks the earlier pages, whose answers are not submitted yet.
     if (!isNavigationSequential(this.quiz)) this.logView(page)
-    const storing = this.#device.setAttemptCurrentPage(id, page, this.siteId)
+    const storing = this.device.setAttemptCurrentPage(id, page, this.siteId)
     await storing.catch(ignore('store the current page'))
     return { ...answer, questions }
   }
 
   /** With the states that the device has worked out. */
   override async readSummary(): Promise<QuizQuestion[]> {
-    const how = readingFor(true, this.siteId)
-    const reading = this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, how)
+    const reading = this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, this.#stored)
     return this.#withLocalStates(await reading)
   }
 
@@ -70,15 +67,13 @@ export class DeviceSession extends AttemptSession {
     const { id } = this.attempt
     await this.giveUp(await this.#save(answers), answers)
     // The page will show what the site has, so that needs all answers which wait for it.
-    const slots = this.#questions.map(({ slot }) => slot)
+    const slots = this.questions.map(({ slot }) => slot)
     const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))
     const submission = { ...answers, ...extractAnswersFromQuestions(new Map(waiting)) }
-    await this.#device.noteUnconfirmed(id, submission, false, this.siteId)
     const page = await super.pressButton(submission, button)
-    this.#questions = page.questions
     this.#waiting.clear()
     await Promise.all([
-      ...slots.map((slot) => this.#device.removeQuestionAndAnswers(id, slot, this.siteId)),
+      ...slots.map((slot) => this.device.removeQuestionAndAnswers(id, slot, this.siteId)),
       super.readSummary().catch(ignore('download the summary')),
     ])
     return page
@@ -90,14 +85,14 @@ export class DeviceSession extends AttemptSession {
     return this.#saves(async () => {
       const groups = classifyAnswersInQuestions(answers)
       const stored = await this.#readWaiting()
-      const outdated = this.#questions.filter(
+      const outdated = this.questions.filter(
         ({ slot }) => groups.has(slot) && !isSameJson(stored.get(slot), this.#waiting.get(slot)),
       )
       for (const { slot } of outdated) groups.delete(slot)
       if (!groups.size && !finish) return outdated
       const valid = extractAnswersFromQuestions(groups)
       const isLatest = this.#latestCopy.begin()
-      await this.#device.processAttempt(quiz, attempt, this.#questions, valid, finish, siteId)
+      await this.device.processAttempt(quiz, attempt, this.questions, valid, finish, siteId)
       await this.#noteWaiting([...groups.keys()])
       if (!finish) {
         const copying = this.#copies(() => this.#copyToSite(isLatest))
@@ -121,7 +116,7 @@ export class DeviceSession extends AttemptSession {
     if (!groups.size) return
     const answers = extractAnswersFromQuestions(groups)
     await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
-    if (groups.size === size && isLatest()) await this.#device.noteCopied(id, this.siteId)
+    if (groups.size === size && isLatest()) await this.device.noteCopied(id, this.siteId)
   }
 
   /** The user knows what waits for these questions. */
@@ -135,15 +130,17 @@ export class DeviceSession extends AttemptSession {
   }
 
   async #readWaiting(): Promise<AnswerGroups> {
-    const answers = await this.#device.getAttemptAnswers(this.attempt.id, this.siteId)
+    const answers = await this.device.getAttemptAnswers(this.attempt.id, this.siteId)
     return classifyAnswersInQuestions(answers)
   }
 
-  #withLocalStates(questions: QuizQuestion[]) {
-    return this.#device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
+  /** Without a download, pages were read before they were answered. */
+  get #stored(): Reading {
+    const { quiz, siteId } = this
+    return isQuizOffline(quiz) ? readingFor(true, siteId) : { siteId, cache: 'fallback' }
   }
 
-  get #device() {
-    return this.qx.$qxaModQuizOffline
+  #withLocalStates(questions: QuizQuestion[]) {
+    return this.device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
   }
 }

@@ -86,6 +86,19 @@ test.each([
   await next(4)
   const { responses } = await attemptOnSite()
   expect(responses.slice(0, 2)).toEqual([{ answer: '0' }, { answer: 'chlorophyll' }])
+  expect(await app.qx.$qxaModQuizOffline.getAllAttempts()).toEqual([])
+})
+
+test('a page outlasts a restart in which the site had not answered, also without offline attempts', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  await practiceSite.fault({ on: process, status: 502 })
+  await press('Next', 'OK')
+  await practiceSite.clearFaults()
+  await app.restart()
+  const [{ quizid: instance, courseid }] = await app.qx.$qxaModQuizOffline.getAllAttempts()
+  await app.qx.$qxaModQuizSync.sync({ instance, courseid })
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
 test('leaving saves the page, and asks when that fails', async () => {
@@ -407,6 +420,15 @@ test('what never arrived is not taken for sent when the site has ended the attem
   await expect
     .element(shownText(/^Your answers arrived after the time/).first(), { timeout: 15_000 })
     .toBeVisible()
+})
+
+test('a timed attempt has a clock although its end could not be read', async () => {
+  await start(modules.timed)
+  await practiceSite.fault({ on: 'mod_quiz_get_attempt_access_information', status: 502 })
+  await password().fill('membrane')
+  await press('Send')
+  const timer = page.getByRole('timer').visible().first()
+  await expect.element(timer).toHaveTextContent(/4:[0-5]\d/)
 })
 
 test('the timer follows an end that is moved while the attempt is open', async () => {

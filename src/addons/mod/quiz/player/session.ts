@@ -23,7 +23,7 @@ import {
   type AnswerGroups,
 } from '../sync/answers'
 import { hasArrived } from '../sync/outcome'
-import type { Attempt } from '../attempts'
+import { deadlineOf, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
 import {
@@ -49,6 +49,7 @@ export class AttemptSession {
   readonly offline: boolean = false
   /** The page that is shown. */
   #page = new PageAnswers()
+  protected questions: QuizQuestion[] = []
   /** The submissions of the page: each may have increased the sequence checks on the site. */
   #submitted: Answers[] = []
   /** The page's questions that have moved on since it was read, and whose new step the answers may take. */
@@ -82,6 +83,7 @@ export class AttemptSession {
   /** `waiting` are the answers on the device, which the page shows in place of the site's. */
   protected showPage(page: number, { attempt, questions }: AttemptPage, waiting?: AnswerGroups) {
     this.#page = new PageAnswers(questions, waiting, (...shown) => this.#isAutoSaved(...shown))
+    this.questions = questions
     this.attempt = { ...attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
     this.#steps.clear()
@@ -133,7 +135,8 @@ export class AttemptSession {
     const { preflight, siteId } = this
     const save = (valid: Answers) =>
       this.qx.$qxaModQuizOnline.saveAttempt(this.attempt.id, valid, preflight, siteId)
-    await this.rejectOutdated((await this.#sendValid(answers, save)).outdated)
+    const sending = this.#keepWhile(answers, () => this.#sendValid(answers, save))
+    await this.rejectOutdated((await sending).outdated)
   }
 
   /**
@@ -146,13 +149,13 @@ export class AttemptSession {
     if (isEmpty(answers) && !isEnding) return false
     const { attempt } = this
     const canArrive = isEnding && this.qx.$qxApp.isOnline(this.qx.$qxSite.getURL())
-    const { result: state, outdated } = await this.#submit(answers, ending).catch(
-      async (failure) => {
+    const submit = () =>
+      this.#submit(answers, ending).catch(async (failure) => {
         this.#mayHaveEnded ||= canArrive && !isRefusal(failure)
         const result = isEnding || this.#mayHaveEnded ? await this.#findEnd(answers, ending) : ''
         return result ? { result, outdated: [] } : Promise.reject(failure)
-      },
-    )
+      })
+    const { result: state, outdated } = await this.#keepWhile(answers, submit)
     this.attempt = { ...this.attempt, state }
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
     if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
@@ -189,7 +192,8 @@ export class AttemptSession {
   /** Sends a behaviour's button. Resolves with the updated page. */
   async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const isPressed = await this.#hasPressed(answers, button)
-    const { outdated } = await this.#submit(isPressed ? answers : { ...answers, ...button })
+    const submit = () => this.#submit(isPressed ? answers : { ...answers, ...button })
+    const { outdated } = await this.#keepWhile(answers, submit)
     await this.giveUp(outdated, answers)
     return this.#loadPage(this.attempt.currentpage)
   }
@@ -205,11 +209,38 @@ export class AttemptSession {
     return isNext && showsSubmission([pressed], await this.#asSent(answers))
   }
 
+  /**
+   * The device has the answers until the site has taken or refused them, and the synchronisation sends them if
+   * the window ends before that.
+   */
+  async #keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
+    if (this.offline || isEmpty(answers)) return send()
+    const { quiz, attempt, questions, siteId } = this
+    await this.device
+      .processAttempt(quiz, attempt, questions, answers, false, siteId)
+      .catch(ignore('keep the answers'))
+    const drop = () =>
+      this.device.removeAttemptAndAnswers(attempt.id, siteId).catch(ignore('drop the kept answers'))
+    try {
+      const outcome = await send()
+      await drop()
+      return outcome
+    } catch (failure) {
+      if (isRefusal(failure)) await drop()
+      throw failure
+    }
+  }
+
   #submit(answers: Answers, ending?: Ending): Promise<Outcome<string>> {
     const { $qxaModQuizOnline: online } = this.qx
+    const { attempt, preflight, siteId } = this
     const send = async (valid: Answers) => {
-      this.#submitted.push(await this.#asSent(valid))
-      return online.processAttempt(this.attempt.id, valid, this.preflight, ending, this.siteId)
+      const sent = await this.#asSent(valid)
+      this.#submitted.push(sent)
+      await this.device
+        .noteUnconfirmed(attempt.id, sent, !!ending?.finish, siteId)
+        .catch(ignore('note a submission'))
+      return online.processAttempt(attempt.id, valid, preflight, ending, siteId)
     }
     return this.#sendValid(answers, send, ending?.timeup)
   }
@@ -305,7 +336,10 @@ export class AttemptSession {
     const how = { siteId: this.siteId, cache: 'fallback' } as const
     const reading = this.quizzes.withEndTime(this.attempt, how)
     const renewed = await reading.catch(ignore('read when the attempt ends'))
-    if (renewed) this.attempt = { ...this.attempt, endtime: renewed.endtime }
+    // Until the site tells, the end is the one that the quiz has for everybody.
+    const known = deadlineOf(this.quiz, this.attempt)
+    const endtime = renewed?.endtime ?? (Number.isFinite(known) ? known : 0)
+    this.attempt = { ...this.attempt, endtime }
   }
 
   /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
@@ -336,6 +370,10 @@ export class AttemptSession {
 
   get #reading() {
     return readingFor(false, this.siteId)
+  }
+
+  protected get device() {
+    return this.qx.$qxaModQuizOffline
   }
 
   protected get quizzes() {

@@ -53,10 +53,12 @@ export async function openAttempt(qx: Services, start: Start, preflight: Preflig
   const { $qxaModQuiz: quizzes } = qx
   const { quiz, offline, siteId } = start
   const opened = await preflight.checkPreflightData(start)
-  if (!start.attempt) noteSiteTime(qx, opened.timestart)
-  // Offline mode reads the cached list, which does not have the new attempt yet.
-  if (offline && !start.attempt) {
-    await quizzes.getUserAttempts(quiz.id, readingFor(false, siteId)).catch(ignore('list attempts'))
+  if (!start.attempt) {
+    noteSiteTime(qx, opened.timestart)
+    // Offline mode, also after a reload, reads the cached list, which does not have the new attempt yet.
+    const how = readingFor(false, siteId)
+    const listing = quizzes.getUserAttempts(quiz.id, how).catch(ignore('list attempts'))
+    if (offline) await listing
   }
   const Session = offline ? DeviceSession : AttemptSession
   return new Session(qx, quiz, opened, preflight.data, siteId)
