@@ -3,6 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { compose } from '@/testing/compose'
 import { mountForTest } from '@/testing/mount'
 import QxMultipleSelect from '../controls/QxMultipleSelect.vue'
 import QxSearchbox from '../controls/QxSearchbox.vue'
@@ -168,6 +169,15 @@ test('a search waits for enough letters', async () => {
   await field.fill('ab')
   await userEvent.keyboard('{Enter}')
   expect(search).toHaveBeenCalledExactlyOnceWith('ab')
+})
+
+test('a tap searches for a word that the keyboard still composes', async () => {
+  const search = vi.fn()
+  const host = show(() => h(QxSearchbox, { submitAction: search }))
+  host.querySelector('input')!.focus()
+  await compose('Berlin')
+  await page.getByRole('button', { name: 'Search' }).click()
+  expect(search).toHaveBeenCalledExactlyOnceWith('Berlin')
 })
 
 test('a password can be shown and hidden', async () => {

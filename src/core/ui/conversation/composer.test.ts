@@ -1,0 +1,29 @@
+import { defineComponent, h, nextTick, ref } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { bootForTest } from '@/testing/boot'
+import { compose } from '@/testing/compose'
+import { mountForTest } from '@/testing/mount'
+import QxComposer from './QxComposer.vue'
+
+test('a word is sent while the keyboard still composes it', async () => {
+  const send = vi.fn(async () => true)
+  const placeholder = ref('Message')
+  const render = () => h(QxComposer, { send, placeholder: placeholder.value, sendLabel: 'Send' })
+  mountForTest(
+    bootForTest(),
+    defineComponent(() => render),
+  )
+  const field = page.getByRole('textbox')
+  field.element().focus()
+  await compose('Gru')
+  placeholder.value = 'Rendered again'
+  await nextTick()
+  await compose('Grüße')
+  await expect.element(field).toHaveValue('Grüße')
+  await page.getByRole('button', { name: 'Send' }).click()
+  expect(send).toHaveBeenCalledExactlyOnceWith('Grüße')
+  await expect.element(field).toHaveValue('')
+  await compose('Und')
+  await expect.element(field).toHaveValue('Und')
+})
