@@ -105,6 +105,15 @@ test('a missing extension that is sent as text is none', async () => {
   expect(status.lastattempt?.extensionduedate).toBe(0)
 })
 
+test('the submission is read side by side with the assignment', async () => {
+  await practiceSite.fault({ on: 'mod_assign_get_assignments', hold: true })
+  await app.openActivity(report)
+  await expect.poll(() => practiceSite.requests('get_submission_status')).toHaveLength(1)
+  await practiceSite.clearFaults()
+  await see('Submission status')
+  expect(await practiceSite.requests('get_submission_status')).toHaveLength(1)
+})
+
 test('a new attempt starts from the previous one as it was written, and takes a further file', async () => {
   const { submissions } = await assignOnSite(report)
   const { id, text } = submissions.find(({ userid }) => userid === maya)!
