@@ -47,10 +47,21 @@ export class SyncBlock {
 
   /** Whether another window blocks the item. */
   async isBlockedElsewhere(component: string, id: SyncItemId, siteId?: string): Promise<boolean> {
+    const names = await this.#listLocks(component, id, siteId)
+    return names.some((name) => !name.endsWith(this.#owner))
+  }
+
+  /** Resolves when what blocks the item now, in any window, has ended. */
+  async untilUnblocked(component: string, id: SyncItemId, siteId?: string): Promise<void> {
+    const names = await this.#listLocks(component, id, siteId)
+    await Promise.all(names.map((name) => navigator.locks.request(name, () => {})))
+  }
+
+  /** The names of the item's locks in all windows. */
+  async #listLocks(component: string, id: SyncItemId, siteId?: string): Promise<string[]> {
     const prefix = lockPrefix(this.#siteId(siteId), itemKey(component, id))
     const { held = [] } = await navigator.locks.query()
-    const isForeign = ({ name = '' }) => name.startsWith(prefix) && !name.endsWith(this.#owner)
-    return held.some(isForeign)
+    return held.flatMap(({ name = '' }) => (name.startsWith(prefix) ? name : []))
   }
 
   blockOperation(component: string, id: SyncItemId, operation = '', siteId?: string) {

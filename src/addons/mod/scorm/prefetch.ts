@@ -141,11 +141,14 @@ export class ScormPrefetch extends ModulePrefetchHandler {
       )
       report('qx.core.unzipping')
       const zip = await pool.getFilePathByUrl(siteId, url)
-      await this.#replaceFolder(folder, (target) =>
-        files
+      await this.#replaceFolder(folder, async (target) => {
+        await files
           .unzipFile(zip, target)
-          .onProgress(({ loaded, total }) => report('qx.core.unzipping', loaded, total)),
-      )
+          .onProgress(({ loaded, total }) => report('qx.core.unzipping', loaded, total))
+        // Whoever plays the old package, which opens while the site is silent, ends with that one.
+        const { $qxSyncBlock: blocks } = this.qx
+        await blocks.untilUnblocked(this.component, scorm.id, accountIdOf(siteId))
+      })
     } catch (error) {
       if (typeof error === 'string' && error) throw error
       ignore('download a SCORM package')(error)

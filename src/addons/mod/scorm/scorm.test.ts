@@ -245,6 +245,26 @@ test('a damaged package leaves the old one whole, and the next try succeeds', as
   expect(await handler.getDownloadedSize(place)).toBe(size)
 })
 
+test('a package that is being played is replaced only afterwards', async () => {
+  const { $qxaModScormPrefetchHandler: handler, $qxFS: files, $qxSyncBlock: blocks } = app.qx
+  const place = await findPlace()
+  await handler.download(place)
+  const scorm = await app.qx.$qxaModScorm.getScorm(2, 122, place.module.url)
+  const folder = await app.qx.$qxaModScorm.getScormFolder(scorm, place.site.getId())
+  const move = vi.spyOn(files, 'moveFile')
+  onTestFinished(() => move.mockRestore())
+  blocks.blockOperation(qxaModScormComponent, item.instance)
+  const updating = handler.download(place)
+  const findWaiting = async () => (await navigator.locks.query()).pending
+  await expect
+    .poll(findWaiting)
+    .toContainEqual(expect.objectContaining({ name: expect.stringContaining('sync-block') }))
+  expect(move).not.toHaveBeenCalledWith(folder, expect.anything())
+  blocks.unblockOperation(qxaModScormComponent, item.instance)
+  await updating
+  expect(move).toHaveBeenCalledWith(folder, expect.anything())
+})
+
 test('tracks that neither the site nor the device took are kept for the next try', async () => {
   const saver = await startSaver()
   await practiceSite.fault({ on: 'insert_scorm_tracks', status: 500, body: 'down', times: 1 })
