@@ -1,33 +1,41 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { compareFigures, type Benchmarks } from '#bench'
+import { compareFigures, type Bench, type Benchmarks } from '#bench'
+
+/** Counts the answers of the site, one after the other, from the press of the button to the first question. */
+async function countRoundTrips(bench: Bench, allowofflineattempts: number): Promise<number> {
+  const app = await bench.openApp(400)
+  const [{ settings }] = app.site.state.quizzes
+  settings.allowofflineattempts = allowofflineattempts
+  await app.signIn()
+  await app.openCourse()
+  await app.click('1. Cells', 'Parts of a cell')
+  await app.find('Attempt quiz now')
+  let answered = 0
+  let roundTrips = 0
+  // A request that comes after an answer may have waited for it.
+  app.site.intercept = async ({ called = '' }) => {
+    if (!called.startsWith('mod_quiz_')) return {}
+    const trip = answered + 1
+    if (called === 'mod_quiz_get_attempt_data') roundTrips = trip
+    await delay(500)
+    answered = Math.max(answered, trip)
+    return {}
+  }
+  await app.click('Attempt quiz now')
+  await app.find('The mitochondrion')
+  return roundTrips
+}
 
 export default {
   'the first question of a new attempt': {
     limit: 4,
     unit: 'round trips',
-    async measure(bench) {
-      const app = await bench.openApp(400)
-      const [{ settings }] = app.site.state.quizzes
-      settings.allowofflineattempts = 0
-      await app.signIn()
-      await app.openCourse()
-      await app.click('1. Cells', 'Parts of a cell')
-      await app.find('Attempt quiz now')
-      let answered = 0
-      let roundTrips = 0
-      // A request that comes after an answer may have waited for it.
-      app.site.intercept = async ({ called = '' }) => {
-        if (!called.startsWith('mod_quiz_')) return {}
-        const trip = answered + 1
-        if (called === 'mod_quiz_get_attempt_data') roundTrips = trip
-        await delay(500)
-        answered = Math.max(answered, trip)
-        return {}
-      }
-      await app.click('Attempt quiz now')
-      await app.find('The mitochondrion')
-      return roundTrips
-    },
+    measure: (bench) => countRoundTrips(bench, 0),
+  },
+  'the first question of a new attempt for offline use': {
+    limit: 4,
+    unit: 'round trips',
+    measure: (bench) => countRoundTrips(bench, 1),
   },
   'a quiz page of 50 questions': {
     limit: 10,
