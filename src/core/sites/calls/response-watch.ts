@@ -2,7 +2,7 @@
  * Milliseconds that calls wait without any response before their site counts as silent. A slow one needs
  * up to three seconds for each.
  */
-const silentAfter = 3500
+export const silentAfter = 3500
 
 /**
  * Tells a silent site, or a network that leads nowhere, from a slow one: calls to it have been waiting for a

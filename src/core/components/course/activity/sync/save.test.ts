@@ -69,6 +69,42 @@ test.each([
   expect(await app.qx.$qxFS.readFile(picked.fullPath)).toBe('new.essay')
 })
 
+test('a form does not wait for a silent site, which gets nothing that then waits', async () => {
+  const { $qxSite: site, $qxWS: transport, $qxCronDelegate: cron } = app.qx
+  // The site would answer its calls.
+  vi.spyOn(cron, 'catchUpSoon').mockReturnValue()
+  const send = vi.fn(async () => 1)
+  const save = (readMark?: () => Promise<unknown>) =>
+    sync().sendOrKeep(item, {
+      store: sync().essays,
+      replaces: { id: 1 },
+      key: 'a',
+      send: () =>
+        sync().sendOnce({
+          key: 'a',
+          version: 'Hi',
+          origin: 'form',
+          readMark,
+          send,
+          findSent: async () => [],
+          isWaiting: async () => false,
+        }),
+      keep: () => ({ id: 1, files: { online: [], offline: 0 } }),
+    })
+
+  await practiceSite.fault({ on: 'core_site_get_info', hold: true })
+  const start = performance.now()
+  expect(await save(() => site.fetchSiteInfo())).toEqual({ sent: false })
+  expect(performance.now() - start).toBeLessThan(10_000)
+  expect(send).not.toHaveBeenCalled()
+  await practiceSite.clearFaults()
+
+  await practiceSite.fault({ on: handInFunction, delay: 4000, lose: true })
+  await expect(site.write(handInFunction, { draftid: 0 })).rejects.toBeDefined()
+  expect(transport.isSilent(site.getURL() ?? '')).toBe(true)
+  expect(await save()).toEqual({ sent: true, answer: 1 })
+})
+
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
   await practiceSite.fault({ on: handInFunction, delay: 1000, status: 502, times: 1 })
   const saving = sync().handIn(await pick('a.essay'), 'until-uploaded')
