@@ -180,6 +180,7 @@ test('a waiting entry is not sent while it is edited, and keeps its file and opt
   app.goOffline()
   await button('Save').click()
   await see('Not sent')
+  await expect.element(field('Concept')).not.toBeInTheDocument()
 
   await shownText('Amoeba').click()
   await waitForState(app.qx, editState)

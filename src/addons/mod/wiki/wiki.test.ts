@@ -379,6 +379,14 @@ test('a downloaded wiki is read after a restart, also pages that were never open
   await see(/Iodine/)
 })
 
+test('a new page is listed before the site is asked again', async () => {
+  const { $qxaModWiki: wikis } = app.qx
+  await wikis.getSubwikiPages(diary)
+  const id = await wikis.newPageOnline('Newts & reeds', '<p>A</p>', diary)
+  const listed = await wikis.getSubwikiPages(diary, { cache: 'at-once' })
+  expect(listed).toContainEqual(expect.objectContaining({ id, title: 'Newts & reeds' }))
+})
+
 test('links find the pages of a download, also where the site lists their ids as text', async () => {
   const { $qxaModWiki: wikis, $qxCoursePrefetchDelegate: downloads } = app.qx
   const listed = await wikis.getSubwikiPages(diary)

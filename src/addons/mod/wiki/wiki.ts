@@ -1,7 +1,9 @@
 import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { Site } from '@/core/sites/site'
-import { decodeHTML } from '@/core/text/markup'
+import { siteTime } from '@/core/sites/time'
+import type { Amendments } from '@/core/sites/types'
+import { decodeHTML, escapeHTML } from '@/core/text/markup'
 import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
@@ -127,7 +129,13 @@ export class Wiki extends ActivityService<WikiRecord> {
     const { subwikiid, wikiid, userid, groupid } = ids
     const place = subwikiid ? { subwikiid } : wikiid ? { wikiid, userid, groupid } : {}
     const data = { title, content, contentformat: 'html', ...place }
-    const answer = await this.write('mod_wiki_new_page', data, siteId)
+    const now = siteTime(this.qx, await this.site(siteId))
+    const amends = ({ pageid: id }: { pageid?: number }): Amendments => {
+      if (!id || !wikiid) return {}
+      const page = { id, title: escapeHTML(title), subwikiid, timemodified: now }
+      return { [subwikiRequest(ids, cacheKeys.pages).key]: withPage(page) }
+    }
+    const answer = await this.write('mod_wiki_new_page', data, siteId, { amends })
     return confirmWrite(answer, 'pageid')
   }
 
@@ -183,6 +191,14 @@ export class Wiki extends ActivityService<WikiRecord> {
     return wikis.map((wiki) => ({ ...wiki, firstpagetitle: decodeHTML(wiki.firstpagetitle) }))
   }
 }
+
+/** The first page of a subwiki is the one that it opens with. */
+const withPage =
+  (page: Omit<ListedPage, 'firstpage'>) =>
+  (cached: { pages: ListedPage[] }): { pages: ListedPage[] } => ({
+    ...cached,
+    pages: [...cached.pages, { ...page, firstpage: !cached.pages.length }],
+  })
 
 /** Reads name "no group" as -1, whereas a new page names it as 0. */
 function subwikiRequest({ wikiid, groupid, userid }: Owner, prefix: (wikiId: number) => string) {

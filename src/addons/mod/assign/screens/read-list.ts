@@ -25,14 +25,14 @@ export async function readList(
   courseId: number,
   filter?: string,
 ) {
-  const { canviewsubmissions, submissions } = await qx.$qxaModAssign.getSubmissions(assign.id)
-  if (!canviewsubmissions) return Promise.reject()
-  const [participants, waitingGrades] = await Promise.all([
+  const [{ canviewsubmissions, submissions }, participants, waitingGrades] = await Promise.all([
+    qx.$qxaModAssign.getSubmissions(assign.id),
     getParticipants(qx, assign).catch(ignore('read the participants')),
     qx.$qxaModAssignOffline.grades
       .list({ assignmentid: assign.id })
       .catch(ignore('read the stored grades')),
   ])
+  if (!canviewsubmissions) return Promise.reject()
   const entries = await getSubmissionsUserData(qx, { assign, courseId }, submissions, participants)
   const status = filter === qxaModAssignNeedGrading ? qxaModAssignSubmissionStatusSubmitted : filter
   const rows = entries

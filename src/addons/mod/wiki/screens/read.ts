@@ -1,4 +1,5 @@
 import type { Services } from '@/kernel/services'
+import type { Reading } from '@/core/components/course/activity/service'
 import { idsOf, isSameSubwiki, type SubwikiIds } from '../ids'
 import type { WaitingPage } from '../sync/offline'
 import type { MapPage } from '../pages'
@@ -20,10 +21,16 @@ export interface ShownWiki {
   canEdit: boolean
 }
 
-export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): Promise<ShownWiki> {
+export async function readWiki(
+  qx: Services,
+  wiki: WikiRecord,
+  wanted: Wanted,
+  { cache }: Reading,
+): Promise<ShownWiki> {
   const { $qxaModWiki: wikis, $qxLang: language } = qx
   const siteId = qx.$qxSite.getId() ?? ''
-  const subwikis = await wikis.getSubwikis(wiki.id, { siteId })
+  const how = { cache, siteId }
+  const subwikis = await wikis.getSubwikis(wiki.id, how)
   const known = wikis.getSubwikiList(wiki.id, siteId)
   const unnamed = toEntries(subwikis, { groups: [], names: new Map(), translate: (key) => key })
   const selected =
@@ -38,7 +45,7 @@ export async function readWiki(qx: Services, wiki: WikiRecord, wanted: Wanted): 
   const subwiki = idsOf(current)
   const [sections, { pages, page }] = await Promise.all([
     known?.sections ?? readSections(qx, wiki, subwikis, siteId),
-    readPages(qx, wiki, subwiki, wanted, siteId),
+    readPages(qx, wiki, subwiki, wanted, how),
   ])
   if (!known) wikis.setSubwikiList(wiki.id, siteId, { sections, selected })
   const mayEdit = page ? page.caneditpage : current.canedit
@@ -72,17 +79,18 @@ async function readPages(
   wiki: WikiRecord,
   subwiki: SubwikiIds,
   { pageid, pagetitle }: Wanted,
-  siteId: string,
+  how: Reading & { siteId: string },
 ) {
   const { $qxaModWiki: wikis, $qxaModWikiOffline: offline } = qx
-  const [listed, waiting] = await Promise.all([
-    wikis.getSubwikiPages(subwiki, { siteId }),
-    offline.getSubwikiNewPages(subwiki, siteId),
+  const read = (id?: number) => (id ? wikis.getPageContents(id, how) : undefined)
+  const [listed, waiting, named] = await Promise.all([
+    wikis.getSubwikiPages(subwiki, how),
+    offline.getSubwikiNewPages(subwiki, how.siteId),
+    read(pageid),
   ])
-  const read = (id?: number) => (id ? wikis.getPageContents(id, { siteId }) : undefined)
 
   function findPage() {
-    if (pageid) return read(pageid)
+    if (named) return named
     if (pagetitle) {
       // The page may have been sent since the screen last showed it.
       const isWanted = ({ title }: MapPage) => title === pagetitle

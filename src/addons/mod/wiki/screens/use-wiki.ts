@@ -1,6 +1,8 @@
 import { ref, shallowReactive } from 'vue'
 import { ignore } from '@/kernel/log'
+import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
+import type { Reading } from '@/core/components/course/activity/service'
 import type { Synced } from '@/core/components/course/activity/sync/sync'
 import { useActivity } from '@/core/components/course/activity/use-activity'
 import type { CourseModule } from '@/core/components/course/types'
@@ -30,12 +32,13 @@ export function useWiki(params: PageParams) {
   const activity = useActivity({
     module,
     courseId,
-    find() {
+    find(how) {
       // Read side by side with the wiki's own record; `read` then has them from the cache.
-      if (module.instance) wikis.getSubwikis(module.instance).catch(ignore('read the subwikis'))
-      if (!module.id) return wikis.getWiki(courseId, module.instance, 'id')
+      if (module.instance)
+        wikis.getSubwikis(module.instance, how).catch(ignore('read the subwikis'))
+      if (!module.id) return wikis.getWiki(courseId, module.instance, 'id', how)
       void qx.$qxGroups.getGroupChoice(module.id, false)
-      return wikis.getWiki(courseId, module.id, 'coursemodule')
+      return wikis.getWiki(courseId, module.id, 'coursemodule', how)
     },
     read,
     // The service keeps the list in memory, too.
@@ -46,7 +49,6 @@ export function useWiki(params: PageParams) {
     logView,
     checksCompletion: false,
     retry: 'unfound',
-    reloadsAfter: editState,
     failure: 'qxa.mod_wiki.errorgetwiki',
   })
 
@@ -57,9 +59,9 @@ export function useWiki(params: PageParams) {
     return { subwiki, pageid, pagetitle: page?.title ?? params.pagetitle }
   }
 
-  async function read(wiki: WikiRecord): Promise<ShownWiki> {
+  async function read(wiki: WikiRecord, how: Reading): Promise<ShownWiki> {
     if (pageWarning.value && activity.data) return activity.data
-    const [shown] = await Promise.all([readWiki(qx, wiki, wanted()), completeModule(wiki)])
+    const [shown] = await Promise.all([readWiki(qx, wiki, wanted(), how), completeModule(wiki)])
     // Pages that were stored without their wiki's id leave their warnings under the subwiki.
     void sync.showSyncWarnings([shown.subwiki.subwikiid])
     return shown
@@ -76,6 +78,13 @@ export function useWiki(params: PageParams) {
     await wikis.logView(wiki.id)
     activity.checkCompletion()
   }
+
+  // What was saved is in the cached answers by now.
+  useView().onEntered(({ back, other }) => {
+    if (!back || other?.state !== editState) return
+    activity.checkCompletion()
+    void activity.load({ cache: 'at-once', sync: true })
+  })
 
   function onSynced({ created, discarded }: Synced<PageOutcomes>, item: SubwikiItem): void {
     const { subwiki, pageid, pagetitle } = wanted()
