@@ -114,6 +114,8 @@ test('whoever goes back after the password, while the quiz is opening, begins no
 test('an attempt names its own end, which may differ from that of the quiz', async () => {
   await startTimed()
   await press('Back')
+  // The player saves the page before it closes.
+  await waitForState(app.qx, 'site.mod_quiz')
   const endtime = timestamp() - 100
   const body = { endtime, isfinished: false, preventnewattemptreasons: [] }
   await practiceSite.fault({ on: 'get_attempt_access_information', status: 200, body })
