@@ -117,6 +117,8 @@ export class Navigation {
     if (!this.isOpen(visit)) return true
     const index = this.visits.indexOf(visit)
     if (index < 1) return false
+    // A form that is done goes at once: whoever types on means the next screen.
+    visit.animate = false
     if (index === this.visits.length - 1) return this.back(1, { force: true })
     this.#closed.set(visit.id, this.visits[index - 1].id)
     this.visits.splice(index, 1)

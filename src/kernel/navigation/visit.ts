@@ -41,7 +41,7 @@ export class Visit {
     readonly state: ViewState,
     readonly params: Params,
     readonly screen: Component,
-    readonly animate: boolean,
+    public animate: boolean,
     /** The split view list whose detail this is. */
     readonly list?: Visit,
     /** The layout component around the screen. */

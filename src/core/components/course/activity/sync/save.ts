@@ -73,12 +73,14 @@ export function sendOrKeep<R extends object, A>(
   const { qx, siteId } = context
   const { store, waits } = save
   const keeper = new Keeper(context, save)
+  const isOffline = waits !== 'never' && !qx.$qxApp.isOnline()
   const attempt = ({ keepNow, noteSent }: SaveLog) =>
     takeTurn(async (mustWait): Promise<SaveResult<A>> => {
       const replaced = await keeper.listReplaced()
-      const isOffline = waits !== 'never' && !qx.$qxApp.isOnline()
       if (mustWait || waits === 'always' || isOffline) {
         await keeper.keep()
+        // The connection may have come back before there was anything to send.
+        if (isOffline && qx.$qxApp.isOnline()) qx.$qxCronDelegate.catchUpSoon()
         return { sent: false }
       }
       // What waits may have changed meanwhile.
