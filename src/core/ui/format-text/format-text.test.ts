@@ -152,9 +152,11 @@ test('nothing loads before its address is decided', async () => {
   await vi.waitFor(() =>
     expect(content.querySelector('img')!.src).toBe(`${address}image.png#fixed`),
   )
-  expect(content.querySelector('p')!.style.backgroundImage).toContain('style.png#fixed')
+  await vi.waitFor(() => {
+    expect(content.querySelector('p')!.style.backgroundImage).toContain('style.png#fixed')
+    expect(content.querySelector('video')!.poster).toContain('poster.png#fixed')
+  })
   expect(content.querySelector('p')!.style.color).toBe('red')
-  expect(content.querySelector('video')!.poster).toContain('poster.png#fixed')
   await vi.waitFor(() => expect(content.querySelector('video')!.currentSrc).toContain('video.mp4'))
 })
 
