@@ -4,7 +4,7 @@ import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/s
 import { refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
-import { qxaModDataComponent, qxaModDataEventEntryChanged } from '../constants'
+import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { digestOf } from './find-sent'
@@ -206,7 +206,7 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
 async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
   const change = await findChange(qx, target, seen, values)
   if (!change) return
-  await noteChange(qx, target)
+  await qx.$qxaModDataSync.noteChange(target.siteId)
   // Who deletes an entry has what they want.
   if (!values && change === 'gone') return change
   announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
@@ -274,12 +274,8 @@ async function takeBack(qx: Services, target: Target, action?: WaitingAction['ac
     }
     return found.length > 0
   })
-  if (isTaken) await noteChange(qx, target)
+  if (isTaken) await qx.$qxaModDataSync.noteChange(target.siteId)
   return isTaken
-}
-
-async function noteChange(qx: Services, { siteId }: Target): Promise<void> {
-  await (await qx.$qxSitesManager.getSite(siteId)).noteChange(qxaModDataComponent)
 }
 
 function announceChange(

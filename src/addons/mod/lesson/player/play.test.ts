@@ -41,6 +41,15 @@ const path = [101, 102, 101, 104, 104, 105, 105, 105, 107, 107, 110, 111, 112, 1
 const sync = () => app.qx.$qxaModLessonSync.sync({ instance: 1 })
 const hasWaiting = () => app.qx.$qxaModLessonOffline.hasOfflineData(1)
 
+/** Begins a retake, and reads the page of its first question. */
+async function openQuestion() {
+  const retake = await Retake.open(app.qx, geneLesson)
+  await retake.launch()
+  const { page, ...data } = await retake.getPageData(104)
+  if (!page) throw new Error('The page is missing.')
+  return { retake, shown: { ...data, page } }
+}
+
 /** Plays from the first page, and finishes when the moves reach the end. */
 async function play(given: Submitted[], beforeMove?: (index: number) => unknown) {
   const retake = await Retake.open(app.qx, geneLesson)
@@ -160,12 +169,9 @@ test.each([{ status: 502 }, { lose: true }])(
 
 test('an answer that a silent site has not taken outlasts a restart, and counts once', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
-  const retake = await Retake.open(app.qx, geneLesson)
-  await retake.launch()
-  const { page, ...data } = await retake.getPageData(104)
-  if (!page) throw new Error('The page is missing.')
+  const { retake, shown } = await openQuestion()
   await practiceSite.fault({ on: process, hold: true })
-  retake.processPage({ ...data, page }, { answerid: '1042' }).catch(() => {})
+  retake.processPage(shown, { answerid: '1042' }).catch(() => {})
   await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
   await app.restart()
   await practiceSite.clearFaults()
@@ -276,12 +282,9 @@ test.each([
   { on: finish, lose: true },
 ])('an online-only lesson counts once what is tried again after %o', async (fault) => {
   await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
-  const retake = await Retake.open(app.qx, geneLesson)
-  await retake.launch()
-  const { page, ...data } = await retake.getPageData(104)
-  if (!page) throw new Error('The page is missing.')
+  const { retake, shown } = await openQuestion()
   await practiceSite.fault({ ...fault, times: 1 })
-  const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+  const answer = () => retake.processPage(shown, { answerid: '1042' })
   expect((await answer().catch(answer)).newpageid).toBe(105)
   await retake.finish(false).catch(() => retake.finish(false))
   expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true, attempts: [{ pageid: 104 }] }])
@@ -292,12 +295,9 @@ test.each([{ status: 502 }, { lose: true }])(
   async (fault) => {
     const refuse = { errorcode: 'no', message: 'Not for you.' }
     await practiceSite.fault({ on: 'pages_possible_jumps', refuse })
-    const retake = await Retake.open(app.qx, geneLesson)
-    await retake.launch()
-    const { page, ...data } = await retake.getPageData(104)
-    if (!page) throw new Error('The page is missing.')
+    const { retake, shown } = await openQuestion()
     await practiceSite.fault({ ...fault, on: process, times: 1 })
-    const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+    const answer = () => retake.processPage(shown, { answerid: '1042' })
     await expect(answer()).rejects.toBe(refuse.message)
     expect((await answer()).newpageid).toBe(105)
     expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
@@ -306,13 +306,10 @@ test.each([{ status: 502 }, { lose: true }])(
 
 test('an answer that the device has stored counts, although its score cannot be worked out', async () => {
   await downloadLesson(app.qx, geneLesson.moduleId)
-  const retake = await Retake.open(app.qx, geneLesson)
-  await retake.launch()
-  const { page, ...data } = await retake.getPageData(104)
-  if (!page) throw new Error('The page is missing.')
+  const { retake, shown } = await openQuestion()
   await practiceSite.fault({ on: process, status: 502, times: 1 })
   vi.spyOn(app.qx.$qxaModLesson, 'getPageData').mockRejectedValue(undefined)
-  expect((await retake.processPage({ ...data, page }, { answerid: '1042' })).newpageid).toBe(105)
+  expect((await retake.processPage(shown, { answerid: '1042' })).newpageid).toBe(105)
   expect(await hasWaiting()).toBe(true)
 })
 
@@ -320,12 +317,9 @@ test('an answer that failed is sent again where the site does not tell what it h
   const refuse = { errorcode: 'no', message: 'Not for you.' }
   await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
   await practiceSite.fault({ on: 'get_questions_attempts', refuse })
-  const retake = await Retake.open(app.qx, geneLesson)
-  await retake.launch()
-  const { page, ...data } = await retake.getPageData(104)
-  if (!page) throw new Error('The page is missing.')
+  const { retake, shown } = await openQuestion()
   await practiceSite.fault({ on: process, status: 502, times: 1 })
-  const answer = () => retake.processPage({ ...data, page }, { answerid: '1042' })
+  const answer = () => retake.processPage(shown, { answerid: '1042' })
   await answer().catch(answer)
   expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
 })

@@ -122,7 +122,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
           this.#keepIfTitleIsTaken(page, failure, run.siteId),
         )
         outcomes.created.push({ pageid, title: page.title })
-        // The list of pages, which `readAgain` reads, lacks their contents. While this waited, the page would be shown twice.
+        // The list of pages, which `readAgain` reads, lacks their contents. While this waited, the page
+        // would be shown twice.
         this.qx.$qxaModWiki
           .getPageContents(pageid, { siteId: run.siteId })
           .catch(ignore('read the page back'))

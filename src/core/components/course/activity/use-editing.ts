@@ -87,8 +87,8 @@ export function useEditing(form?: EditedForm) {
    * Read the waiting record only after this: a running synchronisation may still send it.
    *
    * A form without changes gives way to another window that has work to send: it may be forgotten. One with
-   * `onSent`, which then hears of it, also gives way in its own window, until the user goes on with it. An attempt `isInPlay` until it ends, even if its page has no
-   * changes.
+   * `onSent`, which then hears of it, also gives way in its own window, until the user goes on with it. An
+   * attempt `isInPlay` until it ends, even if its page has no changes.
    */
   async function hold<Item extends SyncItem, Extra>(
     sync: ActivitySync<Item, Extra>,

@@ -74,10 +74,11 @@ export class OnceOnlySender {
 
   async send<A extends Answer, V, P, M>(saved: OnceOnly<A, V, P, M>, siteId: string): Promise<A> {
     const { key, version, origin } = saved
-    const isWaiting = async () => this.logged.has(`${siteId}#${key}`) || saved.isWaiting()
+    const isLogged = () => this.logged.has(`${siteId}#${key}`)
+    const isWaiting = async () => isLogged() || saved.isWaiting()
     const write = { ...saved, isWaiting }
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const isForm = this.logged.has(`${siteId}#${key}`)
+    const isForm = isLogged()
     const find = <T>(read: Promise<T>) => (isForm ? this.#findInTime(site, read) : lookUp(read))
     if (isForm && this.qx.$qxWS.isSilent(site.getURL())) await find(site.fetchSiteInfo())
     const notes = await this.#notes(siteId)

@@ -141,7 +141,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     const run = () => sendOrKeep(context, save, takeTurn)
     return navigator.locks
       .request(this.#savesLock(siteId), { mode: 'shared' }, run)
-      .finally(() => this.#noteChange(siteId))
+      .finally(() => this.noteChange(siteId))
   }
 
   /**
@@ -172,7 +172,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       const reason = hasOther ? 'errorotherworkwaits' : 'errorshownworkgone'
       return this.qx.$qxLang.translateAndReject(`qx.core.${reason}`)
     })
-    await this.#noteChange(siteId)
+    await this.noteChange(siteId)
   }
 
   /** The attachments of waiting records: `work` uploads them, an editor restores them. */
@@ -234,7 +234,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     const work = async (run: SyncRun) =>
       (extra = (await this.work(item, run, mayAsk, report)) ?? extra)
     const onUpdated = async (result: SyncResult) => {
-      await this.#noteChange(siteId)
+      await this.noteChange(siteId)
       const synced = { ...extra, ...result, siteId }
       const { component } = this
       this.qx.$qxEvents.triggerEverywhere(qxCoreEventActivitySynced, { component, item, synced })
@@ -247,8 +247,11 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return result as SyncResult & Partial<Extra>
   }
 
-  /** What waits has changed, too. The writes have told of all else. */
-  async #noteChange(siteId: string) {
+  /**
+   * Has the activity's screens load again in every window, as after a change of what waits. Writes to the site
+   * tell of their own.
+   */
+  async noteChange(siteId: string) {
     await (await this.qx.$qxSitesManager.getSite(siteId)).noteChange(this.component)
   }
 
