@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 
 /** Operates a page with Tab and Enter only, and fails wherever the focus cannot be seen. */
@@ -18,6 +19,8 @@ export class Keyboard {
 
   async activate(name: RegExp, key = 'Enter'): Promise<void> {
     await this.tabTo(name)
+    // What has just opened takes no second press within half a second.
+    await delay(600)
     await this.page.keyboard.press(key)
   }
 

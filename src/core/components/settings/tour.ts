@@ -64,7 +64,7 @@ export default {
     await app.find('Cancel')
     await keyboard.expectFocus(/^Cancel/)
     await app.stop('keyboard in a dialog')
-    await app.press('Enter')
+    await keyboard.activate(/^Cancel/)
     await app.find('Delete site files')
     await keyboard.expectFocus(/^Delete site files/)
   },
