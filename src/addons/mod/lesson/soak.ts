@@ -70,7 +70,7 @@ const retakes: SoakKind<Data> = {
     const continued = entry.canContinue ? entry.access.attemptscount : undefined
     await whileHolding(user, sync, item, async () => {
       const retake = await Retake.open(qx, { courseid, lessonid, retake: continued })
-      if (!retake.isOver) await play(user, retake, pageid)
+      if (!retake.hasMovedOn) await play(user, retake, pageid)
     }).finally(() => lessons.invalidateLesson(lessonid))
     await maybeSync(user, sync, item)
   },

@@ -167,16 +167,32 @@ test.each([{ status: 502 }, { lose: true }])(
   },
 )
 
-test('an answer that a silent site has not taken outlasts a restart, and counts once', async () => {
-  await downloadLesson(app.qx, geneLesson.moduleId)
+test.each([true, false])(
+  'an answer that a silent site has not taken outlasts a restart, and counts once (offline attempts: %s)',
+  async (allowofflineattempts) => {
+    await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts } } } })
+    if (allowofflineattempts) await downloadLesson(app.qx, geneLesson.moduleId)
+    const { retake, shown } = await openQuestion()
+    await practiceSite.fault({ on: process, hold: true })
+    retake.processPage(shown, { answerid: '1042' }).catch(() => {})
+    await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
+    await app.restart()
+    await practiceSite.clearFaults()
+    await sync()
+    expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+  },
+)
+
+test('where only the site can judge, a changed answer takes the place of the one that has failed', async () => {
+  await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
   const { retake, shown } = await openQuestion()
-  await practiceSite.fault({ on: process, hold: true })
-  retake.processPage(shown, { answerid: '1042' }).catch(() => {})
-  await expect.poll(() => practiceSite.requests(process)).toHaveLength(1)
-  await app.restart()
+  await practiceSite.fault({ on: process, status: 502 })
+  for (const answerid of ['1041', '1042'])
+    await expect(retake.processPage(shown, { answerid })).rejects.toBeTruthy()
   await practiceSite.clearFaults()
-  await sync()
-  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+  const reopened = await Retake.open(app.qx, geneLesson)
+  expect(reopened.hasMovedOn).toBe(true)
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ answerid: 1042 }] }])
 })
 
 test('a downloaded lesson does not wait for a silent site', async () => {

@@ -50,8 +50,8 @@ export class Retake {
     private readonly qx: Services,
     readonly play: Play,
     private readonly connection: Connection,
-    /** The retake to continue has ended meanwhile, such as by a synchronisation. */
-    readonly isOver: boolean,
+    /** The retake to continue has ended or gone on meanwhile, such as by a synchronisation. */
+    readonly hasMovedOn: boolean,
   ) {}
 
   static async open(qx: Services, { courseid, lessonid, review = false, retake }: PlayerParams) {
@@ -60,18 +60,22 @@ export class Retake {
     const listed = await lessons.getLessonById(courseid, lessonid)
     const mayFallBack = isLessonOffline(listed) && !review
     const hasWaiting = await qx.$qxaModLessonOffline.hasOfflineData(lessonid)
-    const connection = new Connection(
-      qx.$qxSite,
-      hasWaiting || (mayFallBack && !qx.$qxApp.isOnline()),
-      mayFallBack,
-    )
+    // Without offline attempts the lesson goes on only where the site has every answer.
+    const sendsFirst = hasWaiting && !mayFallBack && !review
+    if (sendsFirst) {
+      const how = { siteId, mayAsk: true, ignoreBlock: true }
+      await qx.$qxaModLessonSync.sync({ instance: lessonid }, how)
+    }
+    const isOffline = mayFallBack && (hasWaiting || !qx.$qxApp.isOnline())
+    const connection = new Connection(qx.$qxSite, isOffline, mayFallBack)
 
     const access = await connection.read((how) => lessons.getAccessInformation(lessonid, how))
     const password = needsOnlyPassword(access)
       ? await lessons.getStoredPassword(lessonid)
       : undefined
-    const isOver = !review && retake !== undefined && retake !== access.attemptscount
-    const reason = isOver ? undefined : access.preventaccessreasons?.[0]
+    const isOther = !review && retake !== undefined && retake !== access.attemptscount
+    const hasMovedOn = sendsFirst || isOther
+    const reason = hasMovedOn ? undefined : access.preventaccessreasons?.[0]
     if (reason && password === undefined) return Promise.reject(reason.message)
     if (review && retake !== access.attemptscount - 1) {
       return qx.$qxLang.translateAndReject('qxa.mod_lesson.errorreviewretakenotlast')
@@ -85,7 +89,7 @@ export class Retake {
       qx,
       { lesson, access, courseId: courseid, siteId, password, review },
       connection,
-      isOver,
+      hasMovedOn,
     )
   }
 
@@ -225,7 +229,7 @@ export class Retake {
 
   /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
   async finish(outOfTime: boolean): Promise<RetakeEnd | undefined> {
-    if (this.connection.isOffline && this.qx.$qxApp.isOnline()) {
+    if ((this.connection.isOffline || this.#unconfirmed) && this.qx.$qxApp.isOnline()) {
       const { end, isOver } = await this.#synchronise()
       if (end || isOver) return end
     }
@@ -247,18 +251,18 @@ export class Retake {
     data: Submitted,
     keep: () => Promise<unknown>,
   ): Promise<ProcessResult> {
-    const { lesson, access, siteId } = this.play
+    const { lesson, access, siteId, review } = this.play
     const recovered = this.#unconfirmed && (await this.#recover(page, data))
     if (recovered) return recovered
     const tally = await this.#tally
     this.#unconfirmed = { submitted: describe(page, data), sentAfter: tally?.of(page.id) }
-    const isKept = this.connection.mayFallBack
     // On a full disk a part of it may be there.
-    if (isKept) await keep().catch(ignore('keep the answer'))
-    const forget = () =>
-      isKept &&
+    const keeping = this.connection.mayFallBack ? keep() : this.#keepUnjudged(page, data)
+    await keeping.catch(ignore('keep the answer'))
+    const forget = async () =>
+      !review &&
       this.qx.$qxaModLessonOffline
-        .forgetAnswer(lesson.id, siteId)
+        .forgetAnswer(lesson.id, page.id, siteId)
         .catch(ignore('forget the answer'))
     const [result] = await Promise.all([
       this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how),
@@ -281,6 +285,18 @@ export class Retake {
       : this.#lessons.getContentPagesViewedOnline(...reading)
     refresh.catch(ignore('refresh the attempts'))
     return result
+  }
+
+  /** For a lesson without offline attempts, whose pages and jumps the device does not have. */
+  async #keepUnjudged(page: Page, data: Submitted): Promise<void> {
+    const { lesson, access, courseId, siteId, review } = this.play
+    if (review || access.canmanage) return
+    // A changed answer takes the place of the one that has failed.
+    await this.qx.$qxaModLessonOffline.forgetAnswer(lesson.id, page.id, siteId)
+    const id = { lessonid: lesson.id, courseid: courseId, retake: access.attemptscount }
+    const verdict = { newpageid: page.id, answerid: 0, correct: false, userAnswer: undefined }
+    const sent = { pageid: page.id, type: page.type, data, sentAfter: this.#sentAfter(page, data) }
+    await this.qx.$qxaModLessonOffline.processPage({ ...id, ...sent, ...verdict }, siteId)
   }
 
   /** Once the retake has been ended on another device, the site counts what is done here for the next one. */
@@ -360,6 +376,7 @@ export class Retake {
       .catch(ignore('synchronise the lesson'))
     if (!result) return {}
     this.#tally = undefined
+    this.#unconfirmed = undefined
     this.connection.isOffline = false
     await sync.showSyncWarnings([lesson.id], siteId)
     if (wasFinished || !result.warnings.length) return { end: result.end, isOver: wasFinished }

@@ -15,26 +15,25 @@ export async function readEntry(qx: Services, listed: LessonRecord) {
   const isProtected = needsOnlyPassword(access)
   const opened = isProtected ? await tryStoredPassword(qx, listed.id) : undefined
   const preventMessages = opened ? [] : (access.preventaccessreasons ?? [])
-  const waiting = isLessonOffline(listed)
-    ? await readWaiting(qx, listed.id, access.attemptscount)
-    : undefined
+  const waiting = await readWaiting(qx, listed, access.attemptscount)
   return {
     lesson: opened?.lesson ?? listed,
     access,
     preventMessages,
     askPassword: isProtected && !opened,
-    hasOffline: !!waiting?.hasOffline,
-    canContinue: !!waiting?.hasOffline || leftDuringTimed(access),
-    retakeToReview: waiting?.retakeToReview,
+    ...waiting,
+    canContinue: waiting.hasOffline || leftDuringTimed(access),
   }
 }
 
-async function readWaiting(qx: Services, lessonId: number, retake: number) {
+async function readWaiting(qx: Services, lesson: LessonRecord, retake: number) {
+  const { id: lessonId } = lesson
   const offline = qx.$qxaModLessonOffline
+  const caching = isLessonOffline(lesson) && qx.$qxaModLesson.getRetakeOnline(lessonId, retake)
   const [hasOffline, finished] = await Promise.all([
     qx.$qxaModLessonSync.hasDataToSync(lessonId, retake),
     offline.getRetakeFinishedInSync(lessonId),
-    qx.$qxaModLesson.getRetakeOnline(lessonId, retake).catch(ignore('cache the retake')),
+    caching && caching.catch(ignore('cache the retake')),
   ])
   if (finished?.retake === retake - 1) return { hasOffline, retakeToReview: finished }
   if (finished) await offline.deleteRetakeFinishedInSync(lessonId)

@@ -53,7 +53,7 @@ export function usePlayer() {
   async function load() {
     try {
       await begin(params)
-      if (retake.isOver) return
+      if (retake.hasMovedOn) return
       state.showRetake = !params.pageid && retake.play.access.attemptscount > 0
       await offline.deleteRetakeFinishedInSync(params.lessonid)
     } catch (error) {
@@ -71,7 +71,7 @@ export function usePlayer() {
     release = await editing.hold(sync, item, { isInPlay: async () => true })
     try {
       retake = await qx.$qxSitesManager.forCurrentUser(Retake.open(qx, wanted))
-      if (retake.isOver) return editing.leave()
+      if (retake.hasMovedOn) return editing.leave()
       play.value = retake.play
       state.title = retake.play.lesson.name
       const { pageId, messages = [] } = await retake.launch(wanted.pageid, isOpen)
@@ -139,7 +139,15 @@ export function usePlayer() {
   async function processPage(shown: ShownPage, values: Submitted) {
     const answer = JSON.stringify(values)
     if (counted?.shown !== shown || counted.answer !== answer) {
-      counted = { shown, answer, result: await retake.processPage(shown, values) }
+      const { value: sent } = step
+      const result = await retake.processPage(shown, values).catch(async (failure) => {
+        // What waits on the device is not lost by leaving.
+        const isKept = await offline.attempts.has({ lessonid: params.lessonid })
+        if (isKept && sent?.kind === 'page' && sent.question)
+          sent.unchanged = prepareQuestionModel(sent.question, true)
+        throw failure
+      })
+      counted = { shown, answer, result }
     }
     const { result } = counted
     const { nodefaultresponse, inmediatejump, newpageid, messages = [] } = result

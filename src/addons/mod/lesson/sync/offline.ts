@@ -97,9 +97,9 @@ export class LessonOffline {
     await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
   }
 
-  /** For a retake that is played on the site: nothing waits but the answer that this has just taken or refused. */
-  async forgetAnswer(lessonid: number, siteId?: string): Promise<void> {
-    for (const each of await this.attempts.list({ lessonid }, siteId))
+  /** For a retake that is played on the site, which has just taken or refused the answer. */
+  async forgetAnswer(lessonid: number, pageid: number, siteId?: string): Promise<void> {
+    for (const each of await this.attempts.list({ lessonid, pageid }, siteId))
       await this.attempts.remove(each, siteId)
     await this.deleteRetake(lessonid, siteId)
   }
