@@ -73,7 +73,7 @@ export class DeviceSession extends AttemptSession {
     const page = await super.pressButton(submission, button)
     this.#waiting.clear()
     await Promise.all([
-      ...slots.map((slot) => this.device.removeQuestionAndAnswers(id, slot, this.siteId)),
+      this.device.removeQuestions(id, slots, this.siteId),
       super.readSummary().catch(ignore('download the summary')),
     ])
     return page

@@ -66,6 +66,15 @@ test.each(modes)(
   },
 )
 
+test('a page that one window could not send stays on the device when another saves its own', async () => {
+  const [first, second] = [await openWindow(), await openWindow()]
+  await practiceSite.fault({ on: 'mod_quiz_process_attempt', status: 502, times: 1 })
+  await expect(first.save({ [text]: 'blue' })).rejects.toBeTruthy()
+  await second.save({ [choice]: '0' })
+  expect(await answersOnSite()).toEqual(['0', 'blue'])
+  expect(await app.qx.$qxaModQuizOffline.getAllAttempts()).toEqual([])
+})
+
 test('an answer that was saved and then taken back is saved once more', async () => {
   const { session, save } = await openWindow()
   await session.saveAttempt(session.pickAnswers({ [text]: 'blue', 'q1:2_:sequencecheck': '1' }))

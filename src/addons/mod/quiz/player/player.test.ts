@@ -101,11 +101,13 @@ test('a page outlasts a restart in which the site had not answered, also without
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
-test('leaving saves the page, and asks when that fails', async () => {
+test('leaving saves the page, and when that fails tells that the device has it', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')
   await practiceSite.fault({ on: process, status: 502, times: 1 })
-  await press('Back', 'Cancel', 'Back')
+  await press('Back')
+  await see(/^Data stored in the device/)
+  await press('Cancel', 'Back')
   await see('Continue the last attempt')
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
@@ -114,7 +116,7 @@ test('a failed auto-save is shown until a later one succeeds', { timeout: 60_000
   await practiceSite.change({ quizzes: { 1: { settings: { autosaveperiod: 1 } } } })
   await practiceSite.fault({ on: 'mod_quiz_save_attempt', status: 502 })
   await start(modules.cell)
-  const alert = shownText(/^The connection was lost/)
+  const alert = shownText(/^Data stored in the device/)
   let typed = 0
   const typeOn = () => type(2, `answer ${++typed}`).then(() => alert.query())
   await expect.poll(typeOn, { interval: 500, timeout: 30_000 }).not.toBeNull()

@@ -48,6 +48,8 @@ interface PlayerState {
 
 const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
 const readFailure = 'qxa.mod_quiz.errorgetquestions'
+const leaveWarning = 'qxa.mod_quiz.confirmleavequizonerror'
+const keptNotice = 'qx.core.datastoredoffline'
 
 /** The user's way through an attempt. It shows its own errors; a failure leaves the form as it is. */
 export class Player {
@@ -90,8 +92,9 @@ export class Player {
       },
       onFailed(failure) {
         logFailure('Could not save the answers', failure)
-        const lost = qx.$qxLang.instant('qxa.mod_quiz.connectionerror')
-        state.autoSaveError = (isRefusal(failure) && textOfFailure(failure)) || lost
+        const reason = state.session?.isKept ? keptNotice : 'qxa.mod_quiz.connectionerror'
+        const refusal = isRefusal(failure) && textOfFailure(failure)
+        state.autoSaveError = refusal || qx.$qxLang.instant(reason)
       },
     })
   }
@@ -195,12 +198,13 @@ export class Player {
     const sendAll = async (session: AttemptSession) => {
       await this.#process(session)
       if (!session.offline) return
+      session.isKept = true
       await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
     // The time has run out meanwhile, or another user is here.
     if (this.#isClosed) return
-    if (!isSent && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmleavequizonerror'))) return
+    if (!isSent && !(await this.#leavesUnsent())) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
   }
@@ -218,9 +222,12 @@ export class Player {
     const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
     const isSaved = await this.savePage()
     loading.dismiss()
-    if (!isSaved && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmleavequizonerror'))) {
-      return Promise.reject()
-    }
+    if (!isSaved && !(await this.#leavesUnsent())) return Promise.reject()
+  }
+
+  #leavesUnsent(): Promise<boolean> {
+    const { session } = this.state
+    return userConfirms(this.qx, session?.isKept ? keptNotice : leaveWarning)
   }
 
   abortQuiz() {
@@ -443,6 +450,8 @@ export class Player {
   async #prepareAnswers(needed?: number): Promise<Answers> {
     const { page, session } = this.state
     if (!page || !session) return {}
+    // Preparing sends files, and may fail.
+    session.isKept = false
     const answers = session.pickAnswers(this.#readForm(), needed)
     return this.qx.$qxQuestionHelper.prepareAnswers(page.questions, answers, session.offline)
   }

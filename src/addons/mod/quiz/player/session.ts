@@ -8,6 +8,7 @@ import {
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, siteVerdict } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import {
   areasOf,
@@ -47,6 +48,8 @@ interface Outcome<T> {
 export class AttemptSession {
   /** Whether the answers wait on the device. */
   readonly offline: boolean = false
+  /** Whether the device has the answers of a save that has failed. */
+  isKept = false
   /** The page that is shown. */
   #page = new PageAnswers()
   protected questions: QuizQuestion[] = []
@@ -216,11 +219,16 @@ export class AttemptSession {
   async #keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
     if (this.offline || isEmpty(answers)) return send()
     const { quiz, attempt, questions, siteId } = this
-    await this.device
-      .processAttempt(quiz, attempt, questions, answers, false, siteId)
-      .catch(ignore('keep the answers'))
-    const drop = () =>
-      this.device.removeAttemptAndAnswers(attempt.id, siteId).catch(ignore('drop the kept answers'))
+    const slots = [...classifyAnswersInQuestions(answers).keys()]
+    this.isKept = await promiseWorks(
+      this.device.processAttempt(quiz, attempt, questions, answers, false, siteId),
+    )
+    const drop = () => {
+      this.isKept = false
+      return this.device
+        .removeQuestions(attempt.id, slots, siteId)
+        .catch(ignore('drop the kept answers'))
+    }
     try {
       const outcome = await send()
       await drop()

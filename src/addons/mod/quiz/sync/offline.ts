@@ -173,11 +173,16 @@ export class QuizOffline {
     return this.qx.$qxQuestion.removeAttempt(component, attemptId, record, siteId)
   }
 
-  async removeQuestionAndAnswers(attemptId: number, slot: number, siteId?: string): Promise<void> {
-    await Promise.all([
-      this.qx.$qxQuestion.removeQuestion(component, attemptId, slot, siteId),
-      this.qx.$qxQuestion.removeQuestionAnswers(component, attemptId, slot, siteId),
-    ])
+  /** The others may be another window's. Without them the attempt goes, too. */
+  async removeQuestions(attemptId: number, slots: number[], siteId?: string): Promise<void> {
+    const { $qxQuestion: store } = this.qx
+    const waiting = classifyAnswersInQuestions(await this.getAttemptAnswers(attemptId, siteId))
+    if ([...waiting.keys()].every((slot) => slots.includes(slot)))
+      return this.removeAttemptAndAnswers(attemptId, siteId)
+    for (const slot of slots) {
+      await store.removeQuestion(component, attemptId, slot, siteId)
+      await store.removeQuestionAnswers(component, attemptId, slot, siteId)
+    }
   }
 
   async #saveAnswers(
