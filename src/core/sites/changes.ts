@@ -32,7 +32,12 @@ export class Changes {
     const prefixes = subjects.flatMap((subject) => this.#prefixes.get(subject) ?? `${subject}:`)
     const invalidate = (prefix: string) => site.invalidateWsCacheForKeyStartingWith(prefix)
     await Promise.all(prefixes.map(invalidate)).catch(ignore('invalidate what has changed'))
-    const siteid = accountIdOf(site.getId())
+    this.tell(site.getId(), subjects)
+  }
+
+  /** For what has changed on the device only: the cached answers stay as they are, and no site is asked. */
+  tell(siteId: string, subjects: readonly Subject[]) {
+    const siteid = accountIdOf(siteId)
     this.qx.$qxEvents.triggerEverywhere(qxCoreEventChanged, { siteid, subjects })
   }
 }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
+import { qxCoreEventChanged } from '@/core/sites/changes'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { qxaModChoiceAutomSyncedEvent } from './sync'
@@ -52,6 +53,21 @@ test('an answer is sent, drawn in the chart, and can be removed', async () => {
   await expect.element(option('Friday')).not.toBeChecked()
   expect(await chosenOnSite()).toEqual([])
   expect(await practiceSite.requests('mod_choice_view_choice')).toHaveLength(1)
+})
+
+test('what is read as soon as an answer has arrived is not asked for again after the save', async () => {
+  const { $qxEvents: events, $qxaModChoice: choices, $qxaModChoiceSync: sync } = app.qx
+  const read = () => choices.getOptions(laboratory.instance)
+  const reading = new Promise<unknown>((resolve) => {
+    const observer = events.on(qxCoreEventChanged, () => {
+      observer.off()
+      resolve(read())
+    })
+  })
+  await sync.submitResponse(laboratory, 'Laboratory', [friday])
+  await reading
+  expect((await read()).filter(({ checked }) => checked)).toMatchObject([{ id: friday }])
+  expect(await practiceSite.requests('mod_choice_get_choice_options')).toHaveLength(1)
 })
 
 test('a final answer of several options is confirmed, and then shows the results', async () => {

@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { confirmStatus, failWrite, hasMember } from '@/core/util/failures'
 import { siteTime } from '@/core/sites/time'
@@ -51,7 +50,6 @@ export class Choice extends ActivityService<ChoiceRecord> {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_submit_choice_response', data, siteId)
     if (!hasMember(answer, 'answers')) return failWrite(undefined)
-    await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
   }
 
   /** No `responses` stands for all of the user's. */
@@ -59,7 +57,6 @@ export class Choice extends ActivityService<ChoiceRecord> {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_delete_choice_responses', data, siteId)
     await confirmStatus(answer)
-    await this.invalidateResponses(choiceid, siteId).catch(ignore('invalidate the responses'))
   }
 
   async logView(choiceid: number): Promise<void> {

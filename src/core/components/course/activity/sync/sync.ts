@@ -139,9 +139,15 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       return this.inTurn(this.idOf(item), siteId, () => work(mustWait))
     }
     const run = () => sendOrKeep(context, save, takeTurn)
-    return navigator.locks
-      .request(this.#savesLock(siteId), { mode: 'shared' }, run)
-      .finally(() => this.noteChange(siteId))
+    try {
+      const result = await navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run)
+      this.qx.$qxChanges.tell(siteId, [this.component])
+      return result
+    } catch (refusal) {
+      // Something newer on the site may have been the reason.
+      await this.noteChange(siteId)
+      throw refusal
+    }
   }
 
   /**
@@ -248,7 +254,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   }
 
   /**
-   * Has the activity's screens load again in every window, as after a change of what waits. Writes to the site
+   * Has the activity's screens ask the site again, in every window, because it may have something newer. Writes
    * tell of their own.
    */
   async noteChange(siteId: string) {
