@@ -20,7 +20,7 @@ export interface Fault {
   body?: unknown
   /** With `status`: an HTML body in its place; an empty one too. */
   page?: string
-  /** With `status`: the site handles the request all the same, as when a gateway has lost patience. */
+  /** With `status`: the site handles the request all the same, as when a gateway has timed out. */
   late?: boolean
   /** With a `status` of 3xx: where the redirect leads. */
   location?: string

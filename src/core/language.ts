@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import { isSwitchedOn } from './configuration'
 import type { HttpAnswer } from './http'
 import { changeDateLanguage } from './util/dates'
-import { notVerdict } from './util/failures'
+import { asPassing } from './util/failures'
 import { matchLanguage, rightToLeft, toTag } from './util/language-tags'
 import { formatFloat } from './util/numbers'
 
@@ -60,7 +60,7 @@ export class Language {
 
   /** Rejects with the translation of a key, or with the key when it is unknown. */
   async translateAndReject(key: string, params?: TextParams): Promise<never> {
-    return Promise.reject(await this.translate(key, params).catch(() => key))
+    return Promise.reject(asPassing(await this.translate(key, params).catch(() => key)))
   }
 
   /** The keys with a text that begin with `prefix`, in the order of the current language's file. */
@@ -116,16 +116,15 @@ export class Language {
     await Promise.all(languages.map((language) => this.#load(language)))
   }
 
-  /** Our own text must never pass for a site's verdict that once read the same. */
   #find(key: string, params: TextParams | undefined, language = this.#used.value) {
     const custom = this.#customStrings.get(language)?.[key]
     // The key can be any string, including prototype members such as "constructor".
-    if (typeof custom === 'string') return notVerdict(custom)
+    if (typeof custom === 'string') return custom
     const text = this.#findIn(language, key) ?? this.#findIn(fallbackLanguage, key)
     if (text === undefined) return undefined
     const write = (number: number) =>
       formatFloat(number, this.instant('qx.core.decsep', undefined, language))
-    return notVerdict(fill(text, params, write))
+    return fill(text, params, write)
   }
 
   #findIn(language: string, key: string): string | undefined {

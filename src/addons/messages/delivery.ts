@@ -17,7 +17,7 @@ type Sent = Pick<Message, 'id' | 'smallmessage' | 'timecreated'>
  * Sends queued messages to one recipient, except those of which an earlier attempt has arrived, or that the user
  * has just deleted. One look at the site serves all that follow one another: nothing else sends meanwhile.
  */
-export function sendOnce(qx: Services, siteId: string): Sender<QueuedMessage>['send'] {
+export function sendUnlessArrived(qx: Services, siteId: string): Sender<QueuedMessage>['send'] {
   let known: Sent[] | undefined
   return async (message, saveProgress) => {
     const { touserid, smallmessage: text, mark } = message

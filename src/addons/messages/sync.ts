@@ -3,7 +3,7 @@ import type { Sender, SyncRun } from '@/core/background/sync-run'
 import { Synchroniser } from '@/core/background/synchroniser'
 import { textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { qxaMessagesAutomSyncedEvent, qxaMessagesComponent } from './constants'
-import { sendOnce } from './delivery'
+import { sendUnlessArrived } from './delivery'
 import { sortMessages, type QueuedMessage } from './records'
 
 /** Milliseconds from one send to the next. The site orders messages by the second of their arrival. */
@@ -77,7 +77,7 @@ export class MessagesSync extends Synchroniser {
   /** Sends what waits for a recipient, in order, and what is written meanwhile. */
   async #sendQueue(userId: number, run: SyncRun): Promise<void> {
     const { $qxApp: app, $qxaMessagesOffline: offline, $qxClock: clock } = this.qx
-    const send = sendOnce(this.qx, run.siteId)
+    const send = sendUnlessArrived(this.qx, run.siteId)
     let isDue: Promise<void> | undefined
     try {
       for (;;) {

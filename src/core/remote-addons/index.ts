@@ -195,7 +195,7 @@ export const remoteAddons: Module = {
 }
 
 /** Milliseconds for which add-ons wait for slower packages, so that they come together. */
-const patience = 5000
+const batchWindow = 5000
 
 async function installAddons(qx: Services): Promise<void> {
   const { $qxAddonManager: manager, $qxEvents: events, $qxSitesManager: sites } = qx
@@ -215,7 +215,7 @@ async function installAddons(qx: Services): Promise<void> {
   }
   const arrived = manager.downloadRemoteAddons(siteId, ready)
   for (let loaded = 0; ;) {
-    const isComplete = !!(await within(patience, arrived))
+    const isComplete = !!(await within(batchWindow, arrived))
     if (ready.size > loaded) loaded = await load()
     if (isComplete) return
   }

@@ -8,7 +8,7 @@ import {
   qxCoreEventRemoteAddonsLoaded,
   qxCoreEventSiteBack,
 } from '@/core/events'
-import { siteVerdict } from '@/core/util/failures'
+import { asRefusal } from '@/core/util/failures'
 import { HandlerRegistry, type Handler } from './handler-registry'
 
 class Menu extends HandlerRegistry<Handler> {
@@ -66,7 +66,7 @@ test('a check without an answer decides nothing, and is repeated once the site i
   // Lets the registry's own first update pass, while there is no site.
   await menu.update()
   use('one')
-  answer.mockRejectedValueOnce('No connection').mockRejectedValueOnce(siteVerdict('Switched off'))
+  answer.mockRejectedValueOnce('No connection').mockRejectedValueOnce(asRefusal('Switched off'))
   await menu.update()
   expect(keys()).toEqual([])
 

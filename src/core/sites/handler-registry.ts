@@ -24,7 +24,7 @@ export interface Handler {
 }
 
 /** Milliseconds that an empty list waits for all checks. Entries whose checks ask the site may follow. */
-const patience = 1500
+const firstCheckTimeout = 1500
 
 interface Registration<H> {
   source: HandlerSource<H>
@@ -121,7 +121,7 @@ export class HandlerRegistry<H extends Handler> {
     this.#undecided.clear()
     const deciding = this.#decideAll([...this.#registrations.keys()])
     const show = () => siteId && isCurrent() && this.#showEnabled()
-    if (!this.isLoaded && !(await within(patience, deciding))) show()
+    if (!this.isLoaded && !(await within(firstCheckTimeout, deciding))) show()
     await deciding
     show()
   }

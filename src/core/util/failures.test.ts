@@ -2,14 +2,14 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
 import {
+  asAbsence,
+  asRefusal,
   confirmStatus,
   confirmWrite,
   failWrite,
   isRefusal,
   lookUp,
-  notOffered,
   refuseWrite,
-  siteVerdict,
 } from './failures'
 
 let qx: Services
@@ -20,25 +20,25 @@ beforeEach(async () => {
 })
 
 test.each<[string, () => unknown, boolean]>([
-  ['a verdict of the site', () => siteVerdict('You cannot post in this forum.'), true],
-  ['a verdict in an error record', () => ({ error: siteVerdict('Closed.'), errorcode: 'x' }), true],
+  ['a verdict of the site', () => asRefusal('You cannot post in this forum.'), true],
+  ['a verdict in an error record', () => ({ error: asRefusal('Closed.'), errorcode: 'x' }), true],
   ['a refused write without a message', () => ({ wserror: true }), true],
-  ['a lost write', () => ({ error: siteVerdict('Closed.'), wserror: false }), false],
+  ['a lost write', () => ({ error: asRefusal('Closed.'), wserror: false }), false],
   ['nothing', () => undefined, false],
-  ['an empty verdict', () => siteVerdict(''), false],
+  ['an empty verdict', () => asRefusal(''), false],
   ['an unknown text', () => 'No space left on device', false],
   ['an unknown record', () => ({ errorcode: 'closed' }), false],
   ['one of our own texts', () => qx.$qxLang.instant('qx.core.errorsyncblocked'), false],
-  ['an exception that reads like a verdict', () => new TypeError(siteVerdict('No x')), false],
-  ['a file error that reads like one', () => ({ code: 1, message: siteVerdict('Gone') }), false],
+  ['an exception that reads like a verdict', () => new TypeError(asRefusal('No x')), false],
+  ['a file error that reads like one', () => ({ code: 1, message: asRefusal('Gone') }), false],
 ])('%s: refused by the site or not', (_, failure, isRefused) => {
   expect(qx.$qxUtil.isWebServiceError(failure())).toBe(isRefused)
 })
 
 test.each<[string, () => unknown, boolean]>([
-  ['a refusal', () => siteVerdict('You cannot see this.'), true],
-  ['a function that the site lacks', () => notOffered('Not available.'), true],
-  ['a failed write for that reason', () => ({ error: notOffered('None'), wserror: false }), true],
+  ['a refusal', () => asRefusal('You cannot see this.'), true],
+  ['a function that the site lacks', () => asAbsence('Not available.'), true],
+  ['a failed write for that reason', () => ({ error: asAbsence('None'), wserror: false }), true],
   ['nothing', () => undefined, true],
   ['a lost connection', () => 'No connection.', false],
   ['a programming error', () => new TypeError('x is undefined'), false],
@@ -51,18 +51,12 @@ test.each<[string, () => unknown, boolean]>([
 
 test('our own text is no verdict even if the site once said the same', async () => {
   const key = 'qx.core.serverconnection'
-  const text = siteVerdict(qx.$qxLang.instant(key))
+  const text = asRefusal(qx.$qxLang.instant(key))
   await expect(qx.$qxLang.translateAndReject(key).catch(failWrite)).rejects.toEqual({
     error: text,
     wserror: false,
   })
-  expect(isRefusal(siteVerdict(text))).toBe(true)
-})
-
-test('only the least recently seen verdicts are forgotten', () => {
-  siteVerdict('Once')
-  for (let i = 0; i < 2000; i++) siteVerdict(i % 500 ? `Verdict ${i}` : 'Often')
-  expect(['Once', 'Often', 'Verdict 1499'].map(isRefusal)).toEqual([false, true, true])
+  expect(isRefusal(asRefusal(text))).toBe(true)
 })
 
 test.each<[object | undefined, boolean]>([

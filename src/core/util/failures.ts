@@ -12,49 +12,39 @@ export interface WriteFailure {
   advice?: string
 }
 
-/** Far more than can be between a rejection and its handler at one time. */
-const maxVerdicts = 1000
-
 /**
- * The site's verdicts, least recently seen first. Failures are plain strings, which cannot carry
- * their origin, so whoever produced a text last decides it. A forgotten verdict only keeps the work.
- * Some come with the `advice` of their `WriteFailure`.
+ * The texts with which sites have refused something, some with the `advice` of their `WriteFailure`. Failures
+ * are plain strings, which cannot carry their origin.
  */
-const verdicts = new Map<string, string | undefined>()
+const refusals = new Map<string, string | undefined>()
 
-/**
- * Marks a warning or error text from a site's answer as the site's verdict, and returns it. `advice` is
- * explained in `WriteFailure`.
- */
-export function siteVerdict(text: string, advice?: string): string {
-  verdicts.delete(text)
-  verdicts.set(text, advice)
-  const [oldest] = verdicts.keys()
-  if (verdicts.size > maxVerdicts) verdicts.delete(oldest)
+/** Notes that a text stands for a refusal, and returns it. `advice` is explained in `WriteFailure`. */
+export function asRefusal(text: string, advice?: string): string {
+  refusals.set(text, advice)
+  return text
+}
+
+/** Notes that a text stands for a failure of our own, although a site may have refused in the same words. */
+export function asPassing(text: string): string {
+  refusals.delete(text)
   return text
 }
 
 /** The texts with which a site was found not to offer a function: our own, or its own. */
 const absences = new Set<string>()
 
-/** Marks a text as saying that the site does not offer what was called, and returns it. */
-export function notOffered(text: string): string {
+/** Notes that a text says that the site does not offer what was called, and returns it. */
+export function asAbsence(text: string): string {
   absences.add(text)
-  return text
-}
-
-/** Marks a text as no verdict, although an earlier verdict may have read the same, and returns it. */
-export function notVerdict(text: string): string {
-  verdicts.delete(text)
   return text
 }
 
 /**
  * Whether the site itself refused a request. Callers give up the user's work on a refusal and keep
- * it on every other failure, so only what is known to be the site's verdict counts.
+ * it on every other failure, so only what is known to be a refusal counts.
  */
 export function isRefusal(failure: unknown): boolean {
-  if (typeof failure === 'string') return !!failure && verdicts.has(failure)
+  if (typeof failure === 'string') return !!failure && refusals.has(failure)
   if (isWriteFailure(failure)) return failure.wserror
   // Of all records, only the transport's own error records wrap a text of the site.
   if (!isRecord(failure) || !(failure.error === true || 'errorcode' in failure)) return false
@@ -102,7 +92,7 @@ export async function isGranted(read: Promise<unknown>): Promise<boolean> {
 export function toWriteFailure(failure: unknown): WriteFailure {
   if (isWriteFailure(failure)) return failure
   logFailure('A write failed', failure)
-  const advice = typeof failure === 'string' ? verdicts.get(failure) : undefined
+  const advice = typeof failure === 'string' ? refusals.get(failure) : undefined
   return { error: failure, wserror: isRefusal(failure), ...(advice && { advice }) }
 }
 
@@ -113,7 +103,7 @@ export function failWrite(failure: unknown): Promise<never> {
 
 /** Fails a write whose answer says no, such as by a warning. `advice` is explained in `WriteFailure`. */
 export function refuseWrite(message?: string, advice?: string): Promise<never> {
-  const error = message && siteVerdict(message, advice)
+  const error = message && asRefusal(message, advice)
   const failure: WriteFailure = { error, wserror: true, advice }
   return Promise.reject(failure)
 }

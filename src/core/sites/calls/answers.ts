@@ -8,7 +8,7 @@ import {
 } from '@/core/constants'
 import type { Language } from '@/core/language'
 import { hasUnicodeData } from '@/core/text/characters'
-import { notOffered, notVerdict, siteVerdict } from '@/core/util/failures'
+import { asAbsence, asRefusal } from '@/core/util/failures'
 import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
 
 export type Failure =
@@ -211,11 +211,11 @@ export function availabilityOf(errorcode: string): AjaxError['available'] {
   return errorcode ? 1 : 0
 }
 
-/** The text of a failure, marked as the site's verdict or as none. */
+/** The text of a failure, from which `isRefusal` and `isAnswer` tell what it was. */
 export function describeFailure(failure: Failure, language: Language): string {
   if ('failureKey' in failure) return language.instant(failure.failureKey)
-  if ('absence' in failure) return notOffered(notVerdict(failure.absence))
-  return 'refusal' in failure ? siteVerdict(failure.refusal) : notVerdict(failure.failure)
+  if ('absence' in failure) return asAbsence(failure.absence)
+  return 'refusal' in failure ? asRefusal(failure.refusal) : failure.failure
 }
 
 /** Rejects with that text, and waits for the language files if they are still loading. */

@@ -18,7 +18,7 @@ import {
   qxCoreEventUserDeleted,
   qxCoreEventUserNotFullySetup,
 } from '@/core/events'
-import { isAnswer, isRefusal, notOffered, notVerdict, textOfFailure } from '@/core/util/failures'
+import { asAbsence, isAnswer, isRefusal, textOfFailure } from '@/core/util/failures'
 import { within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
@@ -215,8 +215,10 @@ export class SiteRequests {
     const name = this.#offeredName(method)
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
-      if (isRefusal(failure) && (await this.#isAccountRefused())) notVerdict(textOfFailure(failure))
-      return Promise.reject(failure)
+      if (!isRefusal(failure) || !(await this.#isAccountRefused())) return Promise.reject(failure)
+      // The plain text stands for a refusal, since reads fail with it meanwhile.
+      const title = this.qx.$qxLang.instant('qx.core.error')
+      return Promise.reject(`${title}: ${textOfFailure(failure)}`)
     })
   }
 
@@ -271,7 +273,7 @@ export class SiteRequests {
   #rejectUnavailable(): Promise<never> {
     return this.qx.$qxLang
       .translateAndReject('qx.core.wsfunctionnotavailable')
-      .catch((text: string) => Promise.reject(notOffered(text)))
+      .catch((text: string) => Promise.reject(asAbsence(text)))
   }
 
   async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {

@@ -2,7 +2,7 @@ import type { Job } from '@/kernel/job'
 import { ignore, logFailure, type Logger } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
-import { notVerdict, siteVerdict } from '@/core/util/failures'
+import { asRefusal } from '@/core/util/failures'
 import { param } from '@/core/util/form'
 import {
   contentTooLarge,
@@ -83,10 +83,8 @@ export class WebServices {
     } catch (error) {
       if (!(error instanceof EmptyTextError)) throw error
       // The site would refuse the characters again, but has not seen the rest of the work.
-      const reason = this.#reject('qx.core.unicodenotsupportedcleanerror')
-      return reason.catch((text: string) =>
-        Promise.reject(siteVerdict(text, 'qx.core.warningemojirefused')),
-      )
+      const text = this.qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror')
+      return Promise.reject(asRefusal(text, 'qx.core.warningemojirefused'))
     }
     const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
     const request = () => this.#post<T>(form, params, options)
@@ -135,9 +133,7 @@ export class WebServices {
       logFailure('A synchronous call failed', failure)
       const { data = '' } = failure as HttpAnswer
       const text = typeof data === 'string' ? data : JSON.stringify(data)
-      return text
-        ? { error: true, message: notVerdict(text) }
-        : this.#syncError('qx.core.serverconnection')
+      return text ? { error: true, message: text } : this.#syncError('qx.core.serverconnection')
     }
   }
 
@@ -163,9 +159,8 @@ export class WebServices {
     const { error, errorcode } = outcome
     const available = availabilityOf(errorcode)
     if (!error) return this.#ajaxError('qx.core.serverconnection', available)
-    const isVerdict = !!errorcode && 'refusal' in explainCode(errorcode, error)
-    const text = isVerdict ? siteVerdict(error) : notVerdict(error)
-    const reason: AjaxError = { error: text, errorcode, available }
+    if (errorcode && 'refusal' in explainCode(errorcode, error)) asRefusal(error)
+    const reason: AjaxError = { error, errorcode, available }
     return Promise.reject(reason)
   }
 
@@ -275,10 +270,8 @@ export class WebServices {
     }
     // Answers that nobody can change any more keep waiting: what is beside them in the request may matter more.
     if (answer.status === contentTooLarge && !options.mayEmptyTexts) {
-      const reason = this.#reject('qx.core.errortexttoolarge')
-      return reason.catch((text: string) =>
-        Promise.reject(siteVerdict(text, 'qx.core.warningtextrefused')),
-      )
+      const text = this.qx.$qxLang.instant('qx.core.errortexttoolarge')
+      return Promise.reject(asRefusal(text, 'qx.core.warningtextrefused'))
     }
     if (!isSuccess(answer)) return this.#reject('qx.core.serverconnection')
     const siteTime = Date.parse(answer.headers.date ?? '')

@@ -7,7 +7,7 @@ import {
 } from '@/core/components/question/answers'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import { isRefusal, siteVerdict } from '@/core/util/failures'
+import { asRefusal, isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import {
@@ -330,7 +330,7 @@ export class AttemptSession {
     if (!numbers.length) return
     const params = { $a: numbers.join(', ') }
     const text = this.qx.$qxLang.instant('qxa.mod_quiz.erroransweredelsewhere', params)
-    return Promise.reject(siteVerdict(text))
+    return Promise.reject(asRefusal(text))
   }
 
   async hasTimeLeft(): Promise<boolean> {

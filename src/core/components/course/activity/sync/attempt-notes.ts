@@ -3,7 +3,7 @@ import type { DBHandle } from '@/core/database'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
 import { copy, isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
-import type { Attempt } from './attempts'
+import type { SendAttempt } from './attempts'
 
 /** How many ids are remembered as belonging to finished work. */
 const maxClaims = 50
@@ -14,7 +14,7 @@ export interface Note<A, V, M> {
   time: number
   /** What the site had before the first. */
   mark?: M
-  attempts: Attempt<A, V>[]
+  attempts: SendAttempt<A, V>[]
 }
 
 /** The format before notes had a mark. */
@@ -102,7 +102,7 @@ export class AttemptNotes {
 function upgrade<A, V, M>(note: OldNote<V>, version?: V): Note<A, V, M> {
   const { time, versions = version === undefined ? [] : [version], newer = [] } = note
   const isNewer = (each: V) => newer.some((other) => isSameJson(other, each))
-  const toAttempt = (each: V): Attempt<A, V> => ({
+  const toAttempt = (each: V): SendAttempt<A, V> => ({
     version: each,
     origin: isNewer(each) ? 'form' : 'record',
   })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decide, type Attempt, type Origin } from './attempts'
+import { decide, type Origin, type SendAttempt } from './attempts'
 
 const form = (version: string, answer?: number) => ({ version, origin: 'form' as const, answer })
 const record = (version: string, answer?: number) => ({
@@ -8,7 +8,7 @@ const record = (version: string, answer?: number) => ({
   answer,
 })
 
-type Case = [string, Origin, Attempt<number, string>[], string]
+type Case = [string, Origin, SendAttempt<number, string>[], string]
 
 /** What is done for version "b", as text; "edit" where the site can change what it has. */
 const cases: Case[] = [

@@ -3,7 +3,7 @@ import { isSameJson } from '@/core/util/records'
 /** What sends a version of the work: the editor that holds it, or its record on the device. */
 export type Origin = 'form' | 'record'
 
-export interface Attempt<A, V> {
+export interface SendAttempt<A, V> {
   version: V
   /** The version as the site got it, if that differs: some refuse emoji, and get texts without them. */
   sent?: V
@@ -28,11 +28,11 @@ interface Due<V> {
  * What is left to do for a version of the work. The attempts are those made before, each with an
  * answer if it has arrived.
  */
-export function decide<A, V>(due: Due<V>, attempts: Attempt<A, V>[]): Step<A> {
+export function decide<A, V>(due: Due<V>, attempts: SendAttempt<A, V>[]): Step<A> {
   // A version that an editor has sent since replaces the waiting one.
-  const isEnough = ({ version, origin }: Attempt<A, V>) =>
+  const isEnough = ({ version, origin }: SendAttempt<A, V>) =>
     isSameJson(version, due.version) || (due.origin === 'record' && origin === 'form')
-  const answersOf = (list: Attempt<A, V>[]) =>
+  const answersOf = (list: SendAttempt<A, V>[]) =>
     list.flatMap(({ answer }) => (answer === undefined ? [] : [answer]))
 
   const others = answersOf(attempts.filter((attempt) => !isEnough(attempt)))

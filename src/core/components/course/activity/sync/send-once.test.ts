@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { siteVerdict } from '@/core/util/failures'
+import { asRefusal } from '@/core/util/failures'
 import { setUpActivityTests } from '@/testing/activity'
 import { essay, type EssaySync } from '../testing'
 import type { Origin } from './attempts'
@@ -36,7 +36,7 @@ function post(key: string, text: string, fate: Fate = 'arrives', origin: Origin 
     },
     async send() {
       if (fate === 'is cut') throw 'No connection'
-      if (fate === 'is refused') throw siteVerdict('Closed')
+      if (fate === 'is refused') throw asRefusal('Closed')
       const id = arrive(text)
       return fate === 'arrives' ? id : Promise.reject('No connection')
     },

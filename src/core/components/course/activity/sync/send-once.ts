@@ -7,7 +7,7 @@ import { within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { AttemptNotes, type Note } from './attempt-notes'
-import { decide, type Attempt, type Origin, type Step } from './attempts'
+import { decide, type Origin, type SendAttempt, type Step } from './attempts'
 
 type Answer = NonNullable<unknown>
 
@@ -47,7 +47,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
 }
 
 interface Search<A, V> {
-  attempt: Attempt<A, V>
+  attempt: SendAttempt<A, V>
   /** Nothing when the site did not tell. */
   found?: A[]
 }
@@ -153,7 +153,7 @@ export class OnceOnlySender {
     const attempts = note.attempts.map((attempt) => ({ ...attempt, origin: 'record' as const }))
     await notes.save(key, { ...note, attempts })
     return async () => {
-      const originOf = ({ version, origin }: Attempt<unknown, unknown>) =>
+      const originOf = ({ version, origin }: SendAttempt<unknown, unknown>) =>
         note.attempts.find((each) => isSameJson(each.version, version))?.origin ?? origin
       const now = await notes.find(key)
       const restored = now?.attempts.map((each) => ({ ...each, origin: originOf(each) }))
@@ -178,7 +178,7 @@ export class OnceOnlySender {
     return this.#lock(siteId, 'exclusive', async () => {
       const notes = await this.#notes(siteId)
       const claimed = await notes.listClaimedByOthers(write.key)
-      const search = async (attempt: Attempt<A, V>): Promise<Search<A, V>> => ({
+      const search = async (attempt: SendAttempt<A, V>): Promise<Search<A, V>> => ({
         attempt,
         found:
           attempt.answer === undefined
@@ -216,10 +216,10 @@ export class OnceOnlySender {
 function withAnswers<A extends Answer, V>(
   searches: Search<A, V>[],
   claimed: unknown[],
-): Attempt<A, V>[] {
+): SendAttempt<A, V>[] {
   const taken = [...claimed, ...searches.map(({ attempt }) => attempt.answer)]
   const isFree = (answer: A) => typeof answer !== 'number' || !taken.includes(answer)
-  const answers = new Map<Attempt<A, V>, A | undefined>()
+  const answers = new Map<SendAttempt<A, V>, A | undefined>()
   const wasMissing = ({ attempt }: Search<A, V>) => Number(!!attempt.isMissing)
   for (const { attempt, found = [] } of searches.toSorted(
     (a, b) => wasMissing(a) - wasMissing(b),
