@@ -43,28 +43,45 @@ export class Notes {
       return false
     }
     const database = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    const isSent = await logSave(database, async (log) => {
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const kept = Promise.withResolvers<false>()
+    let isKept = false
+    const send = async (keepIfEnded: () => Promise<void>) => {
+      const onSite = await this.readOwn(courseId, siteId)
+      note.sent = await site.asSent(noteText)
+      if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
+      await keepIfEnded()
+      await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+    }
+    const saving = logSave(database, async (log) => {
       const keepIfEnded = () => log(offline.store.replacement(note, [])).catch(ignore('log a note'))
       await keepIfEnded()
       try {
         await sync.inTurn(courseId, siteId, async () => {
-          const onSite = await this.readOwn(courseId, siteId)
-          note.sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(noteText)
-          if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
-          await keepIfEnded()
-          await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+          const sending = send(keepIfEnded)
+          // Nobody waits for a silent site. The note is on its way meanwhile, and nothing else sends it.
+          if (await site.isSilentDuring(sending)) {
+            await offline.store.put(note, siteId)
+            isKept = true
+            kept.resolve(false)
+          }
+          await sending
+          if (!isKept) return
+          await offline.store.remove(note, siteId)
+          await site.noteChange('qxaNotes')
         })
         return true
       } catch (failure) {
         const { error, wserror } = toWriteFailure(failure)
         // Once its user has left, the next synchronisation stores a warning.
-        if (wserror && this.qx.$qxSitesManager.isCurrentSite(siteId)) return Promise.reject(error)
+        const isShown = !isKept && this.qx.$qxSitesManager.isCurrentSite(siteId)
+        if (wserror && isShown) return Promise.reject(error)
         await offline.store.put(note, siteId)
+        this.qx.$qxCronDelegate.catchUpSoon()
         return false
       }
     })
-    if (!isSent) this.qx.$qxCronDelegate.catchUpSoon()
-    return isSent
+    return Promise.race([saving, kept.promise])
   }
 
   /** Rejects with a `WriteFailure`. */

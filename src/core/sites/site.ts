@@ -4,6 +4,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { DBHandle } from '@/core/database'
 import { ignoreMissing } from '@/core/files/errors'
+import { promiseWorks, within } from '@/core/util/promises'
 import { fixPluginfileURL, isWithinSite } from '@/core/util/urls'
 import { isTrueOrOne } from '@/core/util/records'
 import { AutoLogin, type InAppOptions } from './accounts/auto-login'
@@ -11,6 +12,7 @@ import { findCompatibleFunction } from './calls/function-names'
 import { checkLocalMobile } from './sign-in/local-mobile'
 import { isVersionAtLeast } from './sign-in/releases'
 import { SiteRequests, type MissedAnswer } from './calls/requests'
+import { silentAfter } from './calls/response-watch'
 import type {
   CallParams,
   LocalMobileCheck,
@@ -194,6 +196,14 @@ export class Site {
    */
   unlessSilent<T>(work: Promise<T>): Promise<{ data: T } | undefined> {
     return this.#requests.unlessSilent(work)
+  }
+
+  /** Whether the site falls silent before a write has ended, whose work can then be kept on the device. */
+  async isSilentDuring(write: Promise<unknown>): Promise<boolean> {
+    const ended = promiseWorks(write)
+    // Only time tells whether an earlier silence goes on.
+    await within(silentAfter, ended)
+    return !(await this.unlessSilent(ended))
   }
 
   /**

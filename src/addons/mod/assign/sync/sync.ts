@@ -90,6 +90,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
       plugins.prepareSubmissionPluginData(assign, submission, input, keepFiles, key.userid, siteId)
     const mayConflict = work.isCached || hasPluginData(await store.find(key))
     let unconfirmed = await this.#listSeen(known)
+    let isTried = false
     let isSaved = false
     const save: Save<WaitingSubmission, void> = {
       store,
@@ -110,6 +111,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
         const sent = await site.asSent(await prepare(listFiles))
         const fingerprint = plugins.getFingerprint(submission, sent)
         unconfirmed = uniqueArray([...own, fingerprint])
+        isTried = true
         await keepNow()
         await assigns.saveSubmissionOnline(assign.id, data, siteId)
         isSaved = true
@@ -126,7 +128,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
           plugindata,
           submitted: !assign.submissiondrafts || !!earlier?.submitted,
           submissionstatement: earlier?.submissionstatement,
-          unconfirmed: withSeen(earlier, unconfirmed),
+          unconfirmed: isTried ? unconfirmed : withSeen(earlier, unconfirmed),
           isSaved,
         }
       },

@@ -93,7 +93,10 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
       },
       async keep() {
         const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
-        const replaced = actions.filter(({ action }) => action !== 'delete')
+        // An earlier `keep` has put them into its own record.
+        const replaced = actions.flatMap((each) =>
+          each.action === 'delete' ? (each.replaced ?? []) : [each],
+        )
         return makeRecord(qx, target, { action: 'delete', replaced })
       },
     }

@@ -29,15 +29,16 @@ export const noLog: SaveLog = { keepNow: async () => {}, noteSent: async () => {
 export class Keeper<R extends object> {
   /** What has been copied so far, by folder: `keep` is called more than once. */
   readonly #copies = new Map<string, { files: Attachment[]; stored: StoredFiles }>()
-  #replaced: R[] = []
+  /** The waiting records that go when the work has arrived, or is stored anew. */
+  replaced: R[] = []
 
   constructor(
     private readonly context: SaveContext,
     private readonly save: Save<R, unknown>,
   ) {}
 
-  /** The waiting records that the save replaces. Rejects when the form has shown others. */
-  async listReplaced(): Promise<R[]> {
+  /** Finds the waiting records that the save replaces. Rejects when the form has shown others. */
+  async listReplaced(): Promise<void> {
     const { qx, siteId } = this.context
     const { store, replaces = [], shown, creates } = this.save
     const matches = [replaces].flat() as Partial<R>[]
@@ -48,7 +49,7 @@ export class Keeper<R extends object> {
     const isShown = (record: R) => !shown || (shown !== 'nothing' && hasFields(record, shown))
     if (!replaced.every(isShown))
       return qx.$qxLang.translateAndReject('qx.core.errorotherworkwaits')
-    return (this.#replaced = replaced)
+    this.replaced = replaced
   }
 
   /** Puts the work among what waits. */
@@ -56,7 +57,8 @@ export class Keeper<R extends object> {
     const { siteId, files } = this.context
     const record = await this.#build()
     await this.#prepareNote()
-    await this.save.store.put(record, siteId, this.#replaced)
+    await this.save.store.put(record, siteId, this.replaced)
+    this.replaced = [record]
     for (const [folder, { stored }] of this.#copies) await files.prune(folder, stored)
   }
 
@@ -75,7 +77,7 @@ export class Keeper<R extends object> {
       const log = async () => {
         logged = await this.#build()
         restoreNote ??= await this.#prepareNote()
-        await note(store.replacement(logged, this.#replaced))
+        await note(store.replacement(logged, this.replaced))
         if (key) onceOnly.logged.add(key)
       }
       const keepNow = () => log().catch(ignore('log a save'))
@@ -85,7 +87,7 @@ export class Keeper<R extends object> {
       // What the form has not shown may still go before its turn comes.
       if (await promiseWorks(this.listReplaced())) await keepNow()
       try {
-        return await attempt({ keepNow, noteSent: () => dropLogged(this.#replaced) })
+        return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })
       } catch (failure) {
         await dropLogged([])
         await restoreNote?.().catch(ignore('restore the note of earlier attempts'))
@@ -115,7 +117,7 @@ export class Keeper<R extends object> {
   async #prepareNote() {
     const { onceOnly, siteId } = this.context
     const { key } = this.save
-    return key ? onceOnly.beforeKeep(key, this.#replaced.length > 0, siteId) : undefined
+    return key ? onceOnly.beforeKeep(key, this.replaced.length > 0, siteId) : undefined
   }
 }
 

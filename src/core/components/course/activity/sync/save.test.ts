@@ -69,41 +69,43 @@ test.each([
   expect(await app.qx.$qxFS.readFile(picked.fullPath)).toBe('new.essay')
 })
 
-test('a form does not wait for a silent site, which gets nothing that then waits', async () => {
-  const { $qxSite: site, $qxWS: transport, $qxCronDelegate: cron } = app.qx
-  // The site would answer its calls.
-  vi.spyOn(cron, 'catchUpSoon').mockReturnValue()
-  const send = vi.fn(async () => 1)
-  const save = (readMark?: () => Promise<unknown>) =>
-    sync().sendOrKeep(item, {
-      store: sync().essays,
+test.each([
+  ['arrives late', 1, 'no longer waits'],
+  ['is lost', 0, undefined],
+])(
+  'a form does not wait for a silent site, and nobody discards or sends the work before it %s',
+  async (_, answer, reason) => {
+    const { $qxWS: transport, $qxCronDelegate: cron } = app.qx
+    const catchUpSoon = vi.spyOn(cron, 'catchUpSoon').mockReturnValue()
+    const isSilent = vi.spyOn(transport, 'isSilent').mockReturnValue(true)
+    const ending = Promise.withResolvers<number>()
+    const send = vi.fn(() => ending.promise)
+    const { essays } = sync()
+    const save = {
+      store: essays,
       replaces: { id: 1 },
-      key: 'a',
-      send: () =>
-        sync().sendOnce({
-          key: 'a',
-          version: 'Hi',
-          origin: 'form',
-          readMark,
-          send,
-          findSent: async () => [],
-          isWaiting: async () => false,
-        }),
+      send,
       keep: () => ({ id: 1, files: { online: [], offline: 0 } }),
-    })
-
-  await practiceSite.fault({ on: 'core_site_get_info', hold: true })
-  const start = performance.now()
-  expect(await save(() => site.fetchSiteInfo())).toEqual({ sent: false })
-  expect(performance.now() - start).toBeLessThan(10_000)
-  expect(send).not.toHaveBeenCalled()
-  await practiceSite.clearFaults()
-
-  await practiceSite.fault({ on: handInFunction, delay: 4000, lose: true })
-  await expect(site.write(handInFunction, { draftid: 0 })).rejects.toBeDefined()
-  expect(transport.isSilent(site.getURL() ?? '')).toBe(true)
-  expect(await save()).toEqual({ sent: true, answer: 1 })
-})
+    }
+    expect(await sync().sendOrKeep(item, save)).toEqual({ sent: false })
+    const [shown] = await essays.list()
+    const discarding = sync().discard(item, essays, shown)
+    const outcome = reason
+      ? expect(discarding).rejects.toMatch(reason)
+      : expect(discarding).resolves.toBeUndefined()
+    const syncing = sync().sync(item)
+    expect(await essays.list()).toEqual([shown])
+    isSilent.mockRestore()
+    if (answer) ending.resolve(answer)
+    else ending.reject('No answer')
+    await outcome
+    await syncing
+    expect(await essays.list()).toEqual([])
+    expect(await practiceSite.requests(handInFunction)).toEqual([])
+    expect(send).toHaveBeenCalledOnce()
+    expect(catchUpSoon).toHaveBeenCalledTimes(answer ? 0 : 1)
+  },
+)
 
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
   await practiceSite.fault({ on: handInFunction, delay: 1000, status: 502, times: 1 })

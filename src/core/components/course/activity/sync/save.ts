@@ -1,8 +1,10 @@
+import { ignore } from '@/kernel/log'
 import type { SyncResult } from '@/core/background/synchroniser'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import type { ComponentId } from '@/core/filepool'
 import type { Attachment, StoredFiles } from '@/core/files/attachments'
 import { toWriteFailure } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
 import { Keeper, noLog, type SaveContext, type SaveLog } from './keeper'
 
 /** Uploads files to a new draft area and resolves with its id. */
@@ -64,11 +66,16 @@ export type SaveResult<A> = { sent: true; answer: A } | { sent: false }
 /** Runs `work` once nothing else sends or saves the item's work, and tells it whether earlier work still waits. */
 export type TakeTurn = <T>(work: (mustWait: boolean) => Promise<T>) => Promise<T>
 
-/** The body of `ActivitySync.sendOrKeep`. The work is in the log before it waits for its turn. */
+/**
+ * The body of `ActivitySync.sendOrKeep`. The work is in the log before it waits for its turn. Nobody waits for a
+ * silent site: `onKept` hears that the work is on the device while it is still on its way. It has the turn until
+ * that ends, so that nothing else sends, changes or discards it.
+ */
 export function sendOrKeep<R extends object, A>(
   context: SaveContext,
   save: Save<R, A>,
   takeTurn: TakeTurn,
+  onKept: () => void,
 ): Promise<SaveResult<A>> {
   const { qx, siteId } = context
   const { store, waits } = save
@@ -76,7 +83,7 @@ export function sendOrKeep<R extends object, A>(
   const isOffline = waits !== 'never' && !qx.$qxApp.isOnline()
   const attempt = ({ keepNow, noteSent }: SaveLog) =>
     takeTurn(async (mustWait): Promise<SaveResult<A>> => {
-      const replaced = await keeper.listReplaced()
+      await keeper.listReplaced()
       if (mustWait || waits === 'always' || isOffline) {
         await keeper.keep()
         // The connection may have come back before there was anything to send.
@@ -85,19 +92,28 @@ export function sendOrKeep<R extends object, A>(
       }
       // What waits may have changed meanwhile.
       await keepNow()
-      const result = await send(context, save, keepNow)
+      const sending = send(context, save, keepNow)
+      const site = await qx.$qxSitesManager.getSite(siteId)
+      const isSilent = waits !== 'never' && (await site.isSilentDuring(sending))
+      const isKept = isSilent && (await promiseWorks(keeper.keep()))
+      if (isKept) onKept()
+      // No form is left to show a refusal: the next synchronisation stores a warning.
+      const result = await (isKept ? sending.catch(ignore('send what is kept', notSent)) : sending)
       if (!result.sent) {
-        await keeper.keep()
+        // What was learned on the way belongs to the record.
+        await (isKept ? promiseWorks(keeper.keep()) : keeper.keep())
         // The device is online, so it was only a hiccup.
         qx.$qxCronDelegate.catchUpSoon()
         return result
       }
       await noteSent()
-      for (const record of replaced) await store.remove(record, siteId)
+      for (const record of keeper.replaced) await store.remove(record, siteId)
       return result
     })
   return waits === 'never' ? attempt(noLog) : keeper.logDuring(attempt)
 }
+
+const notSent = () => ({ sent: false }) as const
 
 /**
  * Resolves with `sent: false` after a failure that lets the work wait. So does any other when its user has left,

@@ -1,9 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { silentAfter } from '@/core/sites/calls/response-watch'
-import type { Site } from '@/core/sites/site'
 import { isRefusal, lookUp } from '@/core/util/failures'
-import { within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { AttemptNotes, type Note } from './attempt-notes'
@@ -78,9 +75,6 @@ export class OnceOnlySender {
     const isWaiting = async () => isLogged() || saved.isWaiting()
     const write = { ...saved, isWaiting }
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const isForm = isLogged()
-    const find = <T>(read: Promise<T>) => (isForm ? this.#findInTime(site, read) : lookUp(read))
-    if (isForm && this.qx.$qxWS.isSilent(site.getURL())) await find(site.fetchSiteInfo())
     const notes = await this.#notes(siteId)
     const noted = await findNote<A, V, M>(notes, write)
     const { step, earlier }: Look<A, V, M> = noted
@@ -90,7 +84,7 @@ export class OnceOnlySender {
 
     const { time, mark, attempts } = earlier ?? {
       time: deviceTime(),
-      mark: write.readMark && (await find(write.readMark())),
+      mark: write.readMark && (await lookUp(write.readMark())),
       attempts: [],
     }
     const prepared = (await write.prepare?.()) as P
@@ -114,17 +108,6 @@ export class OnceOnlySender {
       if (isRefusal(failure)) await undo().catch(ignore('take back the note of an attempt'))
       throw failure
     })
-  }
-
-  /**
-   * The same as `lookUp`, for a form: that does not wait for a silent site, but keeps its work. Only time tells
-   * whether an earlier silence goes on.
-   */
-  async #findInTime<T>(site: Site, read: Promise<T>): Promise<T | undefined> {
-    const finding = lookUp(read)
-    await within(silentAfter, finding)
-    const inTime = await site.unlessSilent(finding)
-    return inTime ? inTime.data : this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
   }
 
   /** Whether the work may have reached the site, although no answer said so. */

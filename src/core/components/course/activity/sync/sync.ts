@@ -125,7 +125,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   /**
    * Saves the user's work: sends it, or keeps it on the device when the site cannot be reached. It
    * takes turns with the item's synchronisation, but is in the write-ahead log at once. A refusal rejects with
-   * the site's message.
+   * the site's message, unless the site has been silent before.
    */
   async sendOrKeep<R extends object, A>(
     item: Item,
@@ -138,16 +138,19 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       const mustWait = await this.#mustFollow(item, save, siteId)
       return this.inTurn(this.idOf(item), siteId, () => work(mustWait))
     }
-    const run = () => sendOrKeep(context, save, takeTurn)
-    try {
-      const result = await navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run)
+    const kept = Promise.withResolvers<{ sent: false }>()
+    const run = () => sendOrKeep(context, save, takeTurn, () => kept.resolve({ sent: false }))
+    const saving = navigator.locks.request(this.#savesLock(siteId), { mode: 'shared' }, run)
+    const tell = <T>(result: T) => {
       this.qx.$qxChanges.tell(siteId, [this.component])
       return result
-    } catch (refusal) {
+    }
+    const told = saving.then(tell, async (refusal) => {
       // Something newer on the site may have been the reason.
       await this.noteChange(siteId)
       throw refusal
-    }
+    })
+    return Promise.race([told, kept.promise.then(tell)])
   }
 
   /**
