@@ -136,6 +136,16 @@ test('"Synchronize now" reports a failure, and then a refusal', async () => {
   expect(await waiting()).toEqual([])
 })
 
+test('a final answer that was given on another device replaces what is being chosen', async () => {
+  await app.openActivity(modules.revision)
+  await option('Dominant & recessive traits').click()
+  await practiceSite.change({ choices: { 2: { options: { 21: { userids: [3] } } } } })
+  await button('Info').click()
+  await button('Refresh').click()
+  await expect.element(option('Dominant & recessive traits')).toBeDisabled()
+  await expect.element(option('Dominant & recessive traits')).not.toBeChecked()
+})
+
 test.each(['online', 'offline'])(
   'an answer changed %s while the old one is on its way is not lost',
   async (connection) => {

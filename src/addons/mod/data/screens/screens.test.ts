@@ -78,6 +78,21 @@ test('a refused field is marked, and the form stays until it is put right', asyn
   expect(await entriesOnSite('Eel')).toMatchObject([{ groupid: 1 }])
 })
 
+test('a required field that a teacher has added meanwhile joins the form, which keeps its values', async () => {
+  await follow('edit.php?d=2')
+  await field('Name').fill('The pier')
+  const { databases } = await practiceSite.state()
+  const { fields, settings } = databases[2]
+  const finder = { ...fields[0], id: 299, type: 'text', name: 'Finder', required: true }
+  const addtemplate = `${settings.addtemplate}[[Finder]]`
+  await practiceSite.change({
+    databases: { 2: { fields: [...fields, finder], settings: { ...settings, addtemplate } } },
+  })
+  await button('Save').click()
+  await expect.element(field('Finder')).toHaveAttribute('aria-invalid', 'true')
+  await expect.element(field('Name')).toHaveValue('The pier')
+})
+
 test("an entry's own buttons approve and take the approval back at the first tap", async () => {
   await becomeTeacher()
   await app.openActivity(modules.species)

@@ -1,4 +1,5 @@
 import { nextTick, reactive, ref, type Ref } from 'vue'
+import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
@@ -11,7 +12,9 @@ import {
   qxaModDataEventEntryChanged,
   type DataParams,
 } from '../constants'
+import { applyValues } from '../contents'
 import { readEntry } from '../entries'
+import type { EditValue } from '../fields/types'
 import { getEditDataFromForm, hasEditDataChanged, readInputs } from '../templates/form'
 import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
@@ -34,6 +37,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let entryId = params.entryid
   /** The same for every attempt to save, so that an entry whose answer was lost is found again. */
   let newEntryId: number | undefined
+  /** The form was built anew with what the user had typed, and so looks unchanged. */
+  let isRebuilt = false
 
   // A synchronisation that was already running may send the entry before the form has read it.
   useEvent(qxaModDataEventAutomSynced, ({ siteid, entryid, offlineentryid }) => {
@@ -63,6 +68,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     group.value = groups?.groupid ?? group.value
     qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
+    isRebuilt = false
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
     const shown: Shown<WaitingAction> = edited?.waiting ?? 'nothing'
@@ -76,7 +82,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   }
 
   function hasChanged(): boolean | Promise<boolean> {
-    return hasEditDataChanged(qx, inputs(), screen.data.value?.fields ?? [], store.contents)
+    const fields = screen.data.value?.fields ?? []
+    return isRebuilt || hasEditDataChanged(qx, inputs(), fields, store.contents)
   }
 
   async function save() {
@@ -108,20 +115,35 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
       : addEntry(qx, target, { fields, values }, group.value)
     await saving.catch((failure) => {
       Object.assign(opened, { seen: target.seen, known: target.known })
-      return markFields(failure)
+      return markFields(failure, values)
     })
   }
 
   /** Passes the failure on. When the form shows all of it, it needs no dialog as well. */
-  async function markFields(failure: unknown): Promise<never> {
+  async function markFields(failure: unknown, values: EditValue[]): Promise<never> {
     if (!(failure instanceof Objection)) throw failure
     const { fieldnotifications, message } = failure
+    const isKnown = (name: string) => screen.data.value?.fields.some((each) => each.name === name)
+    if (!fieldnotifications.every(({ fieldname }) => isKnown(fieldname))) {
+      await showNewFields(values).catch(ignore('show the new fields'))
+    }
     for (const { fieldname, notification } of fieldnotifications) {
       const field = screen.data.value?.fields.find(({ name }) => name === fieldname)
       if (field) store.errors[field.id] = notification
     }
     await nextTick()
     throw form.value?.querySelector('.qx-data-error') ? qxCoreDontShowError : message
+  }
+
+  /** A teacher has added or renamed a field since the form was filled. */
+  async function showNewFields(values: EditValue[]) {
+    const database = await databases.getDatabase(courseid, module.id)
+    const fields = await readFields(qx, database.id)
+    if (!screen.data.value) return
+    store.contents = applyValues(qx, store.contents, fields, values)
+    const rendered = renderEditForm(qx, database, fields, store)
+    screen.data.value = { ...screen.data.value, database, fields, rendered }
+    isRebuilt = true
   }
 
   /** Builds the form anew. */
