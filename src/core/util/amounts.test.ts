@@ -58,6 +58,8 @@ test.each([
   ['2,5', true, '2.5'],
   ['0,125', true, '0.125'],
   ['1,250', false, '1.250'],
+  ['1.250,5', false, '1250.5'],
+  ['1.250', false, '1.250'],
 ])('%s is typed where commas group digits: %s', (typed, commasGroup, plain) => {
   expect(toPlainNumber(typed, commasGroup)).toBe(plain)
 })

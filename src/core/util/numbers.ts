@@ -14,11 +14,13 @@ export function unformatFloat(text: unknown, separator: string): number | false 
 }
 
 /**
- * A typed number as sites and programs read it: "1 000,5" becomes "1000.5". Where commas group the digits,
- * "1,000" becomes "1000".
+ * A typed number as sites and programs read it: "1 000,5" and "1.000,5" become "1000.5". Where commas group
+ * the digits, "1,000" becomes "1000".
  */
 export function toPlainNumber(text: string, commasGroup = false): string {
   const plain = text.replace(/\s/g, '')
+  if (/^[-+]?[1-9]\d{0,2}(\.\d{3})+,\d*$/.test(plain))
+    return plain.replaceAll('.', '').replace(',', '.')
   const isGrouped = commasGroup && /^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(plain)
   return isGrouped ? plain.replaceAll(',', '') : plain.replace(',', '.')
 }
