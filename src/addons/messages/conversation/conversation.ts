@@ -217,7 +217,10 @@ export class Conversation {
     await Promise.all(unread.map(mark))
     if (!unread.some(({ read }) => read)) return
     await messages.invalidateDiscussionsCache(this.siteId).catch(ignore('invalidate the list'))
-    events.trigger(qxaMessagesReadChangedEvent, { siteid: this.siteId, userid: this.userId })
+    events.triggerEverywhere(qxaMessagesReadChangedEvent, {
+      siteid: this.siteId,
+      userid: this.userId,
+    })
   }
 
   /** At most once while the conversation is open. */

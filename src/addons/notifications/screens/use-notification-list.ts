@@ -28,7 +28,7 @@ function createPager(qx: Services, siteId: string | undefined, isShown: () => bo
       const marks = unread.map(({ id }) => promiseWorks(service.markNotificationRead(id, siteId)))
       const marked = (await Promise.all(marks)).filter(Boolean).length
       await service.invalidateNotificationsList(siteId).catch(ignore('invalidate the list'))
-      events.trigger(qxaNotificationsReadChangedEvent, { siteid: siteId })
+      events.triggerEverywhere(qxaNotificationsReadChangedEvent, { siteid: siteId })
       return marked
     },
   })

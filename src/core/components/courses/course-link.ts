@@ -84,10 +84,11 @@ export class CourseEntrance {
   }
 
   async #sendEnrolment(key: string) {
-    const { $qxCourses: courses } = this.qx
+    const { $qxCourses: courses, $qxSite: site } = this.qx
     await courses.selfEnrol(this.courseId, key)
-    await courses.invalidateUserCourses().catch(ignore('invalidate the course list'))
     await new Promise((resolve) => setTimeout(resolve, enrolmentDelay))
+    // The lists of the user's courses show it.
+    await site.noteChange('completion', 'timeline')
   }
 
   async #offerBrowser(reason: unknown) {

@@ -5,7 +5,7 @@ export const qxUserAboutState = 'site.qx_user-about'
 
 /** A profile or details screen was refreshed. */
 export const qxUserEventProfileRefreshed = 'user_profile_refreshed'
-/** The signed-in user has a new picture. */
+/** The signed-in user has a new picture. Triggered in all windows. */
 export const qxUserProfilePictureUpdated = 'user_profile_picture_updated'
 
 /** A list row that opens another screen. */
@@ -19,6 +19,6 @@ declare module '@/core/events' {
   interface EventMap {
     /** `courseid` is 0 outside a course; `user` is absent when none could be loaded. */
     [qxUserEventProfileRefreshed]: { courseid: number; userid: number; user?: User }
-    [qxUserProfilePictureUpdated]: { userId: number; picture: string }
+    [qxUserProfilePictureUpdated]: { siteId: string; userId: number; picture: string }
   }
 }

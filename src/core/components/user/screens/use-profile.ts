@@ -72,7 +72,7 @@ export function useProfile() {
     const { $qxEvents: events, $qxSitesManager: sites } = qx
     const siteId = (await sites.getSite()).getId()
     const picture = await users.changeProfilePicture(draftItemId, userid)
-    events.trigger(qxUserProfilePictureUpdated, { userId: userid, picture })
+    events.triggerEverywhere(qxUserProfilePictureUpdated, { siteId, userId: userid, picture })
     sites.updateSiteInfo(siteId).catch(ignore('update the site information'))
     await refreshUser()
   }
