@@ -75,9 +75,11 @@ export class ScormHelper {
     await (await this.qx.$qxaModScormOffline.open(scormId, siteId)).deleteSent()
     await scorms.getOnlineAttemptCount(scormId, how)
     const attempts = await scorms.getAttemptCount(scormId, { siteId })
-    await scorms
-      .getOnlineUserData(scormId, attempts.online.at(-1) ?? 0, how)
-      .catch(ignore('read the last attempt anew'))
+    const last = attempts.online.at(-1)
+    if (last) {
+      const reading = scorms.getOnlineUserData(scormId, last, how)
+      await reading.catch(ignore('read the last attempt anew'))
+    }
     return attempts
   }
 

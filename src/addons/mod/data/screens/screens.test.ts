@@ -355,6 +355,8 @@ test('a database that is not open yet says so, and offers nothing', async () => 
   await app.openActivity(modules.species)
   await see(/not available until/)
   await expect.element(button(/Search|Add entries/)).not.toBeInTheDocument()
+  // The site would refuse them, and the screen then say that it is out of date.
+  expect(await practiceSite.requests('mod_data_get_fields')).toEqual([])
 })
 
 test('a hostile template and style sheet stay inside their area', async () => {

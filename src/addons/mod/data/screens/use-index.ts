@@ -3,7 +3,9 @@ import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Reading } from '@/core/components/course/activity/service'
 import { useActivity } from '@/core/components/course/activity/use-activity'
+import { siteTime } from '@/core/sites/time'
 import { useEvent } from '@/core/ui/events'
+import { closedBy } from '../availability'
 import { editState, entryState, qxaModDataEventEntryChanged, type DataParams } from '../constants'
 import type { Search } from '../data'
 import type { Inputs } from '../fields/types'
@@ -65,14 +67,15 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
 
   async function read(database: DatabaseRecord, how: Reading) {
     const asked = query
-    const readingFields = readFields(qx, database.id, how)
-    // Those of a closed database the site may refuse.
-    readingFields.catch(ignore('read the fields'))
+    // The site refuses those of a closed database, and an old answer would count as outdated.
+    const { opens, closed } = closedBy(database, siteTime(qx))
+    const readingFields = opens || closed ? undefined : readFields(qx, database.id, how)
+    readingFields?.catch(ignore('read the fields'))
     const general = await databases.getDatabaseAccessInformation(database.id, undefined, how)
     if (!general.timeavailable) return { database, access: general, list: undefined }
     const [{ groupInfo, groupid }, fields] = await Promise.all([
       readGroups(qx, database, general, asked.groupid),
-      readingFields,
+      readingFields ?? readFields(qx, database.id, how),
     ])
     const [access, { entries, page, hasNextPage }] = await Promise.all([
       databases.getDatabaseAccessInformation(database.id, groupid, how),
