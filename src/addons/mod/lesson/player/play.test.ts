@@ -340,6 +340,23 @@ test('an answer that failed is sent again where the site does not tell what it h
   expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
 })
 
+test('the end of a retake is on the device while older answers are still being sent', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  app.goOffline()
+  const { retake, shown } = await openQuestion()
+  await retake.processPage(shown, { answerid: '1042' })
+  app.goOnline()
+  const processPage = app.qx.$qxaModLesson.processPageOnline.bind(app.qx.$qxaModLesson)
+  const isKept = vi.fn(() => app.qx.$qxaModLessonOffline.hasFinishedRetake(1))
+  vi.spyOn(app.qx.$qxaModLesson, 'processPageOnline').mockImplementation(async (...args) => {
+    await isKept()
+    return processPage(...args)
+  })
+  await retake.finish(false)
+  expect(isKept).toHaveResolvedWith(true)
+  expect(await retakesOnSite(1)).toMatchObject([{ isFinished: true, attempts: [{ pageid: 104 }] }])
+})
+
 test('limits of 0 that are sent as text limit nothing', async () => {
   const settings = { maxattempts: '0', timelimit: '0' } as object
   await practiceSite.change({ lessons: { 1: { settings } } })

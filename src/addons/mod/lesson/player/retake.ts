@@ -16,6 +16,7 @@ import {
 } from '../rules'
 import { Tally } from '../tally'
 import type { Message, Page, PageData, ProcessResult, Timer } from '../wire'
+import type { RetakeId, WaitingRetake } from '../sync/offline'
 import { Connection } from './connection'
 import { OfflineRetake, type Play, type ShownPage } from './offline-retake'
 
@@ -213,8 +214,10 @@ export class Retake {
   processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
     let kept: Promise<ProcessResult> | undefined
     const keep = () => (kept ??= this.#keepOnDevice(shown, data))
+    const send = () => this.#processOnline(shown.page, data, keep)
     return this.connection.either(
-      () => this.#processOnline(shown.page, data, keep),
+      // Who leaves now has no block any more, and a synchronisation would send the answer, too.
+      () => this.qx.$qxaModLessonSync.inTurn(this.play.lesson.id, this.play.siteId, send),
       async () => {
         const result = await keep()
         this.#unconfirmed = undefined
@@ -229,7 +232,10 @@ export class Retake {
 
   /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
   async finish(outOfTime: boolean): Promise<RetakeEnd | undefined> {
-    if ((this.connection.isOffline || this.#unconfirmed) && this.qx.$qxApp.isOnline()) {
+    const { isOffline } = this.connection
+    if ((isOffline || this.#unconfirmed) && this.qx.$qxApp.isOnline()) {
+      // Sending the answers can take long, and the end must outlast a restart meanwhile.
+      if (isOffline) await this.#keepEnd({ outoftime: outOfTime })
       const { end, isOver } = await this.#synchronise()
       if (end || isOver) return end
     }
@@ -289,14 +295,13 @@ export class Retake {
 
   /** For a lesson without offline attempts, whose pages and jumps the device does not have. */
   async #keepUnjudged(page: Page, data: Submitted): Promise<void> {
-    const { lesson, access, courseId, siteId, review } = this.play
+    const { lesson, access, siteId, review } = this.play
     if (review || access.canmanage) return
     // A changed answer takes the place of the one that has failed.
     await this.qx.$qxaModLessonOffline.forgetAnswer(lesson.id, page.id, siteId)
-    const id = { lessonid: lesson.id, courseid: courseId, retake: access.attemptscount }
     const verdict = { newpageid: page.id, answerid: 0, correct: false, userAnswer: undefined }
     const sent = { pageid: page.id, type: page.type, data, sentAfter: this.#sentAfter(page, data) }
-    await this.qx.$qxaModLessonOffline.processPage({ ...id, ...sent, ...verdict }, siteId)
+    await this.qx.$qxaModLessonOffline.processPage({ ...this.#id, ...sent, ...verdict }, siteId)
   }
 
   /** Once the retake has been ended on another device, the site counts what is done here for the next one. */
@@ -340,9 +345,8 @@ export class Retake {
    */
   async #finishOnline(outoftime: boolean): Promise<RetakeEnd | undefined> {
     const { $qxaModLessonOffline: offline } = this.qx
-    const { lesson, access, courseId, siteId, review } = this.play
-    const id = { lessonid: lesson.id, courseid: courseId, retake: access.attemptscount }
-    const hasEnded = () => this.#lessons.hasRetakeEnded(lesson.id, id.retake, siteId)
+    const { lesson, access, siteId, review } = this.play
+    const hasEnded = () => this.#lessons.hasRetakeEnded(lesson.id, access.attemptscount, siteId)
     if (!review && (await lookUp(hasEnded()))) {
       if (!this.#isEndUnconfirmed)
         this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_lesson.warningretakefinished')
@@ -351,9 +355,7 @@ export class Retake {
 
     const isNoted = this.connection.mayFallBack
     const forget = () => offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))
-    const note = () => offline.finishRetake(id, { outoftime, unconfirmed: true }, siteId)
-    // No full disk holds the end up.
-    if (isNoted) await note().catch(ignore('note the end'))
+    if (isNoted) await this.#keepEnd({ outoftime, unconfirmed: true })
     this.#isEndUnconfirmed = !review
     try {
       const end = await this.#lessons.finishRetakeOnline(lesson.id, outoftime, this.#how)
@@ -364,6 +366,13 @@ export class Retake {
       if (isNoted && isRefusal(error)) await forget()
       throw error
     }
+  }
+
+  /** No full disk holds the end up. */
+  async #keepEnd(end: Pick<WaitingRetake, 'outoftime' | 'unconfirmed'>) {
+    await this.qx.$qxaModLessonOffline
+      .finishRetake(this.#id, end, this.play.siteId)
+      .catch(ignore('keep the end'))
   }
 
   /** Sends what waits. After a failure the retake stays on the device, and nothing is shown. */
@@ -397,6 +406,11 @@ export class Retake {
 
   #onDevice(): Promise<OfflineRetake> {
     return OfflineRetake.open(this.qx, this.play)
+  }
+
+  get #id(): RetakeId {
+    const { lesson, access, courseId } = this.play
+    return { lessonid: lesson.id, courseid: courseId, retake: access.attemptscount }
   }
 
   get #how() {

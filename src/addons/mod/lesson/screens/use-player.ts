@@ -139,12 +139,13 @@ export function usePlayer() {
   async function processPage(shown: ShownPage, values: Submitted) {
     const answer = JSON.stringify(values)
     if (counted?.shown !== shown || counted.answer !== answer) {
-      const { value: sent } = step
+      // The device has what is being sent, so leaving does not lose it.
+      const sent = step.value?.kind === 'page' ? step.value : undefined
+      const before = sent?.unchanged
+      if (sent?.question) sent.unchanged = prepareQuestionModel(sent.question, true)
       const result = await retake.processPage(shown, values).catch(async (failure) => {
-        // What waits on the device is not lost by leaving.
         const isKept = await offline.attempts.has({ lessonid: params.lessonid })
-        if (isKept && sent?.kind === 'page' && sent.question)
-          sent.unchanged = prepareQuestionModel(sent.question, true)
+        if (sent && !isKept) sent.unchanged = before
         throw failure
       })
       counted = { shown, answer, result }
