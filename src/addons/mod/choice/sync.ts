@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { lookUp, refuseWrite } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
@@ -59,7 +58,8 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
   protected async work({ instance, userid }: ChoiceItem, run: SyncRun) {
     const records = await this.#store.list({ choiceid: instance, userid }, run.siteId)
     await run.send(this.#store, records, {
-      send: (record) => this.#send(record, 'record', run.siteId),
+      send: (record) =>
+        this.#send(record, run.siteId, () => this.#checkForConflict(record, run.siteId)),
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
@@ -87,7 +87,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
       replaces: place,
       shown,
       key: this.idOf(item),
-      send: () => this.#send(record, 'form', siteId),
+      send: () => this.#send(record, siteId),
       keep: async () => {
         const earlier = await this.#store.find(place, siteId)
         return earlier ? { ...record, basedOn: earlier.basedOn } : record
@@ -96,8 +96,11 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return sent
   }
 
-  /** Once only: the site refuses to take a final answer again, even if its reply to the first was lost. */
-  async #send(record: WaitingResponse, origin: Origin, siteId?: string) {
+  /**
+   * Once only: the site refuses to take a final answer again, even if its reply to the first was lost. One that is
+   * given now is the user's newest, and needs no check.
+   */
+  async #send(record: WaitingResponse, siteId?: string, prepare?: () => Promise<void>) {
     const { $qxaModChoice: choices } = this.qx
     const { choiceid, userid, responses, deleting } = record
     const key = `${choiceid}#${userid}`
@@ -106,11 +109,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     const write = {
       key,
       version,
-      origin,
-      prepare: async () => {
-        // An answer that is given now is the user's newest.
-        if (origin === 'record') await this.#checkForConflict(record, siteId)
-      },
+      prepare,
       async send() {
         await sent.add(key, responses)
         await (deleting

@@ -1,5 +1,4 @@
 import type { SyncRun } from '@/core/background/sync-run'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { deviceTime } from '@/core/util/times'
 import type { WaitingAnswers } from './offline'
@@ -43,7 +42,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
       // No form is shown while answers wait.
       shown: 'nothing',
       key: this.idOf(item),
-      send: () => this.#send(record, 'form', siteId),
+      send: () => this.#send(record, siteId),
       keep: () => record,
     })
     return sent
@@ -61,7 +60,7 @@ export class SurveySync extends ActivitySync<SurveyItem> {
   protected async work({ instance, userid }: SurveyItem, run: SyncRun) {
     const { siteId } = run
     await run.send(this.#store, await this.#store.list({ surveyid: instance, userid }, siteId), {
-      send: (record) => this.#send(record, 'record', siteId),
+      send: (record) => this.#send(record, siteId),
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
@@ -79,14 +78,13 @@ export class SurveySync extends ActivitySync<SurveyItem> {
    * Once only: the site refuses to take answers again, even if its reply to the first was lost. It tells
    * only that it has the user's answers, not which.
    */
-  #send(record: WaitingAnswers, origin: Origin, siteId?: string) {
+  #send(record: WaitingAnswers, siteId?: string) {
     const { $qxaModSurvey: surveys } = this.qx
     const { surveyid, courseid, userid, answers } = record
     const isDone = () => surveys.isDoneOnSite(courseid, surveyid, siteId)
     const write = {
       key: `${surveyid}#${userid}`,
       version: answers,
-      origin,
       readMark: isDone,
       async send() {
         await surveys.submitAnswersOnline(surveyid, answers, siteId)

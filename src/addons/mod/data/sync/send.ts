@@ -1,6 +1,5 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { confirmWrite, type WriteFailure } from '@/core/util/failures'
 import { applyValues, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
@@ -34,7 +33,6 @@ export async function sendAdd(
   qx: Services,
   entry: SiteEntry,
   values: EditValue[],
-  origin: Origin,
   groupid?: number,
 ) {
   const { dataid, entryid, siteId } = entry
@@ -42,7 +40,6 @@ export async function sendAdd(
   const write = {
     key: sendKeyOf(entry),
     version,
-    origin,
     ...searchEntry(qx, { dataid, groupid, siteId }),
     prepare: () => upload(qx, values, siteId),
     async send(contents: ContentItem[]) {

@@ -57,7 +57,7 @@ async function sendLocalEntry({ qx, run, warning }: Replay, key: EntryKey) {
   await run.send(offline.actions, await offline.actions.list({ ...key, action: 'add' }, siteId), {
     async send(add) {
       const values = await restoreValues(qx, add, siteId, { toSend: true })
-      newId = await sendAdd(qx, { ...key, siteId }, values, 'record', add.groupid)
+      newId = await sendAdd(qx, { ...key, siteId }, values, add.groupid)
     },
     warning: (_add, error) => warning((reason = error)),
   })

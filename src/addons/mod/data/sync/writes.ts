@@ -45,7 +45,7 @@ export interface FilledForm {
  * with an `Objection` when a value is wrong or missing.
  */
 export function addEntry(qx: Services, target: Target, form: FilledForm, groupid?: number) {
-  const send = () => sendAdd(qx, target, form.values, 'form', groupid)
+  const send = () => sendAdd(qx, target, form.values, groupid)
   return saveValues(qx, target, form, send, { action: 'add', groupid })
 }
 

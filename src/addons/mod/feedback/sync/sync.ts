@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { SaveResult, Shown } from '@/core/components/course/activity/sync/save'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { qxCoreDontShowError } from '@/core/constants'
 import { lookUp, refuseWrite } from '@/core/util/failures'
@@ -163,7 +162,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
           isTooLate
             ? this.#refuse(alreadySubmitted)
             : this.#sendWaiting({ ...record, responses, submits }, answered, siteId)
-        isSubmitted = (await this.#submitOnce(record, send, 'record', siteId)).completed
+        isSubmitted = (await this.#submitOnce(record, send, siteId)).completed
         // The teacher has made the form longer, so the user has to go on.
         if (record.submits && submits && !isSubmitted) await this.#refusePage()
       },
@@ -221,7 +220,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       const answered = withResponses(fillValues(items, saved, []), responses)
       const submits = finished && endsForm(answered, page)
       const send = () => this.#process(record, goPrevious, siteId)
-      return this.#submitOnce({ ...record, submits }, send, 'form', siteId)
+      return this.#submitOnce({ ...record, submits }, send, siteId)
     }
     for (const [current, answers] of byCurrentPage(items, page, responses)) {
       const part = { ...record, page: current, responses: answers, finished: false }
@@ -269,7 +268,6 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   async #submitOnce(
     record: WaitingPage,
     send: () => Promise<Step>,
-    origin: Origin,
     siteId?: string,
   ): Promise<Step> {
     const { feedbackid: id, page, responses: version, submits = true } = record
@@ -280,7 +278,6 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const write = {
       key,
       version,
-      origin,
       readMark: async () => (before = await readProgress(this.qx, id, siteId)),
       send: async () => {
         // If the site names no submission, only the end of an open form tells that it was submitted.

@@ -195,13 +195,23 @@ test.each(['in the background', 'from its form'])(
 /** Saves a new text from the form. The application ends before the waiting post is touched. */
 async function editAndCrash(kind: string, text: string) {
   const { discussions, replies } = app.qx.$qxaModForumOffline
-  for (const store of [discussions, replies]) vi.spyOn(store, 'remove').mockRejectedValue('Crash')
+  const crash = Promise.withResolvers<void>()
+  for (const store of [discussions, replies]) {
+    vi.spyOn(store, 'remove').mockImplementation(() => {
+      crash.resolve()
+      return new Promise<void>(() => {})
+    })
+  }
   const files = await pickTwo()
-  await expect(
+  const saving =
     kind === 'reply'
       ? sync().replyPost({ ...reply, message: text }, files)
-      : sync().addNewDiscussion({ ...discussion, message: text }, files),
-  ).rejects.toBeDefined()
+      : sync().addNewDiscussion({ ...discussion, message: text }, files)
+  await Promise.race([crash.promise, saving.catch(() => {})])
+  // A window that ends writes nothing more, and the browser releases its locks.
+  app.qx.$qxSite.getDb()?.close()
+  const { held = [] } = await navigator.locks.query()
+  for (const { name = '' } of held) await navigator.locks.request(name, { steal: true }, () => {})
   await app.restart()
 }
 

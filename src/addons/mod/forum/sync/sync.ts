@@ -3,7 +3,6 @@ import type { SyncRun } from '@/core/background/sync-run'
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
 import type { Shown } from '@/core/components/course/activity/sync/save'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import {
@@ -133,7 +132,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       creates: true,
       key: this.#keyOf(post),
       waits: post.forumid ? 'until-uploaded' : 'never',
-      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), 'form', siteId),
+      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
       async keep(keepFiles) {
         const attachmentsid = await keepFiles(folderOf(post), files)
         return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
@@ -149,7 +148,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
         const stored = post.options.attachmentsid
         const files = stored ? await this.files(siteId).restoreAll(folderOf(post), stored) : []
         const upload = () => this.files(siteId).upload(files, post.forumid)
-        await this.#send(post, files, upload, 'record', siteId)
+        await this.#send(post, files, upload, siteId)
       },
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
@@ -160,7 +159,6 @@ export class ForumSync extends ActivitySync<ForumItem> {
     post: WaitingPost,
     files: Attachment[],
     upload: () => Promise<number>,
-    origin: Origin,
     siteId?: string,
   ) {
     const { $qxaModForum: forums } = this.qx
@@ -179,7 +177,6 @@ export class ForumSync extends ActivitySync<ForumItem> {
     const write = {
       key: this.#keyOf(post),
       version,
-      origin,
       ...('postid' in post
         ? searchReply(forums, post, siteId)
         : searchDiscussion(forums, post, siteId)),

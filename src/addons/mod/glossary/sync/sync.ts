@@ -2,7 +2,6 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { identifyFiles } from '@/core/components/course/activity/sync/file-identity'
 import type { Shown } from '@/core/components/course/activity/sync/save'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import type { Attachment } from '@/core/files/attachments'
 import { escapeHTML } from '@/core/text/markup'
@@ -75,7 +74,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       waits: 'until-uploaded',
       send: (upload) => {
         isTried = true
-        return this.#send(entry, files, () => upload(files, glossaryid), 'form', siteId)
+        return this.#send(entry, files, () => upload(files, glossaryid), siteId)
       },
       async keep(keepFiles) {
         if (
@@ -114,7 +113,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
           ? await this.files(siteId).restoreAll(getEntryFolder(entry), stored)
           : []
         const upload = () => this.files(siteId).upload(files, glossaryid)
-        await this.#send(entry, files, upload, 'record', siteId)
+        await this.#send(entry, files, upload, siteId)
       },
       warning: ({ concept }, error) => this.deletedWarning(escapeHTML(concept), error),
     })
@@ -135,7 +134,6 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     entry: WaitingEntry,
     files: Attachment[],
     upload: () => Promise<number>,
-    origin: Origin,
     siteId?: string,
   ) {
     const { qx } = this
@@ -144,7 +142,6 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const write = {
       key: this.#keyOf(entry),
       version: await versionOf(entry, files),
-      origin,
       ...searchEntry(qx, entry, siteId),
       prepare: async () => (files.length ? upload() : undefined),
       send,

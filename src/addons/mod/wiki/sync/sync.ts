@@ -1,7 +1,6 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
-import type { Origin } from '@/core/components/course/activity/sync/attempts'
 import { isSameTitle, wordsAndPicturesOf } from '@/core/components/course/activity/sync/look-alikes'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { escapeHTML } from '@/core/text/markup'
@@ -84,7 +83,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       key: keyOf(page),
       send: () => {
         isTried = true
-        return this.#send(page, 'form', siteId)
+        return this.#send(page, siteId)
       },
       // A form that its user has left could not show it: the site then decides.
       keep: async () =>
@@ -118,7 +117,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       // The first page creates a missing subwiki. Sent in parallel, each page would try to.
       lane: ({ subwikiid }) => (subwikiid ? undefined : 'new subwiki'),
       send: async (page) => {
-        const pageid = await this.#send(page, 'record', run.siteId).catch((failure) =>
+        const pageid = await this.#send(page, run.siteId).catch((failure) =>
           this.#keepIfTitleIsTaken(page, failure, run.siteId),
         )
         outcomes.created.push({ pageid, title: page.title })
@@ -160,7 +159,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
    * The site refuses a second page of the same title, also when that is this page, whose answer was
    * lost. What the user has changed since is then sent as an edit.
    */
-  async #send(page: WaitingPage, origin: Origin, siteId?: string): Promise<number> {
+  async #send(page: WaitingPage, siteId?: string): Promise<number> {
     const { $qxaModWiki: wikis } = this.qx
     const { title, cachedcontent: content } = page
     const edit = async (pageid: number) => {
@@ -170,7 +169,6 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const write = {
       key: keyOf(page),
       version: content,
-      origin,
       send: async () => ({ pageid: await wikis.newPageOnline(title, content, page, siteId) }),
       findSent: (version: string) => this.#findSent(page, version, siteId),
       amend: ({ pageid }: SentPage) => edit(pageid),

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { DBHandle } from '@/core/database'
 import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
-import { copy, isSameJson } from '@/core/util/records'
+import { copy } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import type { SendAttempt } from './attempts'
 
@@ -22,8 +22,6 @@ interface OldNote<V> {
   time: number
   /** Absent for work that could not be edited while it waited. */
   versions?: V[]
-  /** Those of `versions` that an editor had sent. */
-  newer?: V[]
 }
 
 interface Claims {
@@ -100,13 +98,8 @@ export class AttemptNotes {
 }
 
 function upgrade<A, V, M>(note: OldNote<V>, version?: V): Note<A, V, M> {
-  const { time, versions = version === undefined ? [] : [version], newer = [] } = note
-  const isNewer = (each: V) => newer.some((other) => isSameJson(other, each))
-  const toAttempt = (each: V): SendAttempt<A, V> => ({
-    version: each,
-    origin: isNewer(each) ? 'form' : 'record',
-  })
-  return { time, attempts: versions.map(toAttempt) }
+  const { time, versions = version === undefined ? [] : [version] } = note
+  return { time, attempts: versions.map((each) => ({ version: each })) }
 }
 
 /** Removes a component's notes from before `time`, of the kind that the prefix of their ids names. */

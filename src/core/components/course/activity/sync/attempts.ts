@@ -1,14 +1,9 @@
 import { isSameJson } from '@/core/util/records'
 
-/** What sends a version of the work: the editor that holds it, or its record on the device. */
-export type Origin = 'form' | 'record'
-
 export interface SendAttempt<A, V> {
   version: V
   /** The version as the site got it, if that differs: some refuse emoji, and get texts without them. */
   sent?: V
-  /** "form" until the waiting record is written again, because only then is that the newer one. */
-  origin: Origin
   /** The site's answer, once one is known. */
   answer?: A
   /** Whether a search since has not found it on the site. */
@@ -19,7 +14,6 @@ export type Step<A> = { do: 'send' } | { do: 'amend'; earlier: A } | { do: 'done
 
 interface Due<V> {
   version: V
-  origin: Origin
   /** Whether the site can change what it has. */
   canAmend: boolean
 }
@@ -29,17 +23,15 @@ interface Due<V> {
  * answer if it has arrived.
  */
 export function decide<A, V>(due: Due<V>, attempts: SendAttempt<A, V>[]): Step<A> {
-  // A version that an editor has sent since replaces the waiting one.
-  const isEnough = ({ version, origin }: SendAttempt<A, V>) =>
-    isSameJson(version, due.version) || (due.origin === 'record' && origin === 'form')
+  const isDue = ({ version }: SendAttempt<A, V>) => isSameJson(version, due.version)
   const answersOf = (list: SendAttempt<A, V>[]) =>
     list.flatMap(({ answer }) => (answer === undefined ? [] : [answer]))
 
-  const others = answersOf(attempts.filter((attempt) => !isEnough(attempt)))
+  const others = answersOf(attempts.filter((attempt) => !isDue(attempt)))
   // Versions that differ only in markup or in a file's content look the same on the site. An answer that
   // fits both counts for the other one, so that this one is still sent.
   const isOther = (answer: A) => others.some((other) => isSameJson(other, answer))
-  const answer = answersOf(attempts.filter(isEnough)).findLast((each) => !isOther(each))
+  const answer = answersOf(attempts.filter(isDue)).findLast((each) => !isOther(each))
   if (answer !== undefined) return { do: 'done', answer }
   const earlier = others.at(-1)
   return due.canAmend && earlier !== undefined ? { do: 'amend', earlier } : { do: 'send' }

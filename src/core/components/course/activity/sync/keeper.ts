@@ -56,7 +56,7 @@ export class Keeper<R extends object> {
   async keep(): Promise<void> {
     const { siteId, files } = this.context
     const record = await this.#build()
-    await this.#prepareNote()
+    await this.#forgetFinished()
     await this.save.store.put(record, siteId, this.replaced)
     this.replaced = [record]
     for (const [folder, { stored }] of this.#copies) await files.prune(folder, stored)
@@ -72,11 +72,10 @@ export class Keeper<R extends object> {
     const key = this.save.key && `${siteId}#${this.save.key}`
     const database = await qx.$qxSitesManager.getSiteDb(siteId)
     let logged: R | undefined
-    let restoreNote: (() => Promise<void>) | undefined
     return logSave(database, async (note) => {
       const log = async () => {
         logged = await this.#build()
-        restoreNote ??= await this.#prepareNote()
+        await this.#forgetFinished()
         await note(store.replacement(logged, this.replaced))
         if (key) onceOnly.logged.add(key)
       }
@@ -90,7 +89,6 @@ export class Keeper<R extends object> {
         return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })
       } catch (failure) {
         await dropLogged([])
-        await restoreNote?.().catch(ignore('restore the note of earlier attempts'))
         throw failure
       } finally {
         if (key) onceOnly.logged.delete(key)
@@ -113,11 +111,10 @@ export class Keeper<R extends object> {
     return this.save.keep(keepFiles)
   }
 
-  /** From here on the attempts of `sendOnce` are no newer than the record. */
-  async #prepareNote() {
+  async #forgetFinished() {
     const { onceOnly, siteId } = this.context
     const { key } = this.save
-    return key ? onceOnly.beforeKeep(key, this.replaced.length > 0, siteId) : undefined
+    if (key && !this.replaced.length) await onceOnly.forgetFinished(key, siteId)
   }
 }
 

@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { asRefusal } from '@/core/util/failures'
 import { setUpActivityTests } from '@/testing/activity'
 import { essay, type EssaySync } from '../testing'
-import type { Origin } from './attempts'
 import { isSince, markOf, type Mark } from './look-alikes'
 
 const app = setUpActivityTests([essay])
@@ -25,11 +24,10 @@ function arrive(text: string) {
 
 type Fate = 'arrives' | 'is cut' | 'loses its answer' | 'is refused' | 'has a file cut'
 
-function post(key: string, text: string, fate: Fate = 'arrives', origin: Origin = 'form') {
+function post(key: string, text: string, fate: Fate = 'arrives') {
   return sync().sendOnce({
     key,
     version: text,
-    origin,
     readMark: async () => markOf(posts),
     async prepare() {
       if (fate === 'has a file cut') throw 'No connection'
@@ -95,8 +93,8 @@ test('a waiting post whose answer is lost is not repeated on a full disk', async
   const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
   vi.spyOn(database, 'insert').mockRejectedValue(isFull)
   waiting.add('a')
-  await expect(post('a', 'Hi', 'loses its answer', 'record')).rejects.toBeDefined()
-  expect(await post('a', 'Hi', 'arrives', 'record')).toBe(1)
+  await expect(post('a', 'Hi', 'loses its answer')).rejects.toBeDefined()
+  expect(await post('a', 'Hi')).toBe(1)
   expect(texts()).toEqual(['Hi'])
 })
 
@@ -109,9 +107,9 @@ test('of two posts of the same words one cannot pass for the other, even at the 
 
 test('a waiting post is not repeated after a crash, but later ones of the same key are sent', async () => {
   waiting.add('a')
-  await post('a', 'Hi', 'arrives', 'record')
+  await post('a', 'Hi')
   // The application ended before it removed the record.
-  expect(await post('a', 'Hi', 'arrives', 'record')).toBe(1)
+  expect(await post('a', 'Hi')).toBe(1)
   waiting.clear()
   expect(await post('a', 'Hi')).toBe(2)
 })
@@ -142,7 +140,7 @@ test('a note of the earlier format never passes older work for its own', async (
   const database = await app.qx.$qxSitesManager.getSiteDb()
   const note = { component, id: 'unconfirmed#a', time: Date.now(), versions: ['Hi'], newer: ['Hi'] }
   await database.insert('sync', note)
-  expect(await post('a', 'Hi', 'arrives', 'record')).toBe(2)
+  expect(await post('a', 'Hi')).toBe(2)
 })
 
 test('the note of an attempt that nobody repeats is forgotten after a day, not when the clock is set', async () => {

@@ -4,7 +4,7 @@ import { isRefusal, lookUp } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { AttemptNotes, type Note } from './attempt-notes'
-import { decide, type Origin, type SendAttempt, type Step } from './attempts'
+import { decide, type SendAttempt, type Step } from './attempts'
 
 type Answer = NonNullable<unknown>
 
@@ -17,7 +17,6 @@ interface Work<V> {
    * files go through `identifyFiles`.
    */
   version: V
-  origin: Origin
   /** Whether the work has a waiting record, which would be sent again after a crash. */
   isWaiting(): Promise<boolean>
 }
@@ -70,7 +69,7 @@ export class OnceOnlySender {
   ) {}
 
   async send<A extends Answer, V, P, M>(saved: OnceOnly<A, V, P, M>, siteId: string): Promise<A> {
-    const { key, version, origin } = saved
+    const { key, version } = saved
     const isLogged = () => this.logged.has(`${siteId}#${key}`)
     const isWaiting = async () => isLogged() || saved.isWaiting()
     const write = { ...saved, isWaiting }
@@ -90,7 +89,7 @@ export class OnceOnlySender {
     const prepared = (await write.prepare?.()) as P
     const others = attempts.filter((attempt) => !isSameJson(attempt.version, version))
     const sent = await site.asSent(version)
-    const attempt = { version, origin, ...(!isSameJson(sent, version) && { sent }) }
+    const attempt = { version, ...(!isSameJson(sent, version) && { sent }) }
     const note = { time, mark, attempts: [...others, attempt] }
     await notes.save(key, note)
 
@@ -116,32 +115,11 @@ export class OnceOnlySender {
     return !!note && !isDone(note) && !note.attempts.every(({ isMissing }) => isMissing)
   }
 
-  /**
-   * Call it before an editor's version is written as the waiting record, which then is no older than
-   * any attempt. Without an earlier record the note of finished work is left over. Resolves with a
-   * function that takes this back, in case the record is not written after all.
-   */
-  async beforeKeep(
-    key: string,
-    hasEarlierRecord: boolean,
-    siteId: string,
-  ): Promise<(() => Promise<void>) | undefined> {
+  /** Call it before new work is stored under a key that had none: earlier work may have used that. */
+  async forgetFinished(key: string, siteId: string): Promise<void> {
     const notes = await this.#notes(siteId)
     const note = await notes.find(key)
-    if (!note?.attempts.length) return undefined
-    if (isDone(note) && !hasEarlierRecord) {
-      await notes.remove(key)
-      return undefined
-    }
-    const attempts = note.attempts.map((attempt) => ({ ...attempt, origin: 'record' as const }))
-    await notes.save(key, { ...note, attempts })
-    return async () => {
-      const originOf = ({ version, origin }: SendAttempt<unknown, unknown>) =>
-        note.attempts.find((each) => isSameJson(each.version, version))?.origin ?? origin
-      const now = await notes.find(key)
-      const restored = now?.attempts.map((each) => ({ ...each, origin: originOf(each) }))
-      if (now && restored) await notes.save(key, { ...now, attempts: restored })
-    }
+    if (note && isDone(note)) await notes.remove(key)
   }
 
   /** Removes the notes of finished and abandoned work. Call it only when nothing waits. */
@@ -229,7 +207,7 @@ async function findNote<A, V, M>(
 /** Never rejects: the work has arrived, and a note that cannot be changed only costs a search. */
 async function settle<A, V, M>(
   notes: AttemptNotes,
-  { key, version, origin, isWaiting }: Work<V>,
+  { key, version, isWaiting }: Work<V>,
   note: Note<A, V, M>,
   answer: A,
 ): Promise<void> {
@@ -237,7 +215,7 @@ async function settle<A, V, M>(
     await claim(notes, key, answer)
     if (!(await isWaiting())) return notes.remove(key)
     const others = note.attempts.filter((attempt) => !isSameJson(attempt.version, version))
-    await notes.save(key, { ...note, attempts: [...others, { version, origin, answer }] })
+    await notes.save(key, { ...note, attempts: [...others, { version, answer }] })
   }
   await update().catch(ignore('note that the work has arrived'))
 }
