@@ -182,6 +182,16 @@ test.each(['  2H2 + O2 --> 2H2O', 'a[i]>0 😀', '</style> &amp; "<b>"'])(
   },
 )
 
+test.each(['pigment', 'onionSlide'] as const)(
+  '%s: a touch keyboard neither capitalises nor corrects the answer',
+  async (name) => {
+    const form = await open(bank[name])
+    const field = form.slot().getByRole('textbox')
+    await expect.element(field).toHaveAttribute('autocapitalize', 'off')
+    await expect.element(field).toHaveAttribute('autocorrect', 'off')
+  },
+)
+
 test.each([
   ['pigment', '  a<b --> ]]> &amp; "c" \'d\' 😀'],
   ['method', '\n\n  a<b --> ]]> &amp;\n</textarea> <script>1</script> 😀\n'],

@@ -1,5 +1,5 @@
 /** The site's placeholder for the base URL of a text's embedded files. */
-const placeholder = '@@PLUGINFILE@@'
+export const pluginfilePlaceholder = '@@PLUGINFILE@@'
 
 interface TextFile {
   url?: string
@@ -16,11 +16,11 @@ export function getTextPluginfileUrl(files: TextFile[] | undefined): string | fa
 
 export function replacePluginfileUrls(text: string, files: TextFile[] | undefined): string {
   const base = getTextPluginfileUrl(files)
-  return text && base ? text.replaceAll(placeholder, () => base) : text
+  return text && base ? text.replaceAll(pluginfilePlaceholder, () => base) : text
 }
 
 /** Undoes `replacePluginfileUrls` before a text goes back to the site. */
 export function restorePluginfileUrls(text: string, files: TextFile[] | undefined): string {
   const base = getTextPluginfileUrl(files)
-  return text && base ? text.replaceAll(base, () => placeholder) : text
+  return text && base ? text.replaceAll(base, () => pluginfilePlaceholder) : text
 }

@@ -63,6 +63,7 @@ test('a wrong password keeps the form, and a link supplies the right one', async
   await click('Continue')
   await see('That password is not right. Please try again.')
   await click('OK')
+  await expect.element(field('Lesson password')).toHaveValue('')
   await app.qx.$qxContentLinksHelper.handleLink(
     `${practiceSite.url}/mod/lesson/view.php?id=186&userpassword=lens%26light#top`,
   )

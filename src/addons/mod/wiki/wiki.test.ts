@@ -212,6 +212,16 @@ test('a save whose answer was lost is not taken for that of somebody else', asyn
   expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine, too</p>' }])
 })
 
+test('a saved page shows its new text before the site has told it', async () => {
+  await openDiary()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await practiceSite.fault({ on: 'mod_wiki_get_page_contents', hold: true })
+  await save('Mine')
+  await expect.element(page.getByRole('article')).toHaveTextContent('Mine')
+  await practiceSite.clearFaults()
+})
+
 test('an edit is saved in the name of its user, who has left meanwhile', async () => {
   await openDiary()
   await chooseFromMenu('Edit')

@@ -4,6 +4,7 @@ import type { Site } from '@/core/sites/site'
 import { siteTime } from '@/core/sites/time'
 import type { Amendments } from '@/core/sites/types'
 import { decodeHTML, escapeHTML } from '@/core/text/markup'
+import { pluginfilePlaceholder } from '@/core/text/plugin-files'
 import { confirmWrite } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
@@ -120,7 +121,10 @@ export class Wiki extends ActivityService<WikiRecord> {
   async editPage(pageid: number, content: string, section?: string, siteId?: string) {
     const site = await this.site(siteId)
     const data = { pageid, content, ...(section && { section }) }
-    const answer = await site.write('mod_wiki_edit_page', data, { changes: this.changes })
+    // Of a section the page's text cannot be foreseen, and embedded files would not show.
+    const isForeseen = !section && !content.includes(pluginfilePlaceholder)
+    const amends = () => (isForeseen ? { [cacheKeys.page(pageid)]: withText(content) } : {})
+    const answer = await site.write('mod_wiki_edit_page', data, { changes: this.changes, amends })
     return answer.pageid || Promise.reject()
   }
 
@@ -198,6 +202,12 @@ const withPage =
   (cached: { pages: ListedPage[] }): { pages: ListedPage[] } => ({
     ...cached,
     pages: [...cached.pages, { ...page, firstpage: !cached.pages.length }],
+  })
+
+const withText =
+  (cachedcontent: string) =>
+  (cached: { page: PageContents }): { page: PageContents } => ({
+    page: { ...cached.page, cachedcontent },
   })
 
 /** Reads name "no group" as -1, whereas a new page names it as 0. */

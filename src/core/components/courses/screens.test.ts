@@ -88,8 +88,8 @@ test('enrolling asks for the key until it is right, and the course joins the lis
   await userEvent.keyboard('{Enter}')
   await expect.element(shownText(wrongKey)).toBeVisible()
   await answerTopDialog('OK')
-  await key.fill('data')
-  await userEvent.keyboard('{Enter}')
+  await key.click()
+  await userEvent.keyboard('data{Enter}')
   await expect.element(shownText('Contents')).toBeVisible()
   await expect.element(button('Enrol me')).not.toBeInTheDocument()
 

@@ -16,6 +16,11 @@ export function withoutProtocol(siteUrl: string): string {
   return siteUrl.replace(/^https?:\/\//, '')
 }
 
+/** Whether the site refuses the password. The next one would be typed behind it, so the field is cleared. */
+export function isWrongPassword(error: unknown): boolean {
+  return (error as { errorcode?: string } | undefined)?.errorcode === 'invalidlogin'
+}
+
 /**
  * The URL to send an account's password to: `found` only if it is the same site and no downgrade to
  * http. A crafted link can open the reconnect screen with any URL.

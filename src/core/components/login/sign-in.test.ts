@@ -100,6 +100,9 @@ test('concurrent calls with an expired token prompt once, and the screen is kept
     'qx_login.reconnect',
   ])
 
+  await userEvent.keyboard('practise{Enter}')
+  await page.getByRole('button', { name: 'OK' }).click()
+  await page.getByLabelText('Password').click()
   await userEvent.keyboard('practice{Enter}')
   await expect.element(page.getByLabelText('Essay')).toHaveValue('Ponds in winter')
   await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('site.essay'))
