@@ -201,6 +201,17 @@ test('the reminder of an opened event takes its new time, and no older list give
   await qx.$qxaCalendar.setDefaultNotificationTime(60)
 })
 
+test('an event that was renamed shows so in the list, too, once it was opened', async () => {
+  await practiceSite.change({ calendarEvents: [event(1, timestamp() + 80 * minute)] })
+  await openSignedIn(qx, 'site.calendar')
+  await expect.element(shownText('Event 1')).toBeVisible()
+  await practiceSite.change({ calendarEvents: { 1: { name: 'Excursion' } } })
+  await shownText('Event 1').click()
+  await expect.element(page.getByRole('heading', { name: 'Excursion' }).last()).toBeVisible()
+  await qx.$qxNavigation.back()
+  await expect.element(shownText('Excursion')).toBeVisible()
+})
+
 test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {
   await page.viewport(width, 800)
   const id = width

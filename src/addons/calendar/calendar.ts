@@ -282,8 +282,9 @@ export class Calendar {
   /** Stores an event that may have been moved, and moves its reminder. */
   async #follow(site: Site, event: CalendarEvent) {
     const stored = await site.getDb().find<StoredEvent>(qxaCalendarEventsStore, event.id)
+    const hasChanged = stored?.timestart !== event.timestart || stored.name !== event.name
     // The cached windows have it at the old time, and would move the reminder back.
-    if (stored && stored.timestart !== event.timestart) await site.noteChange('qxaCalendar')
+    if (stored && hasChanged) await site.noteChange('qxaCalendar')
     await this.#storeEvents(site, [event])
     await this.scheduleEventsNotifications([event], site.getId())
   }

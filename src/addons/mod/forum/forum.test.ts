@@ -353,6 +353,23 @@ test('"Discard" deletes nothing that another window has saved since the form was
   expect(await replies.list()).toMatchObject([{ message: 'An hour of work' }])
 })
 
+test('whoever has been moved to another group can post a refused discussion there', async () => {
+  await app.openActivity(modules.fieldNotes)
+  await button(addButton).click()
+  await write({ subject: 'Eels', message: 'Two under the bridge' })
+  const { groups } = await practiceSite.state()
+  const move = ({ members, ...group }: (typeof groups)[number]) => ({
+    ...group,
+    members: group.id === 2 ? [...members, 3] : members.filter((id) => id !== 3),
+  })
+  await practiceSite.change({ groups: groups.map(move) })
+  await button('Post to forum').click()
+  await button('OK').click()
+  await expect.element(page.getByLabelText('Group', { exact: true })).toHaveValue('2')
+  await button('Post to forum').click()
+  await expect.poll(() => postsOnSite('Two under the bridge')).toMatchObject([{ groupid: 2 }])
+})
+
 test('a discussion whose answer is lost keeps its form, and posting again adds no second one', async () => {
   await app.openActivity(modules.fieldNotes)
   await button(addButton).click()

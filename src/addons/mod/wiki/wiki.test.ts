@@ -67,6 +67,15 @@ test("another group's pages can be read but not edited", async () => {
   await expect.element(link('[edit]')).not.toBeInTheDocument()
 })
 
+test('a student without a group finds no pages, and no error', async () => {
+  const body = { subwikis: [], warnings: [] }
+  await practiceSite.fault({ on: 'mod_wiki_get_subwikis', status: 200, body })
+  await app.openActivity(modules.notebook)
+  await see('This wiki has no content yet.')
+  await expect.element(button('OK')).not.toBeInTheDocument()
+  await expect.element(button('Create page')).not.toBeInTheDocument()
+})
+
 test('the subwiki of all participants opens although it does not exist yet', async () => {
   const ids = { subwikiid: 0, wikiid: 2, userid: 0, groupid: 0 }
   await app.qx.$qxNavigation.go(pageState, { ...ids, courseid: 2 })

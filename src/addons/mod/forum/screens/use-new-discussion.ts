@@ -55,7 +55,8 @@ export function useNewDiscussion(params: NewDiscussionParams) {
       const reason = isSeparate ? 'cannotadddiscussionall' : 'cannotadddiscussion'
       return qx.$qxLang.translateAndReject(`qxa.mod_forum.${reason}`)
     }
-    if (!options.isUndecided) settings.groupid ||= options.groups?.[0].id ?? 0
+    const isOffered = options.groups?.some(({ id }) => id === settings.groupid) ?? true
+    if (!isOffered) settings.groupid = (!options.isUndecided && options.groups?.[0].id) || 0
     return { ...options, forum, canAttach: canAttach && options.canCreateAttachments }
   }
 
@@ -103,7 +104,8 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     const send = async () =>
       (sentId = await sync.addNewDiscussion(post, files, waiting ?? 'nothing'))
     const isSaved = await editing.save(send, 'qxa.mod_forum.cannotcreatediscussion')
-    if (isSaved) await returnToDiscussions(sentId)
+    // The user may have been moved to another group since the form was opened.
+    await (isSaved ? returnToDiscussions(sentId) : screen.refresh.value?.())
   }
 
   async function discard() {

@@ -15,7 +15,8 @@ export interface Wanted {
 
 export interface ShownWiki {
   sections: PickerSection[]
-  subwiki: SubwikiIds
+  /** Absent for a student without a group in a wiki of separate groups. */
+  subwiki?: SubwikiIds
   pages: MapPage[]
   page?: PageContents | WaitingPage
   canEdit: boolean
@@ -31,12 +32,12 @@ export async function readWiki(
   const siteId = qx.$qxSite.getId() ?? ''
   const how = { cache, siteId }
   const subwikis = await wikis.getSubwikis(wiki.id, how)
+  if (!subwikis.length) return { sections: [], pages: [], canEdit: false }
   const known = wikis.getSubwikiList(wiki.id, siteId)
   const unnamed = toEntries(subwikis, { groups: [], names: new Map(), translate: (key) => key })
   const selected =
     wanted.subwiki ?? known?.selected ?? chooseDefault(unnamed, qx.$qxSite.getUserId())
-  if (!subwikis.length || !selected)
-    return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
+  if (!selected) return language.translateAndReject('qxa.mod_wiki.errornowikiavailable')
   const current =
     subwikis.find(({ id }) => id > 0 && id === selected.subwikiid) ??
     subwikis.find((each) => isSameSubwiki(idsOf(each), selected))

@@ -63,7 +63,7 @@ export function useWiki(params: PageParams) {
     if (pageWarning.value && activity.data) return activity.data
     const [shown] = await Promise.all([readWiki(qx, wiki, wanted(), how), completeModule(wiki)])
     // Pages that were stored without their wiki's id leave their warnings under the subwiki.
-    void sync.showSyncWarnings([shown.subwiki.subwikiid])
+    if (shown.subwiki) void sync.showSyncWarnings([shown.subwiki.subwikiid])
     return shown
   }
 
