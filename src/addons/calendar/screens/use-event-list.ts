@@ -13,7 +13,7 @@ const failure = 'qxa.calendar.errorloadevents'
 /** The coming events, read a window at a time. Whatever is listed gets its reminder scheduled. */
 export function useEventList() {
   const qx = useServices()
-  const { $qxaCalendar: calendar, $qxCourses: courseService, $qxUtil: util } = qx
+  const { $qxaCalendar: calendar, $qxCourses: courseService } = qx
   const courses = shallowRef<Course[]>()
   let isRefresh = false
 
@@ -41,10 +41,7 @@ export function useEventList() {
   async function loadMore() {
     const shown = list.value
     if (!shown) return
-    const longer = await readOn(shown, false).catch((error) => {
-      util.showErrorModalDefault(error, failure)
-      return shown
-    })
+    const longer = await readOn(shown, false)
     // A refresh may have replaced the list meanwhile.
     if (list.value === shown) list.value = longer
   }

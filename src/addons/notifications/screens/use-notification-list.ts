@@ -80,10 +80,9 @@ export function useNotificationList() {
     const shown = list.value
     try {
       shown?.push(...(await pager.next()))
-    } catch (error) {
-      qx.$qxUtil.showErrorModalDefault(error, failure)
+    } finally {
+      canLoadMore.value = pager.canLoadMore
     }
-    canLoadMore.value = pager.canLoadMore
   }
 
   /** Showing a notification marks it as read, so an unseen list is read again once the user looks at it. */

@@ -39,6 +39,11 @@ test('search results come a page at a time, and a failed page can be loaded agai
   await search('evening')
   await expect.poll(rows).toBe(20)
   await practiceSite.fault({ on: 'search_courses', refuse: { errorcode: 'x', message: 'Busy' } })
+  const asked = (await practiceSite.requests('search_courses')).length
+  document.querySelector('.qx-load-more')!.scrollIntoView()
+  await expect.poll(() => practiceSite.requests('search_courses')).toHaveLength(asked + 1)
+  await expect.element(button('Load more')).not.toHaveAttribute('aria-disabled')
+  await expect.element(shownText('Busy')).not.toBeInTheDocument()
   loadMore()
   await expect.element(shownText('Busy')).toBeVisible()
   expect(rows()).toBe(20)
