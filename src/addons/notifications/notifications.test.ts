@@ -1,6 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
+import type { SideMenuEntry } from '@/core/components/sidemenu/delegate'
+import { showUnreadBadge } from '@/core/components/sidemenu/inbox'
 import { timestamp } from '@/core/util/times'
 import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
@@ -13,6 +15,7 @@ import {
 } from '../../../practice-site/content/notifications'
 import { qxaNotificationsPushSimulationComponent } from './constants'
 import { formatNotification } from './format'
+import { notificationsInbox } from './inbox'
 import type { NotificationRecord } from './wire'
 
 let qx: Services
@@ -87,6 +90,19 @@ test('45 unread and 10 read scroll to 55 different cards, and the counters follo
   expect(page.getByRole('img', { name: 'Unread' }).elements()).toHaveLength(45)
   await expect.poll(menuBadge).toBeUndefined()
   await expect.poll(siteTotal).toBe(otherUnread)
+})
+
+test('what is read in one window leaves the counter of another, too', async () => {
+  await setNotifications([{}])
+  await openSignedIn(qx)
+  const other = bootForTest({ isSecondWindow: true })
+  await other.$qxSitesManager.loadSite(qx.$qxSite.getId() ?? '')
+  const entry = {} as SideMenuEntry
+  const stop = showUnreadBadge(other, entry, notificationsInbox(other))
+  onTestFinished(() => stop?.())
+  await expect.poll(() => entry.badge).toBe(1)
+  await qx.$qxNavigation.go('site.notifications')
+  await expect.poll(() => entry.badge).toBe('')
 })
 
 test.each([

@@ -144,12 +144,11 @@ export class LessonPrefetch extends ActivityPrefetch {
 
   async #open(at: Place, cache: Reading['cache'], mayAsk: boolean) {
     const reading = { siteId: at.site.getId(), cache }
-    const listed = await this.#getLesson(at)
-    const {
-      lesson = listed,
-      accessinfo,
-      password,
-    } = await gatherLessonPassword(this.qx, listed, reading, mayAsk)
+    const { instance: id, name } = at.module
+    const [listed, { lesson = listed, accessinfo, password }] = await Promise.all([
+      this.#getLesson(at),
+      gatherLessonPassword(this.qx, { id, name }, reading, mayAsk),
+    ])
     return { lesson, accessinfo, how: { ...reading, password } }
   }
 

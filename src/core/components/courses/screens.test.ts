@@ -5,6 +5,7 @@ import { bootForTest } from '@/testing/boot'
 import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText, waitForState } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import { qxCoursesEventMyCoursesUpdated } from './constants'
 
 let qx: Services
 
@@ -88,6 +89,9 @@ test('enrolling asks for the key until it is right, and the course joins the lis
   await shownText('Statistics with Real Data').click()
   await button('Enrol me').click()
   await answerTopDialog('OK')
+  const hearsInOtherWindow = vi.fn()
+  const { $qxEvents: eventsElsewhere } = bootForTest({ isSecondWindow: true })
+  eventsElsewhere.on(qxCoursesEventMyCoursesUpdated, hearsInOtherWindow)
   const key = page.getByPlaceholder('Enrolment key')
   await key.fill('guess')
   await userEvent.keyboard('{Enter}')
@@ -97,6 +101,7 @@ test('enrolling asks for the key until it is right, and the course joins the lis
   await userEvent.keyboard('data{Enter}')
   await expect.element(shownText('Contents')).toBeVisible()
   await expect.element(button('Enrol me')).not.toBeInTheDocument()
+  await expect.poll(() => hearsInOtherWindow).toHaveBeenCalledWith(qx.$qxSite.getId())
 
   await qx.$qxNavigation.back(2)
   await expect.element(button('Statistics with Real Data')).toBeVisible()
