@@ -2,6 +2,7 @@ import { createApp, type Component } from 'vue'
 import { IonicVue } from '@ionic/vue'
 import { onTestFinished } from 'vitest'
 import type { Services } from '@/kernel/services'
+import { composedText } from '@/core/ui/forms/composed-text'
 import { provideServices } from '@/kernel/vue'
 import { visitKey } from '@/kernel/navigation/view'
 import { Visit } from '@/kernel/navigation/visit'
@@ -12,6 +13,7 @@ export function mountForTest(qx: Services, component: Component, list?: Visit): 
   const app = createApp(component)
   const state = { name: 'test', path: '/test' }
   app.use(IonicVue, { mode: 'md' })
+  app.use(composedText)
   provideServices(app, qx)
   app.provide(visitKey, new Visit(`test${++count}`, state, {}, component, false, list))
   app.config.globalProperties.$t = (key, params) => qx.$qxLang.instant(key, params)

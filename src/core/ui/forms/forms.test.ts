@@ -180,6 +180,18 @@ test('a tap searches for a word that the keyboard still composes', async () => {
   expect(search).toHaveBeenCalledExactlyOnceWith('Berlin')
 })
 
+test('a tap far from the field whose text is still composed hits what it is meant for', async () => {
+  const press = vi.fn()
+  const filler = h('div', { style: 'height: 1000px' })
+  const button = h('button', { onClick: press }, 'Send')
+  const style = 'height: 200px; overflow: auto'
+  const host = show(() => h('div', { style }, [h('input'), filler, button]))
+  host.querySelector('input')!.focus()
+  await compose('Berlin')
+  await page.getByRole('button', { name: 'Send' }).click()
+  expect(press).toHaveBeenCalledOnce()
+})
+
 test('a password can be shown and hidden', async () => {
   const host = show(() =>
     h(QxShowPassword, () => h('input', { type: 'password', name: 'password' })),

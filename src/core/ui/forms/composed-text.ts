@@ -1,0 +1,26 @@
+const capture = true
+
+/** A Vue plugin for touch keyboards, which compose every word: the last one is sent, and a tap after it counts. */
+export const composedText = {
+  install() {
+    window.addEventListener('compositionstart', hideFromField, { capture })
+    window.addEventListener('mousedown', keepPlace, { capture })
+  },
+}
+
+/** Else `v-model` would hear of the text only when its composition ends. */
+function hideFromField(event: CompositionEvent) {
+  if ((event.target as Element).matches('input, textarea')) event.stopPropagation()
+}
+
+/** A tap elsewhere ends the composition. Then Chromium scrolls back to the field, and the click would miss. */
+function keepPlace(event: MouseEvent) {
+  const areas = event.composedPath().filter((target) => target instanceof Element)
+  const places = areas.map((area) => [area, area.scrollTop] as const)
+  const scrollBack = () => {
+    for (const [area, top] of places) area.scrollTop = top
+  }
+  const forget = () => window.removeEventListener('compositionend', scrollBack, { capture })
+  window.addEventListener('compositionend', scrollBack, { capture })
+  window.addEventListener('mouseup', forget, { capture, once: true })
+}
