@@ -328,7 +328,10 @@ export class LoginHelper {
   /** Shows why the token request failed, or opens the page for a forced password change. */
   treatUserTokenError(siteUrl: string, error: unknown) {
     const refusal = error as { error?: string; errorcode?: string } | string | undefined
-    if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
+    // The site was there a moment ago.
+    const isBusy = refusal === this.qx.$qxLang.instant('qx.core.serverconnection')
+    if (isBusy) this.qx.$qxUtil.showErrorModal('qx.login.sitebusy', true)
+    else if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
     else if (refusal?.errorcode === 'forcepasswordchangenotice') {
       void this.openChangePassword(siteUrl, refusal.error ?? '')
     } else this.qx.$qxUtil.showErrorModalDefault(refusal?.error ?? error, 'qx.core.unexpectederror')

@@ -78,6 +78,12 @@ test('a busy site is said to be busy, and its address not to be wrong', async ()
   await expect.element(message).not.toHaveTextContent(/address/)
 })
 
+test('a site that is too busy to tell about the new user is said to be busy', async () => {
+  await practiceSite.fault({ on: 'core_site_get_info', status: 503 })
+  await signIn('student')
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(/does not answer/)
+})
+
 test('concurrent calls with an expired token prompt once, and the screen is kept', async () => {
   await signIn('student')
   await heading('Dashboard').toBeVisible()
