@@ -188,17 +188,20 @@ test('completion is marked by hand, and by viewing', async () => {
   expect(await practiceSite.requests('core_course_view_course')).toHaveLength(1)
 })
 
-test('completion marks come as soon as the site can tell them', async () => {
-  await signInForCourses(qx)
-  await practiceSite.fault({ on: 'get_activities_completion_status', status: 503 })
-  await openCourse({ sid: -1 })
-  await expect.element(button('Five questions for any source')).toBeVisible()
-  const mark = page.getByAltText(/^Not completed: A letter from Paris/)
-  await expect.element(mark).not.toBeInTheDocument()
-  await practiceSite.clearFaults()
-  qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
-  await expect.element(mark).toBeVisible()
-})
+test.each([{ status: 503 }, { hold: true }])(
+  'completion marks that meet %j come later',
+  async (fault) => {
+    await signInForCourses(qx)
+    await practiceSite.fault({ on: 'get_activities_completion_status', ...fault })
+    await openCourse({ sid: -1 })
+    await expect.element(button('Five questions for any source')).toBeVisible()
+    const mark = page.getByAltText(/^Not completed: A letter from Paris/)
+    await expect.element(mark).not.toBeInTheDocument()
+    await practiceSite.clearFaults()
+    qx.$qxEvents.trigger(qxCoreEventSiteBack, qx.$qxSite.getId()!)
+    await expect.element(mark).toBeVisible()
+  },
+)
 
 test('a restricted module shows why, and opens neither by tap nor by link', async () => {
   await practiceSite.change({
