@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
 import type { Services } from '@/kernel/services'
+import { WaitingStore } from '@/core/background/waiting-store'
 import { stateOf } from '@/core/components/course/activity/names'
 import { qxCoreEventOnlineStatusChanged } from '@/core/events'
 import { openApplication } from './application'
@@ -57,6 +59,26 @@ class TestApplication {
     await openApplication(this.qx)
     await waitForState(this.qx, 'site.myoverview')
     await this.#loadHandlers()
+  }
+
+  /** Ends the application in the middle of `save`, before that removes the record that it replaces. */
+  async endDuring(save: () => Promise<unknown>) {
+    const end = Promise.withResolvers<void>()
+    vi.spyOn(WaitingStore.prototype, 'remove').mockImplementation(() => {
+      end.resolve()
+      return new Promise(() => {})
+    })
+    await Promise.race([end.promise, save().catch(ignore('save'))])
+    await this.crash()
+  }
+
+  /** Ends the application in the middle of what it does, and starts it anew. */
+  async crash() {
+    // A window that ends writes nothing more, and the browser releases its locks.
+    this.qx.$qxSite.getDb()?.close()
+    const { held = [] } = await navigator.locks.query()
+    for (const { name = '' } of held) await navigator.locks.request(name, { steal: true }, () => {})
+    await this.restart()
   }
 
   /** Lets time pass, by the clocks of the device and of the site. `performance.now()` also dates events. */

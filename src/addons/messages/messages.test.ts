@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
+import { fillDisk } from '@/testing/full-disk'
 import { practiceSite } from '@/testing/practice-site'
+import { qxaMessagesOfflineMessagesStore } from './constants'
 import { toRows } from './conversation/rows'
 import { qxaMessagesFormat } from './format'
 import {
@@ -189,8 +191,7 @@ describe('the queue', () => {
   test('a queued message whose answer is lost is not repeated on a full disk', async () => {
     const { $qxaMessagesOffline: offline, $qxaMessagesSync: sync } = app.qx
     await offline.saveMessage(amara, 'hi')
-    const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
-    vi.spyOn(offline.store, 'replaceUnchanged').mockRejectedValue(isFull)
+    fillDisk(qxaMessagesOfflineMessagesStore)
     await practiceSite.fault({ on: sendFunction, lose: true, times: 1 })
     await expect(sync.syncDiscussion(amara)).rejects.toBeDefined()
     await sync.syncDiscussion(amara)

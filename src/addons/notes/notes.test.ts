@@ -3,9 +3,11 @@ import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { openSignedIn } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
+import { fillDisk } from '@/testing/full-disk'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import { qxaNotesOfflineNotesStore } from './offline'
 
 const biology = 2
 const [maya, amara, oliver, priya, helen] = [3, 4, 5, 6, 9]
@@ -165,8 +167,7 @@ describe('the services', () => {
 
   test('waiting notes are sent although the disk is full, and once only', async () => {
     await Promise.all([keep(maya, 'Well done'), keep(helen, 'Refused')])
-    const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
-    vi.spyOn(qx.$qxaNotesOffline.store, 'replaceUnchanged').mockRejectedValue(isFull)
+    fillDisk(qxaNotesOfflineNotesStore)
     await practiceSite.fault({ on: create, lose: true, times: 1 })
     await expect(qx.$qxaNotesSync.syncNotes(biology)).rejects.toBeTruthy()
     expect(await qx.$qxaNotesSync.syncNotes(biology)).toHaveLength(1)

@@ -25,9 +25,6 @@ const noFiles: StoredFiles = { online: [], offline: 0 }
  * read rejects: it never means that nothing waits. A missing site id means the current site.
  */
 export class WaitingStore<R extends object> {
-  /** Notes of attempts that a full disk has not taken, by the JSON of the stored records. */
-  readonly #unstored = new Map<string, R>()
-
   constructor(
     private readonly qx: Services,
     private readonly schema: StoreSchema,
@@ -99,20 +96,9 @@ export class WaitingStore<R extends object> {
     return this.#compareAndSet(record, next, siteId)
   }
 
-  /**
-   * Like `replaceUnchanged`, for what an attempt to send notes about itself. A full disk does not hold up the
-   * work: this window then remembers the note, so that a lost answer doubles nothing.
-   */
-  async noteAttempt(record: R, next: R, siteId?: string): Promise<boolean> {
-    try {
-      return await this.replaceUnchanged(record, next, siteId)
-    } catch (failure) {
-      ignore('note an attempt')(failure)
-      const stored = await this.#findStored(record, siteId)
-      if (!stored || !isSameJson(this.#upgrade(stored), record)) return false
-      this.#unstored.set(JSON.stringify(stored), copy(next))
-      return true
-    }
+  /** The same for what an attempt to send notes about itself: a full disk does not hold up the work. */
+  noteAttempt(record: R, next: R, siteId?: string): Promise<boolean> {
+    return this.#compareAndSet(record, next, siteId, 'note')
   }
 
   textsOf(record: R): unknown[] {
@@ -147,14 +133,18 @@ export class WaitingStore<R extends object> {
   }
 
   #upgrade(stored: R): R {
-    const noted = this.#unstored.size ? this.#unstored.get(JSON.stringify(stored)) : undefined
-    return noted ? copy(noted) : (this.options.upgrade?.(stored) ?? stored)
+    return this.options.upgrade?.(stored) ?? stored
   }
 
-  async #compareAndSet(expected: R, next: R | undefined, siteId?: string): Promise<boolean> {
+  async #compareAndSet(
+    expected: R,
+    next: R | undefined,
+    siteId?: string,
+    how: 'modify' | 'note' = 'modify',
+  ): Promise<boolean> {
     const database = await this.#database(siteId)
     const isExpected = (stored?: R) => isSameJson(stored && this.#upgrade(stored), expected)
-    const before = await database.modify<R>(this.schema.name, this.#keyOf(expected), (stored) =>
+    const before = await database[how]<R>(this.schema.name, this.#keyOf(expected), (stored) =>
       isExpected(stored) ? next : stored,
     )
     return isExpected(before)

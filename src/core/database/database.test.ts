@@ -2,6 +2,7 @@ import { reactive } from 'vue'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { boot } from '@/kernel/module'
 import { Log } from '@/kernel/log'
+import { fillDisk } from '@/testing/full-disk'
 import { Databases, type StoreSchema } from '.'
 
 let count = 0
@@ -52,6 +53,27 @@ test('overlapping read-modify-writes of one key lose no change', async () => {
   const removed = await db.modify<Track>('tracks', key, () => undefined)
   expect(removed?.score).toBe(records[0].score + 2)
   expect(await db.find('tracks', key)).toBeUndefined()
+})
+
+test('a note that a full disk does not take counts until its record has changed', async () => {
+  const { db } = await openWithTracks()
+  const score = (value: number) => () => ({ scormid: 1, attempt: 1, score: value })
+  const scores = async () => {
+    const all = await db.whereEqual<{ scormid: number; score: number }>('tracks', 'attempt', 1)
+    return all.map((track) => track.score)
+  }
+  fillDisk()
+  await db.note('tracks', [1, 1], score(31))
+  await db.note<{ score: number }>('tracks', [1, 1], (old) => ({ ...old, score: old!.score + 1 }))
+  await db.note('tracks', [9, 9], score(9))
+  expect(await scores()).toEqual([32, 20, 5])
+  expect(await db.find('tracks', [9, 9])).toMatchObject({ score: 9 })
+
+  vi.restoreAllMocks()
+  await db.insert('tracks', score(40)())
+  await db.remove('tracks', [9, 9])
+  expect(await scores()).toEqual([40, 20, 5])
+  expect(await db.find('tracks', [9, 9])).toBeUndefined()
 })
 
 test('a transaction over two stores writes to both or to neither', async () => {

@@ -19,6 +19,13 @@ export interface StoreChange {
   put?: object[]
 }
 
+/** What a full disk has not taken. */
+interface UnstoredNote {
+  /** The JSON of the stored record that it replaces; absent for none. */
+  replaces?: string
+  record?: object
+}
+
 /** IndexedDB errors of a valid request, such as a full disk, as opposed to those of a wrong call. */
 const storageFailures = ['AbortError', 'ConstraintError', 'QuotaExceededError', 'UnknownError']
 
@@ -57,6 +64,8 @@ export class DBHandle {
   #storeCount = 0
   #isClosed = false
   readonly #strictStores = new Set<string>()
+  /** By store and key. */
+  readonly #unstored = new Map<string, UnstoredNote>()
 
   constructor(
     private readonly name: string,
@@ -105,12 +114,13 @@ export class DBHandle {
   }
 
   /** Like `get`, but a missing record resolves with `undefined`: only a failed read rejects. */
-  find<T>(store: string, key: unknown): Promise<T | undefined> {
-    return this.#run('get', (database) => database.get(store, key as IDBValidKey))
+  async find<T>(store: string, key: unknown): Promise<T | undefined> {
+    return this.#withNote(store, key, await this.#get<T>(store, key))
   }
 
   getAll<T>(store: string): Promise<T[]> {
-    return this.#run('values', (database) => database.getAll(store))
+    const select = (database: IDBPDatabase) => this.#select(database.transaction(store).store, [])
+    return this.#run('values', select) as Promise<T[]>
   }
 
   /** Calls back with every record of the store. */
@@ -226,6 +236,7 @@ export class DBHandle {
 
   /** Removes records in one transaction. */
   async removeEach(store: string, keys: unknown[]): Promise<void> {
+    for (const key of keys) this.#unstored.delete(noteIdOf(store, key))
     await this.#run('remove', (database) => {
       const writable = this.#writable(database, store)
       const deletions = keys.map((key) => writable.delete(key as IDBValidKey))
@@ -244,14 +255,36 @@ export class DBHandle {
   ): Promise<T | undefined> {
     return this.#run('put', async (database) => {
       const writable = this.#writable(database, store)
-      const stored: T | undefined = await writable.get(key as IDBValidKey)
+      const stored = this.#withNote<T>(store, key, await writable.get(key as IDBValidKey))
       const next = change(stored)
       if (next === stored) return stored
       await commit<unknown>(writable, [
         next ? writable.put(copy(next)) : writable.delete(key as IDBValidKey),
       ])
+      this.#unstored.delete(noteIdOf(store, key))
       return stored
     })
+  }
+
+  /**
+   * Like `modify`, for a note that must not hold up what it is about. One that a full disk does not take counts in
+   * this window, until the record that it replaces has changed.
+   */
+  async note<T extends object>(
+    store: string,
+    key: unknown,
+    change: (stored: T | undefined) => T | undefined,
+  ): Promise<T | undefined> {
+    try {
+      return await this.modify(store, key, change)
+    } catch (failure) {
+      ignore(`store a note in ${store}`)(failure)
+      const stored = await this.#get<T>(store, key)
+      const noted = this.#withNote(store, key, stored)
+      const note = { replaces: JSON.stringify(stored), record: copy(change(noted)) }
+      this.#unstored.set(noteIdOf(store, key), note)
+      return noted
+    }
   }
 
   async removeAll(store: string): Promise<void> {
@@ -300,6 +333,16 @@ export class DBHandle {
       return records.length
     }
     return this.#attempt(update, this.#reporter(`Error updating ${store} on`))
+  }
+
+  #get<T>(store: string, key: unknown): Promise<T | undefined> {
+    return this.#run('get', (database) => database.get(store, key as IDBValidKey))
+  }
+
+  /** A stored record as `note` has left it. */
+  #withNote<T>(store: string, key: unknown, stored: T | undefined): T | undefined {
+    const note = this.#unstored.size ? this.#unstored.get(noteIdOf(store, key)) : undefined
+    return note && note.replaces === JSON.stringify(stored) ? (copy(note.record) as T) : stored
   }
 
   #writable(database: IDBPDatabase, store: string): WritableStore {
@@ -374,8 +417,20 @@ export class DBHandle {
     return this.schema.stores.find(({ name }) => name === store)
   }
 
-  /** `enough` is only a hint: a scan without an index returns every match. */
   async #select(
+    store: ReadableStore,
+    condition: Condition | [],
+    enough?: number,
+  ): Promise<StoredRecord[]> {
+    const records = await this.#selectStored(store, condition, enough)
+    if (!this.#unstored.size) return records
+    const fields = [this.#storeSchema(store.name)?.keyPath ?? []].flat()
+    const keyOf = (record: StoredRecord) => fields.map((field) => record[field])
+    return records.map((record) => this.#withNote(store.name, keyOf(record), record) ?? record)
+  }
+
+  /** `enough` is only a hint: a scan without an index returns every match. */
+  async #selectStored(
     store: ReadableStore,
     condition: Condition | [],
     enough?: number,
@@ -389,6 +444,8 @@ export class DBHandle {
     return (await store.getAll()).filter((record) => matches(record, fields, condition))
   }
 }
+
+const noteIdOf = (store: string, key: unknown) => JSON.stringify([store, key].flat())
 
 /** Commits explicitly: auto-commit needs one more turn of the page, which a closing page never takes. */
 async function commit<T>(

@@ -3,7 +3,7 @@
 import { Clock } from '@/core/background/clock'
 import { CronDelegate } from '@/core/background/schedule'
 import { SyncRun } from '@/core/background/sync-run'
-import { AttemptNotes } from '@/core/components/course/activity/sync/attempt-notes'
+import { Journal } from '@/core/components/course/activity/sync/journal'
 import { OnceOnlySender } from '@/core/components/course/activity/sync/send-once'
 import { BrowserFiles } from '@/core/components/emulator/files/browser-files'
 import { refuseWrite } from '@/core/util/failures'
@@ -156,7 +156,7 @@ function neverLook() {
 
 /** Takes work in the same words for each other's. */
 function ignoreClaims() {
-  AttemptNotes.prototype.listClaimedByOthers = async () => []
+  Journal.prototype.listClaimedByOthers = async () => []
 }
 
 /** Gives waiting work up as if somebody else had changed what it is about. */

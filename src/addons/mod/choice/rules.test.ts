@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyResponse, canStudentSeeResults, finalSelection } from './rules'
+import { applyResponse, canStudentSeeResults, compareWithSite, finalSelection } from './rules'
 
 const optionsWith = (...checkedIds: number[]) =>
   [3, 1, 2].map((id) => {
@@ -15,6 +15,18 @@ test.each([
   const options = applyResponse(optionsWith(1, 2), response)
   expect(finalSelection(options).map(({ id }) => id)).toEqual(checkedIds)
   expect(options.map(({ countanswers }) => countanswers)).toEqual(counts)
+})
+
+test.each([
+  ['has not changed', [1], [1], [], 'send'],
+  ['has it already', [1], [2], [], 'done'],
+  ['has what this device sent before', [1], [3], [[3]], 'send'],
+  ['has an answer from another device', [1], [3], [], 'conflict'],
+  ['has lost the option that was chosen', [99], [], [], 'send'],
+  ['has another answer than an old record can tell', undefined, [3], [], 'send'],
+])('an answer that waits, when the site %s', (_, basedOn, onSite, sent, expected) => {
+  const response = { responses: [2], deleting: false, basedOn }
+  expect(compareWithSite(response, optionsWith(...onSite), sent)).toBe(expected)
 })
 
 test.each([

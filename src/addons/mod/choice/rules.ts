@@ -1,3 +1,4 @@
+import { isSameJson } from '@/core/util/records'
 import type { WaitingResponse } from './offline'
 import {
   qxaModChoiceResultsAfterAnswer,
@@ -38,8 +39,27 @@ export function applyResponse(
     .sort((a, b) => a.id - b.id)
 }
 
+/**
+ * What is left to do for a response that may have arrived, and since which the user may have answered on another
+ * device. `sent` is what this one has sent.
+ */
+export function compareWithSite(
+  response: Pick<WaitingResponse, 'responses' | 'deleting' | 'basedOn'>,
+  options: ChoiceOption[],
+  sent: number[][],
+): 'send' | 'done' | 'conflict' {
+  if (showsResponse(options, response)) return 'done'
+  const { responses, basedOn } = response
+  const chosen = options.filter(({ checked }) => checked).map(({ id }) => id)
+  // An option that the teacher has deleted took the user's answer with it.
+  const isOffered = (wanted: number) => options.some(({ id }) => id === wanted)
+  const isChosen = (ids: number[]) =>
+    isSameJson(ids.filter(isOffered).toSorted(), chosen.toSorted())
+  return !basedOn || [basedOn, responses, ...sent].some(isChosen) ? 'send' : 'conflict'
+}
+
 /** Whether the site's options are already as the response would leave them. */
-export function showsResponse(
+function showsResponse(
   options: ChoiceOption[],
   { responses, deleting }: Pick<WaitingResponse, 'responses' | 'deleting'>,
 ): boolean {

@@ -1,18 +1,18 @@
-import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { lookUp, refuseWrite } from '@/core/util/failures'
-import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { qxaModChoiceComponent } from './choice'
 import type { WaitingResponse } from './offline'
-import { showsResponse } from './rules'
+import { compareWithSite } from './rules'
 
 export const qxaModChoiceAutomSyncedEvent = 'qxa-mod_choice_autom_synced'
 
 /** The part of a waiting response that the user can change. */
 type Response = Pick<WaitingResponse, 'responses' | 'deleting'>
+
+const keyOf = ({ choiceid, userid }: WaitingResponse) => `${choiceid}#${userid}`
 
 /** One user's response to one choice. */
 export interface ChoiceItem {
@@ -58,8 +58,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
   protected async work({ instance, userid }: ChoiceItem, run: SyncRun) {
     const records = await this.#store.list({ choiceid: instance, userid }, run.siteId)
     await run.send(this.#store, records, {
-      send: (record) =>
-        this.#send(record, run.siteId, () => this.#checkForConflict(record, run.siteId)),
+      send: (record) => this.#sendWaiting(record, run.siteId),
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
   }
@@ -86,8 +85,12 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
       store: this.#store,
       replaces: place,
       shown,
-      key: this.idOf(item),
-      send: () => this.#send(record, siteId),
+      send: async () => {
+        // An answer that is given now is the user's newest, but the one that waits may have arrived.
+        const mayBeThere = await this.#store.has(place, siteId)
+        if (mayBeThere && (await this.#compare(record, siteId)) === 'done') return
+        await this.#send(record, siteId)
+      },
       keep: async () => {
         const earlier = await this.#store.find(place, siteId)
         return earlier ? { ...record, basedOn: earlier.basedOn } : record
@@ -96,52 +99,30 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return sent
   }
 
-  /**
-   * Once only: the site refuses to take a final answer again, even if its reply to the first was lost. One that is
-   * given now is the user's newest, and needs no check.
-   */
-  async #send(record: WaitingResponse, siteId?: string, prepare?: () => Promise<void>) {
-    const { $qxaModChoice: choices } = this.qx
-    const { choiceid, userid, responses, deleting } = record
-    const key = `${choiceid}#${userid}`
-    const version: Response = { responses, deleting }
-    const sent = await this.sentVersions(siteId)
-    const write = {
-      key,
-      version,
-      prepare,
-      async send() {
-        await sent.add(key, responses)
-        await (deleting
-          ? choices.deleteResponsesOnline(choiceid, responses, siteId)
-          : choices.submitResponseOnline(choiceid, responses, siteId))
-        await sent.settle(key, responses).catch(ignore('note what the site has'))
-        return version
-      },
-      async findSent(response: Response) {
-        const options = await choices.getOptions(choiceid, { siteId, cache: 'never' })
-        return showsResponse(options, response) ? [response] : []
-      },
-      isWaiting: () => this.#store.has({ choiceid, userid }, siteId),
-    }
-    return this.sendOnce(write, siteId)
+  /** Once only: the site refuses to take a final answer again, even if its reply to the first was lost. */
+  async #sendWaiting(waiting: WaitingResponse, siteId: string): Promise<void> {
+    const left = await this.#compare(waiting, siteId)
+    if (left === 'conflict')
+      return refuseWrite(this.qx.$qxLang.instant('qxa.mod_choice.warninganswerchanged'))
+    if (left === 'send') await this.#send(waiting, siteId)
   }
 
-  /** Rejects when the user has since answered on another device. */
-  async #checkForConflict(waiting: WaitingResponse, siteId?: string): Promise<void> {
-    const { choiceid, userid, responses, basedOn } = waiting
-    if (!basedOn) return
-    const reading = this.qx.$qxaModChoice.getOptions(choiceid, { siteId, cache: 'never' })
-    const options = await lookUp(reading)
-    if (!options) return
-    const sent = await (await this.sentVersions(siteId)).list<number[]>(`${choiceid}#${userid}`)
-    const chosen = options.filter(({ checked }) => checked).map(({ id }) => id)
-    // An option that the teacher has deleted took the user's answer with it.
-    const isOffered = (wanted: number) => options.some(({ id }) => id === wanted)
-    const isChosen = (ids: number[]) =>
-      isSameJson(ids.filter(isOffered).toSorted(), chosen.toSorted())
-    if ([basedOn, responses, ...sent].some(isChosen)) return
-    await refuseWrite(this.qx.$qxLang.instant('qxa.mod_choice.warninganswerchanged'))
+  async #send(response: WaitingResponse, siteId?: string): Promise<void> {
+    const { $qxaModChoice: choices } = this.qx
+    const { choiceid, responses, deleting } = response
+    const journal = await this.journal(siteId)
+    await journal.addSent(keyOf(response), responses)
+    await (deleting
+      ? choices.deleteResponsesOnline(choiceid, responses, siteId)
+      : choices.submitResponseOnline(choiceid, responses, siteId))
+    await journal.settleSent(keyOf(response), responses)
+  }
+
+  async #compare(response: WaitingResponse, siteId?: string) {
+    const how = { siteId, cache: 'never' } as const
+    const options = await lookUp(this.qx.$qxaModChoice.getOptions(response.choiceid, how))
+    const sent = await (await this.journal(siteId)).listSent<number[]>(keyOf(response))
+    return options ? compareWithSite(response, options, sent) : 'send'
   }
 
   get #store() {

@@ -1,7 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { qxCoreDontShowError, qxCoreOutdated } from '@/core/constants'
 import { setUpActivityTests } from '@/testing/activity'
+import { fillDisk } from '@/testing/full-disk'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
@@ -37,9 +38,7 @@ test('a download asks for the password, which is then stored encrypted and opens
 })
 
 test('a password opens the lesson although the disk has no room for it', async () => {
-  const database = await app.qx.$qxSitesManager.getSiteDb()
-  const isFull = new DOMException('The disk is full.', 'QuotaExceededError')
-  vi.spyOn(database, 'insert').mockRejectedValue(isFull)
+  fillDisk()
   await app.openActivity(timedLesson.moduleId)
   await field('Lesson password').fill('lens&light')
   await click('Continue')

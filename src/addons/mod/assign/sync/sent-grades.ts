@@ -1,4 +1,3 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { toSentGrade } from '../grades'
 import type { GradingValues, Key, SentGrade } from './offline'
@@ -16,26 +15,26 @@ export class SentGrades {
 
   /** Also those that a participant has got with the whole team. */
   async list(graded: Graded): Promise<SentGrade[]> {
-    const versions = await this.qx.$qxaModAssignSync.sentVersions(this.siteId)
-    const lists = [keyOf(graded), teamKeyOf(graded)].map((key) => versions.list<SentGrade>(key))
+    const journal = await this.qx.$qxaModAssignSync.journal(this.siteId)
+    const lists = [keyOf(graded), teamKeyOf(graded)].map((key) => journal.listSent<SentGrade>(key))
     return (await Promise.all(lists)).flat()
   }
 
   /** Call it before the grade is sent. */
   add(values: GradingValues & Graded): Promise<void> {
-    return this.#note('add', values)
+    return this.#note('addSent', values)
   }
 
   /** Call it when the site has answered, so that an earlier grade counts as somebody's again. */
   settle(values: GradingValues & Graded): Promise<void> {
-    return this.#note('settle', values).catch(ignore('note which grade the site has'))
+    return this.#note('settleSent', values)
   }
 
-  async #note(how: 'add' | 'settle', values: GradingValues & Graded): Promise<void> {
+  async #note(how: 'addSent' | 'settleSent', values: GradingValues & Graded): Promise<void> {
     const { $qxaModAssignSync: sync, $qxSitesManager: sites } = this.qx
     const grader = (await sites.getSite(this.siteId)).getUserId()
     const key = values.applytoall ? teamKeyOf(values) : keyOf(values)
-    await (await sync.sentVersions(this.siteId))[how](key, toSentGrade(values, grader))
+    await (await sync.journal(this.siteId))[how](key, toSentGrade(values, grader))
   }
 }
 

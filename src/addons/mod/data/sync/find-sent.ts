@@ -23,7 +23,7 @@ interface Place {
   siteId: string
 }
 
-/** The values as plain data: the `version` of `sendOnce` and of `SentVersions`. */
+/** The values as plain data: as the journal has them. */
 export function toVersion(values: EditValue[]): Promise<ContentItem[]> {
   return encodeValues(
     values,

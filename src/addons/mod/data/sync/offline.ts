@@ -44,7 +44,7 @@ export interface WaitingAction extends EntryKey {
   replaced?: WaitingAction[]
 }
 
-/** Names an entry for `sendOnce` and `SentVersions`. */
+/** Names an entry in the journal. */
 export const sendKeyOf = ({ dataid, entryid }: EntryKey) => `${dataid}#${entryid}`
 
 const getDatabaseFolder = ({ dataid }: EntryKey) => `${filesFolder}/${dataid}`

@@ -10,8 +10,8 @@ import type { SiteEntry } from './send'
 export type OwnVersion = ContentItem[] | string
 
 export async function listOwnVersions(qx: Services, { dataid, entryid, siteId }: SiteEntry) {
-  const sent = await qx.$qxaModDataSync.sentVersions(siteId)
-  return sent.list<OwnVersion>(sendKeyOf({ dataid, entryid }))
+  const journal = await qx.$qxaModDataSync.journal(siteId)
+  return journal.listSent<OwnVersion>(sendKeyOf({ dataid, entryid }))
 }
 
 /** Whether this device has written what the entry says now: at any time, or as one of the `known` versions. */
@@ -32,8 +32,8 @@ export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEn
   const read = async () => {
     const entry = await qx.$qxaModData.getEntry(dataid, entryid, { siteId, cache: 'never' })
     const version = await findOwnVersion(qx, entry, siteId)
-    const sent = await qx.$qxaModDataSync.sentVersions(siteId)
-    if (version) await sent.replace(sendKeyOf({ dataid, entryid }), version, digestOf(entry))
+    const journal = await qx.$qxaModDataSync.journal(siteId)
+    if (version) await journal.replaceSent(sendKeyOf({ dataid, entryid }), version, digestOf(entry))
   }
   await read().catch(ignore('read the entry back'))
 }

@@ -68,7 +68,7 @@ async function update(
   contents: ContentItem[],
 ) {
   const { entryid, siteId } = entry
-  await (await qx.$qxaModDataSync.sentVersions(siteId)).add(sendKeyOf(entry), version)
+  await (await qx.$qxaModDataSync.journal(siteId)).addSent(sendKeyOf(entry), version)
   const answer = await qx.$qxaModData.editEntryOnline(entryid, contents, siteId)
   await confirmEntry(answer, 'updated')
   return entryid

@@ -202,9 +202,7 @@ test.each([
 
 test('a waiting entry that a crash has left does not overwrite its edit on the site', async () => {
   await offline(() => add('Eel'))
-  vi.spyOn(app.qx.$qxaModDataOffline.actions, 'remove').mockRejectedValue('Crash')
-  await expect(edit(localId, 'Elver')).rejects.toBe('Crash')
-  await app.restart()
+  await app.endDuring(() => edit(localId, 'Elver'))
   await sync()
   expect(await entriesOnSite('Elver')).toHaveLength(1)
   expect(await entriesOnSite('Eel')).toEqual([])

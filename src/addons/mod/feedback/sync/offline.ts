@@ -30,7 +30,7 @@ export interface WaitingPage {
   basedOn?: CurrentValue[]
 }
 
-/** Names a page for `sendOnce` and `SentVersions`. */
+/** Names a page in the journal. */
 export const pageKey = (feedbackId: number, page: number) => `${feedbackId}#${page}`
 
 export class FeedbackOffline {

@@ -246,11 +246,11 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
   }
 
   async #noteVersion({ feedbackid, page, responses }: WaitingPage, siteId?: string): Promise<void> {
-    await (await this.sentVersions(siteId)).add(pageKey(feedbackid, page), responses)
+    await (await this.journal(siteId)).addSent(pageKey(feedbackid, page), responses)
   }
 
   async #listSent({ feedbackid, page }: WaitingPage, siteId?: string): Promise<Responses[]> {
-    return (await this.sentVersions(siteId)).list(pageKey(feedbackid, page))
+    return (await this.journal(siteId)).listSent(pageKey(feedbackid, page))
   }
 
   async #process(
@@ -273,7 +273,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     const { feedbackid: id, page, responses: version, submits = true } = record
     if (!submits) return send()
     const key = pageKey(id, page)
-    const attempts = await this.sentVersions(siteId)
+    const journal = await this.journal(siteId)
     let before: Progress | undefined
     const write = {
       key,
@@ -285,12 +285,12 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
           await this.#begin(id, siteId)
           before = await readProgress(this.qx, id, siteId)
         }
-        await attempts.add<Attempt>(`submission#${key}`, { version, before })
+        await journal.addSent<Attempt>(`submission#${key}`, { version, before })
         return send()
       },
       findSent: async (sought: Responses): Promise<Step[]> => {
         const now = (before = await readProgress(this.qx, id, siteId))
-        const made = await attempts.list<Attempt>(`submission#${key}`)
+        const made = await journal.listSent<Attempt>(`submission#${key}`)
         const submitted = findSubmitted(made, now)
         return isSameJson(submitted, sought) ? [{ jumpto: page, completed: true }] : []
       },

@@ -194,25 +194,12 @@ test.each(['in the background', 'from its form'])(
 
 /** Saves a new text from the form. The application ends before the waiting post is touched. */
 async function editAndCrash(kind: string, text: string) {
-  const { discussions, replies } = app.qx.$qxaModForumOffline
-  const crash = Promise.withResolvers<void>()
-  for (const store of [discussions, replies]) {
-    vi.spyOn(store, 'remove').mockImplementation(() => {
-      crash.resolve()
-      return new Promise<void>(() => {})
-    })
-  }
   const files = await pickTwo()
-  const saving =
+  await app.endDuring(() =>
     kind === 'reply'
       ? sync().replyPost({ ...reply, message: text }, files)
-      : sync().addNewDiscussion({ ...discussion, message: text }, files)
-  await Promise.race([crash.promise, saving.catch(() => {})])
-  // A window that ends writes nothing more, and the browser releases its locks.
-  app.qx.$qxSite.getDb()?.close()
-  const { held = [] } = await navigator.locks.query()
-  for (const { name = '' } of held) await navigator.locks.request(name, { steal: true }, () => {})
-  await app.restart()
+      : sync().addNewDiscussion({ ...discussion, message: text }, files),
+  )
 }
 
 test.each(Object.entries(saves))(

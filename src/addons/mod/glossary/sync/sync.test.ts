@@ -122,11 +122,17 @@ test('a changed concept never leaves two waiting entries, which a crash would se
 
 test('a waiting entry is not sent after its edit, although nothing was written after the answer', async () => {
   await saveOffline()
-  const database = await app.qx.$qxSitesManager.getSiteDb()
-  vi.spyOn(database, 'modify').mockRejectedValue('Crash')
-  vi.spyOn(database, 'remove').mockRejectedValue('Crash')
-  await expect(save({ concept: 'Yeasts' })).rejects.toBe('Crash')
-  await app.restart()
+  const { $qxaModGlossary: glossaries } = app.qx
+  const { addEntryOnline } = glossaries
+  const answered = Promise.withResolvers<void>()
+  vi.spyOn(glossaries, 'addEntryOnline').mockImplementationOnce(async (...entry) => {
+    await addEntryOnline.apply(glossaries, entry)
+    answered.resolve()
+    return new Promise<never>(() => {})
+  })
+  save({ concept: 'Yeasts' }).catch(() => {})
+  await answered.promise
+  await app.crash()
   await sync().syncAll()
   expect(await entriesOnSite('Yeasts')).toHaveLength(1)
   expect(await entriesOnSite('Yeast')).toEqual([])

@@ -3,8 +3,8 @@ import type { Services } from '@/kernel/services'
 import { isRefusal, lookUp } from '@/core/util/failures'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
-import { AttemptNotes, type Note } from './attempt-notes'
 import { decide, type SendAttempt, type Step } from './attempts'
+import { Journal, type Note } from './journal'
 
 type Answer = NonNullable<unknown>
 
@@ -74,8 +74,8 @@ export class OnceOnlySender {
     const isWaiting = async () => isLogged() || saved.isWaiting()
     const write = { ...saved, isWaiting }
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const notes = await this.#notes(siteId)
-    const noted = await findNote<A, V, M>(notes, write)
+    const journal = new Journal(site, this.component)
+    const noted = await findNote<A, V, M>(journal, write)
     const { step, earlier }: Look<A, V, M> = noted
       ? await this.#look(write, noted, siteId)
       : { step: { do: 'send' } }
@@ -91,19 +91,20 @@ export class OnceOnlySender {
     const sent = await site.asSent(version)
     const attempt = { version, ...(!isSameJson(sent, version) && { sent }) }
     const note = { time, mark, attempts: [...others, attempt] }
-    await notes.save(key, note)
+    await journal.saveAttempts(key, note)
 
     const send = async () => {
       const answer =
         step.do === 'amend' && write.amend
           ? await write.amend(step.earlier, prepared)
           : await write.send(prepared)
-      await settle(notes, write, note, answer)
+      await settle(journal, write, note, answer)
       return answer
     }
     return this.#lock(siteId, 'shared', send).catch(async (failure) => {
       // A refusal of this version says nothing about the earlier ones.
-      const undo = () => (earlier ? notes.save(key, earlier) : notes.remove(key))
+      const undo = () =>
+        earlier ? journal.saveAttempts(key, earlier) : journal.removeAttempts(key)
       if (isRefusal(failure)) await undo().catch(ignore('take back the note of an attempt'))
       throw failure
     })
@@ -111,20 +112,15 @@ export class OnceOnlySender {
 
   /** Whether the work may have reached the site, although no answer said so. */
   async isUnconfirmed(key: string, siteId: string): Promise<boolean> {
-    const note = await (await this.#notes(siteId)).find(key)
+    const note = await (await this.#journal(siteId)).findAttempts(key)
     return !!note && !isDone(note) && !note.attempts.every(({ isMissing }) => isMissing)
   }
 
   /** Call it before new work is stored under a key that had none: earlier work may have used that. */
   async forgetFinished(key: string, siteId: string): Promise<void> {
-    const notes = await this.#notes(siteId)
-    const note = await notes.find(key)
-    if (note && isDone(note)) await notes.remove(key)
-  }
-
-  /** Removes the notes of finished and abandoned work. Call it only when nothing waits. */
-  async forgetOlderThan(time: number, siteId: string): Promise<void> {
-    await (await this.#notes(siteId)).removeOlderThan(time)
+    const journal = await this.#journal(siteId)
+    const note = await journal.findAttempts(key)
+    if (note && isDone(note)) await journal.removeAttempts(key)
   }
 
   /**
@@ -137,8 +133,8 @@ export class OnceOnlySender {
     siteId: string,
   ): Promise<Look<A, V, M>> {
     return this.#lock(siteId, 'exclusive', async () => {
-      const notes = await this.#notes(siteId)
-      const claimed = await notes.listClaimedByOthers(write.key)
+      const journal = await this.#journal(siteId)
+      const claimed = await journal.listClaimedByOthers(write.key)
       const search = async (attempt: SendAttempt<A, V>): Promise<Search<A, V>> => ({
         attempt,
         found:
@@ -153,9 +149,9 @@ export class OnceOnlySender {
         isMissing: found ? !found.length : attempt.isMissing,
       }))
       const earlier = { ...note, attempts }
-      if (step.do === 'amend') await claim(notes, write.key, step.earlier)
-      if (step.do === 'done') await settle(notes, write, note, step.answer)
-      else await notes.save(write.key, earlier)
+      if (step.do === 'amend') await journal.claim(write.key, step.earlier)
+      if (step.do === 'done') await settle(journal, write, note, step.answer)
+      else await journal.saveAttempts(write.key, earlier)
       return { step, earlier }
     })
   }
@@ -165,8 +161,8 @@ export class OnceOnlySender {
     return navigator.locks.request(`attempts ${siteId}#${this.component}`, { mode }, work)
   }
 
-  async #notes(siteId: string): Promise<AttemptNotes> {
-    return new AttemptNotes(await this.qx.$qxSitesManager.getSiteDb(siteId), this.component)
+  async #journal(siteId: string): Promise<Journal> {
+    return new Journal(await this.qx.$qxSitesManager.getSite(siteId), this.component)
   }
 }
 
@@ -197,30 +193,25 @@ const isDone = ({ attempts }: Note<unknown, unknown, unknown>) =>
 
 /** Keys are used again, so the note of finished work without a record says nothing about this work. */
 async function findNote<A, V, M>(
-  notes: AttemptNotes,
+  journal: Journal,
   { key, version, isWaiting }: Work<V>,
 ): Promise<Note<A, V, M> | undefined> {
-  const note = await notes.find<A, V, M>(key, version)
+  const note = await journal.findAttempts<A, V, M>(key, version)
   return note && isDone(note) && !(await isWaiting()) ? undefined : note
 }
 
 /** Never rejects: the work has arrived, and a note that cannot be changed only costs a search. */
 async function settle<A, V, M>(
-  notes: AttemptNotes,
+  journal: Journal,
   { key, version, isWaiting }: Work<V>,
   note: Note<A, V, M>,
   answer: A,
 ): Promise<void> {
   const update = async () => {
-    await claim(notes, key, answer)
-    if (!(await isWaiting())) return notes.remove(key)
+    await journal.claim(key, answer)
+    if (!(await isWaiting())) return journal.removeAttempts(key)
     const others = note.attempts.filter((attempt) => !isSameJson(attempt.version, version))
-    await notes.save(key, { ...note, attempts: [...others, { version, answer }] })
+    await journal.saveAttempts(key, { ...note, attempts: [...others, { version, answer }] })
   }
   await update().catch(ignore('note that the work has arrived'))
-}
-
-async function claim(notes: AttemptNotes, key: string, answer: unknown): Promise<void> {
-  if (typeof answer === 'number')
-    await notes.claim(key, answer).catch(ignore('note whose work an id belongs to'))
 }

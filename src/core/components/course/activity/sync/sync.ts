@@ -5,9 +5,9 @@ import { Synchroniser, type SyncItemId, type SyncResult } from '@/core/backgroun
 import type { WaitingStore } from '@/core/background/waiting-store'
 import { lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
+import { Journal } from './journal'
 import { sendOrKeep, type Save, type SaveResult, type TakeTurn } from './save'
 import { OnceOnlySender, type OnceOnly } from './send-once'
-import { SentVersions } from './sent-versions'
 import { WaitingFiles } from './waiting-files'
 
 /** Milliseconds for which a form that has shown a failure may still be sent again. */
@@ -189,9 +189,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return new WaitingFiles(this.qx, this.component, siteId)
   }
 
-  /** What this device has sent of things that others can change too. */
-  async sentVersions(siteId = this.#currentSiteId): Promise<SentVersions> {
-    return new SentVersions(await this.qx.$qxSitesManager.getSite(siteId), this.component)
+  /** What this device has sent. */
+  async journal(siteId = this.#currentSiteId): Promise<Journal> {
+    return new Journal(await this.qx.$qxSitesManager.getSite(siteId), this.component)
   }
 
   /**
@@ -292,8 +292,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       const { $qxClock: clock } = this.qx
       // A clock that has just been put right makes all notes look old.
       const oldest = Math.min(clock.now(), clock.steadyNow()) - retryTime
-      await this.#onceOnly.forgetOlderThan(oldest, siteId)
-      await (await this.sentVersions(siteId)).removeOlderThan(oldest)
+      await (await this.journal(siteId)).removeOlderThan(oldest)
       if (this.filesFolder) await this.files(siteId).removeAll(this.filesFolder)
     })
   }

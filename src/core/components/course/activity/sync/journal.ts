@@ -1,0 +1,133 @@
+import { ignore } from '@/kernel/log'
+import { qxCoreSynchronizationStore as store } from '@/core/background/synchroniser'
+import type { Site } from '@/core/sites/site'
+import { isSameJson } from '@/core/util/records'
+import { deviceTime } from '@/core/util/times'
+import type { SendAttempt } from './attempts'
+
+/** How many ids are remembered as belonging to finished work. */
+const maxClaims = 50
+
+/** How many versions of one thing are remembered. */
+const maxVersions = 10
+
+/** The attempts to send one piece of work. */
+export interface Note<A, V, M> {
+  /** Of the first, in milliseconds. */
+  time: number
+  /** What the site had before the first. */
+  mark?: M
+  attempts: SendAttempt<A, V>[]
+}
+
+/** The format before notes had a mark. */
+interface OldNote<V> {
+  time: number
+  /** Absent for work that could not be edited while it waited. */
+  versions?: V[]
+}
+
+interface Claims {
+  answers: { key: string; answer: unknown }[]
+}
+
+const attemptsOf = (key: string) => `unconfirmed#${key}`
+const versionsOf = (key: string) => `sent#${key}`
+const claimsId = 'confirmed'
+
+/**
+ * What this device has sent for one component and account. It is noted before each write, because that may arrive
+ * although its answer does not. A note that cannot be changed holds no write up.
+ */
+export class Journal {
+  constructor(
+    private readonly site: Site,
+    private readonly component: string,
+  ) {}
+
+  /** `version` stands in where an old note names none. */
+  async findAttempts<A, V, M>(key: string, version?: V): Promise<Note<A, V, M> | undefined> {
+    const note = await this.#find<Note<A, V, M> | OldNote<V>>(attemptsOf(key))
+    if (!note || 'attempts' in note) return note
+    const { time, versions = version === undefined ? [] : [version] } = note
+    return { time, attempts: versions.map((each) => ({ version: each })) }
+  }
+
+  saveAttempts<A, V, M>(key: string, { time, mark, attempts }: Note<A, V, M>): Promise<void> {
+    return this.#change(attemptsOf(key), () => ({ time, mark, attempts }))
+  }
+
+  removeAttempts(key: string): Promise<void> {
+    return this.site.getDb().remove(store, [this.component, attemptsOf(key)])
+  }
+
+  /** Remembers to which work an id on the site belongs, so that other work is never taken for it. */
+  async claim(key: string, answer: unknown): Promise<void> {
+    if (typeof answer !== 'number') return
+    await this.#change<Claims>(claimsId, (claims) => ({
+      answers: [...(claims?.answers ?? []), { key, answer }].slice(-maxClaims),
+    }))
+  }
+
+  /** The ids that belong to other work than that of `key`. */
+  async listClaimedByOthers(key: string): Promise<unknown[]> {
+    const { answers = [] } = (await this.#find<Claims>(claimsId)) ?? {}
+    return answers.filter((claim) => claim.key !== key).map(({ answer }) => answer)
+  }
+
+  /**
+   * The versions that were sent lately of something that others can change too, such as an entry of a database. If the
+   * site's copy is neither what the user changed nor one of these, somebody else has written it. Whether they have
+   * arrived need not be known, and no clock is involved.
+   */
+  async listSent<V>(key: string): Promise<V[]> {
+    return (await this.#find<{ versions: V[] }>(versionsOf(key)))?.versions ?? []
+  }
+
+  /** Call it before the write. */
+  async addSent<V>(key: string, version: V): Promise<void> {
+    const sent = await this.site.asSent(version)
+    await this.replaceSent(key, sent, sent)
+  }
+
+  /** For what the site has made of a version, if that is known. */
+  replaceSent<V>(key: string, version: V, made: V): Promise<void> {
+    return this.#change<{ versions: V[] }>(versionsOf(key), (note) => {
+      const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))
+      return { versions: [...others, made].slice(-maxVersions) }
+    })
+  }
+
+  /** For a write that was answered: the site no longer has an earlier version. */
+  async settleSent<V>(key: string, version: V): Promise<void> {
+    const versions = [await this.site.asSent(version)]
+    await this.#change(versionsOf(key), () => ({ versions }))
+  }
+
+  /** Removes the notes from before `time`. */
+  async removeOlderThan(time: number): Promise<void> {
+    const database = this.site.getDb()
+    const notes = await database.getAll<{ component: string; id: unknown; time: number }>(store)
+    const isOld = (note: (typeof notes)[number]) =>
+      note.component === this.component &&
+      note.time < time &&
+      [attemptsOf(''), versionsOf('')].some((prefix) => String(note.id).startsWith(prefix))
+    const old = notes.filter(isOld).map(({ component, id }) => [component, id])
+    await database.removeEach(store, old)
+  }
+
+  #find<T>(id: string): Promise<T | undefined> {
+    return this.site.getDb().find<T>(store, [this.component, id])
+  }
+
+  async #change<T extends object>(id: string, change: (note?: T) => T): Promise<void> {
+    const { component } = this
+    const noting = this.site.getDb().note<T>(store, [component, id], (note) => ({
+      time: deviceTime(),
+      ...change(note),
+      component,
+      id,
+    }))
+    await noting.catch(ignore('note what was sent'))
+  }
+}
