@@ -194,7 +194,9 @@ test.each([{ status: 503 }, { hold: true }])(
     await signInForCourses(qx)
     await practiceSite.fault({ on: 'get_activities_completion_status', ...fault })
     await openCourse({ sid: -1 })
-    await expect.element(button('Five questions for any source')).toBeVisible()
+    // Long before a call to a silent site fails.
+    const activity = button('Five questions for any source')
+    await expect.element(activity, { timeout: 15_000 }).toBeVisible()
     const mark = page.getByAltText(/^Not completed: A letter from Paris/)
     await expect.element(mark).not.toBeInTheDocument()
     await practiceSite.clearFaults()
