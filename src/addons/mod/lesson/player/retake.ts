@@ -260,11 +260,15 @@ export class Retake {
     const { lesson, access, siteId, review } = this.play
     const recovered = this.#unconfirmed && (await this.#recover(page, data))
     if (recovered) return recovered
-    const tally = await this.#tally
-    this.#unconfirmed = { submitted: describe(page, data), sentAfter: tally?.of(page.id) }
     // On a full disk a part of it may be there.
     const keeping = this.connection.mayFallBack ? keep() : this.#keepUnjudged(page, data)
     await keeping.catch(ignore('keep the answer'))
+    const tally = await this.#tally
+    const sentAfter = tally?.of(page.id)
+    this.#unconfirmed = { submitted: describe(page, data), sentAfter }
+    await this.qx.$qxaModLessonOffline
+      .noteSending(lesson.id, page.id, sentAfter, siteId)
+      .catch(ignore('note that the answer is sent'))
     const forget = async () =>
       !review &&
       this.qx.$qxaModLessonOffline

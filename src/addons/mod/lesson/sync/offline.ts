@@ -97,6 +97,12 @@ export class LessonOffline {
     await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
   }
 
+  /** Call it before the latest answer to a page is sent. See `WaitingAttempt` for `sentAfter`. */
+  async noteSending(lessonid: number, pageid: number, sentAfter?: number, siteId?: string) {
+    const latest = (await this.attempts.list({ lessonid, pageid }, siteId)).at(-1)
+    if (latest) await this.attempts.noteAttempt(latest, { ...latest, sentAfter }, siteId)
+  }
+
   /** For a retake that is played on the site, which has just taken or refused the answer. */
   async forgetAnswer(lessonid: number, pageid: number, siteId?: string): Promise<void> {
     for (const each of await this.attempts.list({ lessonid, pageid }, siteId))
