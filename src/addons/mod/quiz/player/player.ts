@@ -197,14 +197,13 @@ export class Player {
     if (!moduleurl) return
     const sendAll = async (session: AttemptSession) => {
       await this.#process(session)
-      if (!session.offline) return
-      session.isKept = true
-      await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
+      if (session.offline)
+        await this.qx.$qxaModQuizSync.sync({ instance, courseid }, { ignoreBlock: true })
     }
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
     // The time has run out meanwhile, or another user is here.
     if (this.#isClosed) return
-    if (!isSent && !(await this.#leavesUnsent())) return
+    if (!isSent && !(await userConfirms(this.qx, leaveWarning))) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
   }
@@ -222,12 +221,8 @@ export class Player {
     const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
     const isSaved = await this.savePage()
     loading.dismiss()
-    if (!isSaved && !(await this.#leavesUnsent())) return Promise.reject()
-  }
-
-  #leavesUnsent(): Promise<boolean> {
-    const { session } = this.state
-    return userConfirms(this.qx, session?.isKept ? keptNotice : leaveWarning)
+    const question = session.isKept ? keptNotice : leaveWarning
+    if (!isSaved && !(await userConfirms(this.qx, question))) return Promise.reject()
   }
 
   abortQuiz() {
