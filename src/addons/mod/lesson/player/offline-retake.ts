@@ -145,17 +145,26 @@ export class OfflineRetake {
     const { $qxaModLesson: lessons, $qxaModLessonOffline: offline } = this.qx
     const seen = await Promise.all([
       this.#attempts(),
-      lessons.getContentPagesViewedOnline(lessonid, retake, this.how),
+      this.#readOnSite(lessons.getContentPagesViewedOnline(lessonid, retake, this.how)),
       offline.attempts.list({ lessonid, retake, type: qxaModLessonTypeStructure }, this.how.siteId),
     ])
     return seen.flat().map(({ pageid }) => pageid)
+  }
+
+  /** An answer is not kept waiting for a silent site, which judges it again. */
+  async #readOnSite<T>(reading: Promise<T[]>): Promise<T[]> {
+    if (!this.qx.$qxApp.isOnline()) return reading
+    const site = await this.qx.$qxSitesManager.getSite(this.how.siteId)
+    return (await site.unlessSilent(reading))?.data ?? []
   }
 
   /** The retake's question attempts: those on the site, then those on the device, each oldest first. */
   async #attempts(): Promise<Attempt[]> {
     const { lessonid, retake } = this.id
     const [online, offline] = await Promise.all([
-      this.qx.$qxaModLesson.getQuestionsAttemptsOnline(lessonid, retake, this.how),
+      this.#readOnSite(
+        this.qx.$qxaModLesson.getQuestionsAttemptsOnline(lessonid, retake, this.how),
+      ),
       this.qx.$qxaModLessonOffline.attempts.list({ lessonid, retake }, this.how.siteId),
     ])
     const countOnSite = (pageId: number) => online.filter(({ pageid }) => pageid === pageId).length
