@@ -6,6 +6,7 @@ import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
 import { failWrite, isGranted, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
+import { promiseWorks } from '@/core/util/promises'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
 import { htmlFormat, refusedNoteId } from './constants'
@@ -47,7 +48,7 @@ export class Notes {
     const kept = Promise.withResolvers<false>()
     let isKept = false
     const send = async (keepIfEnded: () => Promise<void>) => {
-      const onSite = await this.readOwn(courseId, siteId)
+      const onSite = await site.inTime(this.readOwn(courseId, siteId))
       note.sent = await site.asSent(noteText)
       if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
       await keepIfEnded()
@@ -61,9 +62,8 @@ export class Notes {
           const sending = send(keepIfEnded)
           // Nobody waits for a silent site. The note is on its way meanwhile, and nothing else sends it.
           if (await site.isSilentDuring(sending)) {
-            await offline.store.put(note, siteId)
-            isKept = true
-            kept.resolve(false)
+            isKept = await promiseWorks(offline.store.put(note, siteId))
+            if (isKept) kept.resolve(false)
           }
           await sending
           if (!isKept) return

@@ -198,6 +198,12 @@ export class Site {
     return this.#requests.unlessSilent(work)
   }
 
+  /** A read before a write, which gives up on a silent site: other work waits for its turn. */
+  async inTime<T>(read: Promise<T>): Promise<T> {
+    if (!(await this.isSilentDuring(read))) return read
+    return this.#qx.$qxLang.translateAndReject('qx.core.serverconnection')
+  }
+
   /** Whether the site falls silent before a write has ended, whose work can then be kept on the device. */
   async isSilentDuring(write: Promise<unknown>): Promise<boolean> {
     const ended = promiseWorks(write)

@@ -23,4 +23,6 @@ function keepPlace(event: MouseEvent) {
   const forget = () => window.removeEventListener('compositionend', scrollBack, { capture })
   window.addEventListener('compositionend', scrollBack, { capture })
   window.addEventListener('mouseup', forget, { capture, once: true })
+  // Dragging and scroll bars send no mouseup.
+  window.addEventListener('compositionstart', forget, { capture, once: true })
 }

@@ -25,6 +25,7 @@ export function useSubmissionEditor(getInput: () => InputData) {
   } = qx
   const view = useView<ModuleParams>()
   const { moduleid, courseid: courseId } = view.params
+  const siteId = qx.$qxSite.getId()
   const work = shallowRef<OwnWork>()
   const editing = useEditing({ hasChanged })
   let release: (() => void) | undefined
@@ -51,8 +52,11 @@ export function useSubmissionEditor(getInput: () => InputData) {
     const input = getInput()
     // A save that is under way still needs its files.
     if (saving) await saving
-    if (work.value)
-      plugins.clearSubmissionPluginTmpData(work.value.assign, work.value.submission, input)
+    if (!work.value) return
+    const { assign, submission } = work.value
+    // The form is done while a silent site still has its work on the way.
+    await sync.waitForSync(sync.idOf(itemOf({ assign, courseId })), siteId)
+    plugins.clearSubmissionPluginTmpData(assign, submission, input)
   })
 
   async function load() {

@@ -35,7 +35,8 @@ export function addToWaiting(given: WaitingGrade, waiting: WaitingGrade[]): Wait
       other.timemodified > orderOf(earlier ?? other),
   )
   // The device's clock may have been set back since.
-  const latest = Math.max(0, ...waiting.map(({ timemodified }) => timemodified))
+  const others = waiting.filter((each) => each !== earlier)
+  const latest = Math.max(0, ...others.map(({ timemodified }) => timemodified))
   const timemodified = Math.max(given.timemodified, latest + 1)
   return {
     ...given,

@@ -101,13 +101,14 @@ export class AssignSync extends ActivitySync<AssignItem> {
         const earlier = await store.find(key, siteId)
         const own = uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed])
         const sender = new WaitingSender(this.qx, assign, siteId)
-        await sender.checkSubmission({ ...blank, unconfirmed: own }).catch((failure) => {
+        const checking = sender.checkSubmission({ ...blank, unconfirmed: own })
+        const site = await this.qx.$qxSitesManager.getSite(siteId)
+        await site.inTime(checking).catch((failure) => {
           if (isRefusal(failure)) work.toldOf = sender.submissions.get(key.userid)
           return tellOfNewer(this.qx, failure)
         })
         const data = await prepare(false)
         if (!Object.keys(data).length) return
-        const site = await this.qx.$qxSitesManager.getSite(siteId)
         const sent = await site.asSent(await prepare(listFiles))
         const fingerprint = plugins.getFingerprint(submission, sent)
         unconfirmed = uniqueArray([...own, fingerprint])
@@ -226,10 +227,13 @@ export class AssignSync extends ActivitySync<AssignItem> {
         send: async (_upload, keepNow) => {
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
-          const { values: merged } = await sender.prepareGrade(record).catch((failure) => {
-            opened.isOutdated = isRefusal(failure)
-            return tellOfNewer(this.qx, failure)
-          })
+          const here = await this.qx.$qxSitesManager.getSite(siteId)
+          const { values: merged } = await here
+            .inTime(sender.prepareGrade(record))
+            .catch((failure) => {
+              opened.isOutdated = isRefusal(failure)
+              return tellOfNewer(this.qx, failure)
+            })
           await sentGrades.add(record)
           record.isUnconfirmed = true
           await keepNow()

@@ -68,7 +68,7 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       const known = shown === 'nothing' ? [] : await this.#listSent(given, siteId)
       return isAnsweredElsewhere(form, complete(form), known)
     }
-    const result = await this.sendOrKeep(
+    return this.sendOrKeep(
       { instance: feedbackid, before: page },
       {
         store: this.#store,
@@ -87,7 +87,10 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
           if (await this.#isSubmittedSince(given, form, siteId))
             return this.#refuse(alreadySubmitted)
           if (await isStale(form)) return this.#refuse(answeredElsewhere)
-          return this.#sendShownPage(complete(form), form, goPrevious, siteId)
+          const step = await this.#sendShownPage(complete(form), form, goPrevious, siteId)
+          // Its answers hide the pages after it.
+          if (step.completed) await this.#dropPages(feedbackid, siteId)
+          return step
         },
         keep: async () => {
           // Without a connection, too, the device knows what another window has sent.
@@ -102,9 +105,6 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       },
       siteId,
     )
-    // Its answers hide the pages after it.
-    if (result.sent && result.answer.completed) await this.#dropPages(feedbackid, siteId)
-    return result
   }
 
   /** Makes the site begin an attempt, unless pages wait here. Resolves to whether it did. */

@@ -214,10 +214,8 @@ export class Retake {
   processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
     let kept: Promise<ProcessResult> | undefined
     const keep = () => (kept ??= this.#keepOnDevice(shown, data))
-    const send = () => this.#processOnline(shown.page, data, keep)
     return this.connection.either(
-      // Who leaves now has no block any more, and a synchronisation would send the answer, too.
-      () => this.qx.$qxaModLessonSync.inTurn(this.play.lesson.id, this.play.siteId, send),
+      () => this.#inTurn(() => this.#processOnline(shown.page, data, keep)),
       async () => {
         const result = await keep()
         this.#unconfirmed = undefined
@@ -232,15 +230,18 @@ export class Retake {
 
   /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
   async finish(outOfTime: boolean): Promise<RetakeEnd | undefined> {
+    const { lesson, siteId } = this.play
     const { isOffline } = this.connection
-    if ((isOffline || this.#unconfirmed) && this.qx.$qxApp.isOnline()) {
+    const { attempts } = this.qx.$qxaModLessonOffline
+    const hasWaiting = () => attempts.has({ lessonid: lesson.id }, siteId)
+    if (this.qx.$qxApp.isOnline() && (isOffline || (await hasWaiting()))) {
       // Sending the answers can take long, and the end must outlast a restart meanwhile.
       if (isOffline) await this.#keepEnd({ outoftime: outOfTime })
       const { end, isOver } = await this.#synchronise()
       if (end || isOver) return end
     }
     return this.connection.either(
-      () => this.#finishOnline(outOfTime),
+      () => this.#inTurn(() => this.#finishOnline(outOfTime)),
       async () => (await this.#onDevice()).finishRetake(outOfTime),
     )
   }
@@ -258,22 +259,25 @@ export class Retake {
     keep: () => Promise<unknown>,
   ): Promise<ProcessResult> {
     const { lesson, access, siteId, review } = this.play
-    const recovered = this.#unconfirmed && (await this.#recover(page, data))
-    if (recovered) return recovered
+    const forget = async () =>
+      !review &&
+      this.qx.$qxaModLessonOffline
+        .forgetAnswer(lesson.id, page.id, siteId)
+        .catch(ignore('forget the answer'))
     // On a full disk a part of it may be there.
     const keeping = this.connection.mayFallBack ? keep() : this.#keepUnjudged(page, data)
     await keeping.catch(ignore('keep the answer'))
+    const recovered = this.#unconfirmed && (await this.#recover(page, data))
+    if (recovered) {
+      await forget()
+      return recovered
+    }
     const tally = await this.#tally
     const sentAfter = tally?.of(page.id)
     this.#unconfirmed = { submitted: describe(page, data), sentAfter }
     await this.qx.$qxaModLessonOffline
       .noteSending(lesson.id, page.id, sentAfter, siteId)
       .catch(ignore('note that the answer is sent'))
-    const forget = async () =>
-      !review &&
-      this.qx.$qxaModLessonOffline
-        .forgetAnswer(lesson.id, page.id, siteId)
-        .catch(ignore('forget the answer'))
     const [result] = await Promise.all([
       this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how),
       within(
@@ -370,6 +374,11 @@ export class Retake {
       if (isNoted && isRefusal(error)) await forget()
       throw error
     }
+  }
+
+  /** Who leaves meanwhile no longer blocks the synchronisation, which would send the same. */
+  #inTurn<T>(send: () => Promise<T>): Promise<T> {
+    return this.qx.$qxaModLessonSync.inTurn(this.play.lesson.id, this.play.siteId, send)
   }
 
   /** No full disk holds the end up. */

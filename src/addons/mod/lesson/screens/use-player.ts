@@ -8,6 +8,7 @@ import { withUnsentText } from '@/core/text/markup'
 import { reduceOptions } from '@/core/text/multilang'
 import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal } from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
 import { promiseWorks } from '@/core/util/promises'
 import { LESSON_EOL } from '../constants'
 import type { RetakeEnd, Submitted } from '../engine/types'
@@ -144,8 +145,9 @@ export function usePlayer() {
       const before = sent?.unchanged
       if (sent?.question) sent.unchanged = prepareQuestionModel(sent.question, true)
       const result = await retake.processPage(shown, values).catch(async (failure) => {
-        const isKept = await offline.attempts.has({ lessonid: params.lessonid })
-        if (sent && !isKept) sent.unchanged = before
+        const place = { lessonid: params.lessonid, pageid: shown.page.id }
+        const kept = await offline.attempts.list(place)
+        if (sent && !kept.some(({ data }) => isSameJson(data, values))) sent.unchanged = before
         throw failure
       })
       counted = { shown, answer, result }

@@ -83,7 +83,7 @@ export class OnceOnlySender {
 
     const { time, mark, attempts } = earlier ?? {
       time: deviceTime(),
-      mark: write.readMark && (await lookUp(write.readMark())),
+      mark: write.readMark && (await site.inTime(lookUp(write.readMark()))),
       attempts: [],
     }
     const prepared = (await write.prepare?.()) as P
