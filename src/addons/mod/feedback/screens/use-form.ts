@@ -116,11 +116,12 @@ export function useForm() {
   async function resume(resumePage?: Promise<number>) {
     // A synchronisation in the background could submit the answers that are being corrected.
     releaseSync = await editing.hold(qx.$qxaModFeedbackSync, { instance: feedbackid })
-    await Promise.all([
-      loadPage(view.params.page ?? (await resumePage) ?? 0),
-      // So that the form can go on when the connection is lost halfway.
-      feedbacks.getItems(feedbackid).catch(ignore('cache the form')),
-    ])
+    // So that the form can go on when the connection is lost halfway.
+    const caching = feedbacks.getItems(feedbackid).catch(ignore('cache the form'))
+    const page = view.params.page ?? (await resumePage) ?? 0
+    // Loading begins an attempt, which would be that of the next user.
+    if (isDestroyed) return
+    await Promise.all([loadPage(page), caching])
   }
 
   /** The answers that were `typed` last may be missing among those that the site tells. */
