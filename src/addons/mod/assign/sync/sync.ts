@@ -228,12 +228,12 @@ export class AssignSync extends ActivitySync<AssignItem> {
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
           const here = await this.qx.$qxSitesManager.getSite(siteId)
-          const { values: merged } = await here
-            .inTime(sender.prepareGrade(record))
-            .catch((failure) => {
-              opened.isOutdated = isRefusal(failure)
-              return tellOfNewer(this.qx, failure)
-            })
+          const preparing = sender.prepareGrade(record)
+          const prepared = mayWait ? here.inTime(preparing) : preparing
+          const { values: merged } = await prepared.catch((failure) => {
+            opened.isOutdated = isRefusal(failure)
+            return tellOfNewer(this.qx, failure)
+          })
           await sentGrades.add(record)
           record.isUnconfirmed = true
           await keepNow()

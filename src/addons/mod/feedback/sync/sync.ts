@@ -83,7 +83,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
         },
         key: pageKey(feedbackid, page),
         send: async () => {
-          const form = await this.#readForm(feedbackid, siteId)
+          const site = await this.qx.$qxSitesManager.getSite(siteId)
+          const form = await site.inTime(this.#readForm(feedbackid, siteId))
           if (await this.#isSubmittedSince(given, form, siteId))
             return this.#refuse(alreadySubmitted)
           if (await isStale(form)) return this.#refuse(answeredElsewhere)
@@ -185,11 +186,8 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
     this.qx.$qxEvents.trigger(qxaModFeedbackAutomSyncedEvent, data)
   }
 
-  /** Rejects while the site cannot be reached, or leaves calls without an answer. */
-  async #readForm(feedbackid: number, siteId?: string): Promise<SiteForm> {
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const reading = readSiteForm(this.qx, feedbackid, { siteId, cache: 'never' })
-    return (await site.unlessSilent(reading))?.data ?? Promise.reject()
+  #readForm(feedbackid: number, siteId?: string): Promise<SiteForm> {
+    return readSiteForm(this.qx, feedbackid, { siteId, cache: 'never' })
   }
 
   /** Whether the form that the user answers was submitted since this page was opened. */

@@ -42,6 +42,8 @@ export class Retake {
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
   #isEndUnconfirmed = false
+  /** Whether a player is left to show a refusal. */
+  #isOpen = () => true
   /** The launch of a timed retake, by `performance.now()`, and how many timers the site had before it. */
   #launched?: { time: number; timerCount: number }
   /** When the site has started the timer, in seconds. */
@@ -99,6 +101,7 @@ export class Retake {
     asked?: number,
     isOpen = () => true,
   ): Promise<{ pageId: number; messages?: Message[] }> {
+    this.#isOpen = isOpen
     const { lesson, access, review } = this.play
     // Another device may have begun the retake since the user was asked where to begin.
     const isBegun = leftDuringTimed(access) && !lesson.timelimit
@@ -230,15 +233,18 @@ export class Retake {
 
   /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
   async finish(outOfTime: boolean): Promise<RetakeEnd | undefined> {
-    const { lesson, siteId } = this.play
+    const { lesson, siteId, review } = this.play
     const { isOffline } = this.connection
     const { attempts } = this.qx.$qxaModLessonOffline
-    const hasWaiting = () => attempts.has({ lessonid: lesson.id }, siteId)
+    const hasWaiting = async () => !review && attempts.has({ lessonid: lesson.id }, siteId)
     if (this.qx.$qxApp.isOnline() && (isOffline || (await hasWaiting()))) {
       // Sending the answers can take long, and the end must outlast a restart meanwhile.
       if (isOffline) await this.#keepEnd({ outoftime: outOfTime })
       const { end, isOver } = await this.#synchronise()
       if (end || isOver) return end
+      // The end would shut out an answer that has not arrived.
+      if (!isOffline && (await hasWaiting()))
+        return this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
     }
     return this.connection.either(
       () => this.#inTurn(() => this.#finishOnline(outOfTime)),
@@ -285,7 +291,8 @@ export class Retake {
         this.#noteNewRetake().catch(ignore('look for an end on another device')),
       ),
     ]).catch(async (failure) => {
-      if (isRefusal(failure)) await forget()
+      // Else the next synchronisation is refused, too, and its warning has the text.
+      if (isRefusal(failure) && this.#isOpen()) await forget()
       throw failure
     })
     await forget()

@@ -81,9 +81,14 @@ export class OnceOnlySender {
       : { step: { do: 'send' } }
     if (step.do === 'done') return step.answer
 
+    const readMark = async () => {
+      const reading = lookUp(write.readMark?.() ?? Promise.resolve(undefined))
+      // Only a form gives up early: a synchronisation has to get there on a slow site, too.
+      return isLogged() ? site.inTime(reading) : reading
+    }
     const { time, mark, attempts } = earlier ?? {
       time: deviceTime(),
-      mark: write.readMark && (await site.inTime(lookUp(write.readMark()))),
+      mark: await readMark(),
       attempts: [],
     }
     const prepared = (await write.prepare?.()) as P
