@@ -34,6 +34,12 @@ async function openDiary() {
   await seeTitle('Our pond')
 }
 
+async function editDiary() {
+  await openDiary()
+  await chooseFromMenu('Edit')
+  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+}
+
 test('links and the map open further screens, and home goes back over all of them', async () => {
   await openDiary()
   await expect.poll(() => countRequests('mod_wiki_view_page')).toBe(1)
@@ -164,9 +170,7 @@ test('a section is saved although somebody else has saved another one meanwhile'
 })
 
 test('the text of a page that is deleted meanwhile is saved as a new one', async () => {
-  await openDiary()
-  await chooseFromMenu('Edit')
-  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await editDiary()
   await practiceSite.change({
     subwikis: { 1: { pages: { [pages.ourPond]: { id: 99, title: 'Gone' } } } },
   })
@@ -191,9 +195,7 @@ test('who writes a page that a classmate has just written, too, can give it anot
 })
 
 test('what others have saved meanwhile is replaced only by a save after its user was told', async () => {
-  await openDiary()
-  await chooseFromMenu('Edit')
-  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await editDiary()
   await field('Content').fill('Mine')
   for (const version of [2, 3]) {
     const theirs = { version, content: `<p>Theirs, ${version}</p>` }
@@ -208,9 +210,7 @@ test('what others have saved meanwhile is replaced only by a save after its user
 })
 
 test('a save whose answer was lost is not taken for that of somebody else', async () => {
-  await openDiary()
-  await chooseFromMenu('Edit')
-  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await editDiary()
   await practiceSite.fault({ on: 'mod_wiki_edit_page', lose: true, times: 1 })
   await save('Mine')
   await button('OK').click()
@@ -222,9 +222,7 @@ test('a save whose answer was lost is not taken for that of somebody else', asyn
 })
 
 test('a saved page shows its new text before the site has told it', async () => {
-  await openDiary()
-  await chooseFromMenu('Edit')
-  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await editDiary()
   await practiceSite.fault({ on: 'mod_wiki_get_page_contents', hold: true })
   await save('Mine')
   await expect.element(page.getByRole('article')).toHaveTextContent('Mine')
@@ -232,9 +230,7 @@ test('a saved page shows its new text before the site has told it', async () => 
 })
 
 test('an edit is saved in the name of its user, who has left meanwhile', async () => {
-  await openDiary()
-  await chooseFromMenu('Edit')
-  await expect.element(field('Content')).toHaveTextContent(/The water is/)
+  await editDiary()
   await practiceSite.fault({ on: 'mod_wiki_get_page_for_editing', hold: true })
   await save('Mine')
   await signIn(app.qx, 'teacher')

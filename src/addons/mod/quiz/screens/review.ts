@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { qxFormatDate } from '@/core/ui/filters'
 import { isGranted } from '@/core/util/failures'
 import { removeElementFromHtml } from '@/core/util/html'
+import { allPages } from '../constants'
 import { columnsOf, type Grade } from '../grades'
 import { toPageQuestion } from '../player/questions'
 import { ATTEMPT_FINISHED, type AttemptReview, type QuizRecord } from '../wire'
@@ -52,11 +53,12 @@ export async function readAttempt(qx: Services, { courseid, quizid, attemptid }:
 /** One page of a review, or all of them, and the whole attempt's questions as table of contents. */
 export async function readReview(qx: Services, params: AttemptParams, page: number) {
   const { $qxaModQuiz: quizzes } = qx
+  const reading = quizzes.getAttemptReview(params.attemptid)
   const [quiz, options, whole, review] = await Promise.all([
     quizzes.getQuizById(params.courseid, params.quizid),
     quizzes.getCombinedReviewOptions(params.quizid),
-    quizzes.getAttemptReview(params.attemptid),
-    quizzes.getAttemptReview(params.attemptid, page),
+    reading,
+    page === allPages ? reading : quizzes.getAttemptReview(params.attemptid, page),
   ])
   return {
     quiz,

@@ -82,7 +82,8 @@ export class OnceOnlySender {
     if (step.do === 'done') return step.answer
 
     const readMark = async () => {
-      const reading = lookUp(write.readMark?.() ?? Promise.resolve(undefined))
+      if (!write.readMark) return undefined
+      const reading = lookUp(write.readMark())
       // Only a form gives up early: a synchronisation has to get there on a slow site, too.
       return isLogged() ? site.inTime(reading) : reading
     }
