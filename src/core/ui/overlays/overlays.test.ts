@@ -158,7 +158,8 @@ test(
     button.onclick = () => {
       const timestamp = Date.now() / 1000 + 0.5
       pressed = session.send('Input.dispatchKeyEvent', { ...key, timestamp })
-      setTimeout(ask)
+      // In the same task: between two, the key could press the button again.
+      ask()
     }
     button.focus()
     await userEvent.keyboard('{Enter}')
