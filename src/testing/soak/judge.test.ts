@@ -10,6 +10,7 @@ interface Case {
   hidden?: string[]
   wasBlind?: boolean
   isOnceOnly?: boolean
+  isNewestValid?: boolean
 }
 
 const name = 'w9x.txt'
@@ -91,6 +92,15 @@ const cases: [string, Case, problem?: string][] = [
   ],
   ['over work that was seen', { versions: [foreign, sawFirst], site: { w2x: [{ id: 1 }] } }],
   ['over unseen work', { versions: [foreign, {}], site: { w2x: [{ id: 1 }] } }, 'overwritten'],
+  [
+    'over unseen work by an answer that counts as the newest, and whose arrival was hidden',
+    {
+      versions: [foreign, {}],
+      site: { w2x: [{ id: 1 }] },
+      hidden: ['w2x'],
+      isNewestValid: true,
+    },
+  ],
   ['under unseen work', { versions: [{}, foreign], site: { w2x: [{ id: 1 }] } }, 'lost'],
   [
     'the same words, twice and once',
@@ -101,14 +111,14 @@ const cases: [string, Case, problem?: string][] = [
 ]
 
 test.for(cases)('the judge: %s', ([, each, problem]) => {
-  const { versions, site = {}, hidden = [], wasBlind = false, isOnceOnly } = each
+  const { versions, site = {}, hidden = [], wasBlind = false, isOnceOnly, isNewestValid } = each
   const usual = { kind: 'post', slot: 'one', outcome: 'saved', files: [], knows: [] }
   const pieces = versions.map((each, at) => ({ ...usual, mark: `w${at + 1}x`, ...each }) as Piece)
   const { problems } = judge({
     pieces,
     find: ({ mark }) => site[mark] ?? [],
     hidden,
-    rulesOf: () => ({ isFinal: true, isOnceOnly }),
+    rulesOf: () => ({ isFinal: true, isOnceOnly, isNewestValid }),
     wasBlind: () => wasBlind,
   })
   expect(problems.map((text) => text.split(':')[0])).toEqual(problem ? [problem] : [])

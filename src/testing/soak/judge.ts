@@ -11,7 +11,7 @@ export interface Evidence {
    * got just before it was killed.
    */
   hidden: string[]
-  rulesOf(kind: string): Pick<SoakKind, 'isFinal' | 'isOnceOnly'>
+  rulesOf(kind: string): Pick<SoakKind, 'isFinal' | 'isNewestValid' | 'isOnceOnly'>
   /** Whether the site would not tell if it has the piece, which is sent as `text`. */
   wasBlind?(piece: Piece, text: string): boolean
 }
@@ -41,11 +41,13 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
     hasArrived(piece) ||
     (piece.outcome === 'cut' && !!reasonOf(piece)) ||
     pieces.some((other) => isForeign(other) && other.knows.includes(piece.mark))
+  const mayReplace = (next: Piece, piece: Piece) =>
+    next.knows.includes(piece.mark) || (!!rulesOf(next.kind).isNewestValid && isHidden(next))
   for (const [slot, versions] of Map.groupBy(pieces, slotOf)) {
     const work = versions.filter(({ isDiscard }) => !isDiscard)
     for (const piece of work) {
       const later = versions.slice(versions.indexOf(piece) + 1)
-      const fate = fateOf(piece, later, { hasArrived, wasTaken, reasonOf })
+      const fate = fateOf(piece, later, { hasArrived, wasTaken, mayReplace, reasonOf })
       verdict.fates.push({ kind: piece.kind, fate })
       if (fate === 'lost') verdict.problems.push(describeLoss(piece, find(piece)))
     }
@@ -84,17 +86,20 @@ interface Findings {
   hasArrived(piece: Piece): boolean
   /** Whether its save, although cut, got as far as to replace what was there. */
   wasTaken(piece: Piece): boolean
+  /** Whether a version may stand in the place of one from elsewhere, or the other way round. */
+  mayReplace(next: Piece, piece: Piece): boolean
   /** Why it was given up, if for a good reason. */
   reasonOf(piece: Piece): Fate | undefined
 }
 
 /** A later version that failed or was cut replaces a piece only if it has got as far as that. */
-function fateOf(piece: Piece, later: Piece[], { hasArrived, wasTaken, reasonOf }: Findings): Fate {
+function fateOf(piece: Piece, later: Piece[], findings: Findings): Fate {
+  const { hasArrived, wasTaken, mayReplace, reasonOf } = findings
   if (hasArrived(piece)) return 'arrived'
   if (piece.outcome !== 'saved') return piece.outcome === 'cut' ? 'cut' : 'refused'
   const replaces = (next: Piece) => {
     // Nobody can replace what they have not seen.
-    if (isForeign(piece) || isForeign(next)) return next.knows.includes(piece.mark)
+    if (isForeign(piece) || isForeign(next)) return mayReplace(next, piece)
     return next.outcome === 'saved' || (next.isDiscard ? next.outcome === 'cut' : wasTaken(next))
   }
   if (later.some(replaces)) return 'replaced'

@@ -32,9 +32,11 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
     const isRemoval = choice.allowupdate && random.chance(0.25)
     const count = isRemoval ? 0 : random.int(1, choice.allowmultiple ? 3 : 1)
     const responses = random.some(options, count).map(({ id }) => id)
+    const sent = { choiceid: String(choice.id), responses: { ...responses.map(String) } }
     const work = {
       mark: mark(),
       isUnmarked: true,
+      sentText: JSON.stringify(sent).slice(1, -1),
       data: { choiceid: choice.id, responses },
       slot: sync.idOf(item),
       warnsAt: { component: sync.component, id: sync.warningsIdOf(item) },

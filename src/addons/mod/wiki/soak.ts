@@ -4,10 +4,11 @@ import { maybeSync, whileHolding } from '@/testing/soak/visit'
 import { reviseText } from '@/testing/soak/writing'
 import { promiseWorks } from '@/core/util/promises'
 import { qxaModWikiComponent as component } from './constants'
-import { idsOf, toIds, type SubwikiIds } from './ids'
+import { stripUnicode } from '@/core/text/characters'
+import { idsOf, isSameSubwiki, toIds, type SubwikiIds } from './ids'
 import { qxaModWikiNewPagesStore, type WaitingPage } from './sync/offline'
 import { createPage } from './sync/save-page'
-import { toItem } from './sync/sync'
+import { isSamePage, toItem } from './sync/sync'
 
 /** For all; by group; by user, where the site has yet to create the subwikis. */
 const wikiIds = [1, 2, 3]
@@ -15,6 +16,7 @@ const wikiIds = [1, 2, 3]
 interface Page {
   title: string
   ids: SubwikiIds
+  content?: string
 }
 
 /** Where the warnings of a wiki are stored. */
@@ -32,7 +34,7 @@ async function write(user: User<Page>, ids: SubwikiIds, edited?: WaitingPage) {
   const title = edited?.title ?? user.words()
   const content = reviseText(user, mark, edited?.cachedcontent)
   const place = { slot: slotOf(user, ids, title), warnsAt: warnsAtOf(qx, ids) }
-  await user.save({ mark, data: { title, ids }, ...place }, () =>
+  await user.save({ mark, data: { title, ids, content }, ...place }, () =>
     createPage(qx, title, content, ids),
   )
 }
@@ -99,8 +101,17 @@ const pages: SoakKind<Page> = {
     }
   },
 
-  find: ({ mark }, { subwikis }) =>
-    subwikis.flatMap(({ pages }) => pages).filter(({ content }) => content.includes(mark)),
+  /** Where a page with the same title and words was there already, nobody misses the second. */
+  find: ({ mark, data }, { subwikis }) =>
+    subwikis.flatMap((subwiki) =>
+      subwiki.pages.filter(
+        ({ title, content }) =>
+          content.includes(mark) ||
+          (isSameSubwiki(idsOf(subwiki), data.ids) &&
+            stripUnicode(title) === stripUnicode(data.title) &&
+            isSamePage(content, data.content ?? '')),
+      ),
+    ),
 }
 
 export default [pages]
