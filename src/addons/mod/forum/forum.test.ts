@@ -370,7 +370,7 @@ test('whoever has been moved to another group can post a refused discussion ther
   await expect.poll(() => postsOnSite('Two under the bridge')).toMatchObject([{ groupid: 2 }])
 })
 
-test('a discussion whose answer is lost keeps its form, and posting again adds no second one', async () => {
+test('a discussion with files whose answer is lost arrives once', async () => {
   await app.openActivity(modules.fieldNotes)
   await button(addButton).click()
   await button('Post to forum').click()
@@ -380,10 +380,9 @@ test('a discussion whose answer is lost keeps its form, and posting again adds n
   await attach('b.txt')
   await practiceSite.fault({ on: 'mod_forum_add_discussion', lose: true, times: 1 })
   await post({ subject: 'A newt', message: 'Under the jetty' })
-  await button('OK').click()
-  await button('Post to forum').click()
   await waitForState(app.qx, 'site.mod_forum')
   await expect.poll(subjects).toContain('A newt')
+  await app.qx.$qxaModForumSync.syncAll()
   expect(await postsOnSite('Under the jetty')).toMatchObject([
     { groupid: 1, files: ['a.txt', 'b.txt'] },
   ])

@@ -52,13 +52,7 @@ test.each(cases)(
   async ({ save, step, breakNext }) => {
     const files = await pickTwo()
     await breakNext()
-    if (step.includes('upload')) expect(await save(files)).toBe(false)
-    else {
-      // The form stays, and the user posts again once the device knows that it is offline.
-      await expect(save(files)).rejects.toEqual(expect.any(String))
-      expect(await waiting()).toEqual([])
-      await offline(() => save(files))
-    }
+    expect(await save(files)).toBe(false)
     app.qx.$qxFileUploaderHelper.clearTmpFiles(files)
     await app.restart()
     if (step !== 'the answer') {
@@ -214,13 +208,16 @@ test.each(Object.entries(saves))(
   },
 )
 
-test('a waiting reply is sent when its edit has not arrived', async () => {
-  await offline(() => saves.reply([]))
-  await breaks['the post']()
-  await editAndCrash('reply', 'A toad')
-  await sync().syncAll()
-  expect(await postsOnSite(message)).toHaveLength(1)
-})
+test.each(['the post', 'the answer'] as const)(
+  'the edit of a waiting reply arrives alone when it breaks at %s',
+  async (step) => {
+    await offline(() => saves.reply([]))
+    await breaks[step]()
+    expect(await sync().replyPost({ ...reply, message: 'A toad' }, await pickTwo())).toBe(false)
+    await sync().syncAll()
+    expect([await postsOnSite('A toad'), await postsOnSite(message)]).toMatchObject([[{}], []])
+  },
+)
 
 test.each([
   ['offline', () => offline(() => saves.reply([]))],
@@ -233,14 +230,14 @@ test.each([
   expect(await postsOnSite(message)).toHaveLength(1)
 })
 
-test('a waiting reply is sent when only an older one that looks like its edit has arrived', async () => {
+test('the edit of a waiting reply is sent when only an older one that looks like it has arrived', async () => {
   await breaks['the answer']()
   await editAndCrash('reply', '<i>A toad</i>')
   await offline(() => saves.reply([]))
   await breaks['the post']()
   await editAndCrash('reply', '<b>A toad</b>')
   await sync().syncAll()
-  expect(await postsOnSite(message)).toHaveLength(1)
+  expect(await postsOnSite('A toad')).toHaveLength(2)
 })
 
 test('a refused edit does not make a reply whose answer was lost arrive twice', async () => {

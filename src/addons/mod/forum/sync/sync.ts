@@ -131,7 +131,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       shown,
       creates: true,
       key: this.#keyOf(post),
-      waits: post.forumid ? 'until-uploaded' : 'never',
+      waits: post.forumid ? 'if-needed' : 'never',
       send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
       async keep(keepFiles) {
         const attachmentsid = await keepFiles(folderOf(post), files)

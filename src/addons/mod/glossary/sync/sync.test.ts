@@ -46,8 +46,7 @@ test.each([
   await saveOffline({}, await pickTwo())
   await practiceSite.fault(fault)
   const stored = await sync().getStoredFiles((await waiting())[0])
-  // Once its files are uploaded, the entry stays in the form.
-  expect(await promiseWorks(save({}, stored))).toBe(step === 'the upload')
+  expect(await save({}, stored)).toBe(false)
   await app.restart()
   if (step !== 'the answer') await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
   await practiceSite.clearFaults()

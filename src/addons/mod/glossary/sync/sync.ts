@@ -71,7 +71,6 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       shown,
       creates: true,
       key: this.#keyOf(entry),
-      waits: 'until-uploaded',
       send: (upload) => {
         isTried = true
         return this.#send(entry, files, () => upload(files, glossaryid), siteId)

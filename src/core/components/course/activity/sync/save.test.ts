@@ -59,7 +59,6 @@ test.each([
   ['a refused write', { on: handInFunction, refuse }, undefined],
   ['a refused file', { on: 'upload.php', refuse }, undefined],
   ['a failure where nothing may wait', { on: 'upload.php', cut: true }, 'never'],
-  ['a failure after the upload', { on: handInFunction, status: 502 }, 'until-uploaded'],
 ] as const)('%s rejects and changes nothing on the device', async (_, fault, waits) => {
   await keep('old.essay')
   await practiceSite.fault(fault)
@@ -108,8 +107,8 @@ test.each([
 )
 
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
-  await practiceSite.fault({ on: handInFunction, delay: 1000, status: 502, times: 1 })
-  const saving = sync().handIn(await pick('a.essay'), 'until-uploaded')
+  await practiceSite.fault({ on: handInFunction, delay: 1000, refuse, times: 1 })
+  const saving = sync().handIn(await pick('a.essay'))
   await expect.poll(() => practiceSite.requests(handInFunction)).toHaveLength(1)
   await app.qx.$qxSitesManager.logout()
   expect(await saving).toEqual({ sent: false })
@@ -191,7 +190,7 @@ test('an edit drops the unwanted files only once its record is written, and goes
   await expect(sync().handIn(edited)).rejects.toBe('Disk full')
   expect(await waitingNames()).toEqual(['kept.essay', 'dropped.essay'])
 
-  await sync().handIn(edited, 'until-uploaded')
+  await sync().handIn(edited)
   expect(await app.qx.$qxFS.getDirectoryContents(folder())).toHaveLength(2)
   app.goOnline()
   expect(await sync().handIn(await sync().waitingFiles())).toMatchObject({ sent: true })

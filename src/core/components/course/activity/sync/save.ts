@@ -54,11 +54,10 @@ export interface Save<R extends object, A> {
   /**
    * When the work waits on the device:
    * - "if-needed" (the default): when the site cannot be reached
-   * - "until-uploaded": the same, but a failure after its files have been uploaded is passed on
    * - "never": every failure is passed on
    * - "always": nothing is sent now
    */
-  waits?: 'if-needed' | 'until-uploaded' | 'never' | 'always'
+  waits?: 'if-needed' | 'never' | 'always'
 }
 
 export type SaveResult<A> = { sent: true; answer: A } | { sent: false }
@@ -124,18 +123,12 @@ async function send<R extends object, A>(
   save: Save<R, A>,
   keepNow: () => Promise<void>,
 ): Promise<SaveResult<A>> {
-  let isUploaded = false
-  const upload: Upload = async (attachments, componentId) => {
-    const draftId = await files.upload(attachments, componentId)
-    isUploaded ||= attachments.length > 0
-    return draftId
-  }
+  const upload: Upload = (attachments, componentId) => files.upload(attachments, componentId)
   try {
     return { sent: true, answer: await save.send(upload, keepNow) }
   } catch (failure) {
     const { error, wserror } = toWriteFailure(failure)
-    const isFinal = wserror || (save.waits === 'until-uploaded' && isUploaded)
-    const isShown = save.waits === 'never' || (isFinal && qx.$qxSitesManager.isCurrentSite(siteId))
+    const isShown = save.waits === 'never' || (wserror && qx.$qxSitesManager.isCurrentSite(siteId))
     return isShown ? Promise.reject(error) : { sent: false }
   }
 }
