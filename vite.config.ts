@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { answerShapes } from './build-tools/answer-shapes.ts'
 import { appFiles } from './build-tools/app-files.ts'
 import { arrivingTexts } from './build-tools/arriving-texts.ts'
 import { contentScripts } from './build-tools/content-scripts.ts'
@@ -25,6 +26,7 @@ export default defineConfig({
   base: './',
   plugins: [
     vue(),
+    answerShapes(root),
     appFiles(root),
     arrivingTexts(root),
     offeredModules(root, offered),

@@ -1,46 +1,20 @@
-import { readdirSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
+import { readAnswerTypes } from '../../build-tools/answer-types.ts'
 import { unordered, withheld } from './oddities.ts'
 
-let checker: ts.TypeChecker
-let answers: ts.Type | undefined
+let types: ReturnType<typeof readAnswerTypes> | undefined
 
 /**
  * Changes an answer as far as the application's `wire.ts` files allow: members that may be missing are
  * missing, numbers are text, and flags are numbers.
  */
 export function answerOddly(called: string, answer: unknown): unknown {
-  return changeMember(loadAnswerTypes(), called, answer)
+  return changeMember(loadAnswerTypes().answers, called, answer)
 }
 
-/** The first call takes seconds, in which the site answers nobody. */
-export function loadAnswerTypes(): ts.Type {
-  return (answers ??= readAnswerTypes())
-}
-
-/** The `Answers` of `core/sites/wire.ts`, with what every feature adds to them. */
-function readAnswerTypes(): ts.Type {
-  const source = fileURLToPath(new URL('../../src/', import.meta.url))
-  const files = readdirSync(source, { recursive: true, encoding: 'utf8' })
-    .filter((file) => /\bwire\.ts$/.test(file))
-    .map((file) => source + file)
-  const program = ts.createProgram(files, {
-    strict: true,
-    allowImportingTsExtensions: true,
-    noEmit: true,
-    module: ts.ModuleKind.ESNext,
-    moduleResolution: ts.ModuleResolutionKind.Bundler,
-    lib: ['lib.es5.d.ts'],
-    types: [],
-    paths: { '@/*': [`${source}*`] },
-  })
-  checker = program.getTypeChecker()
-  const file = program.getSourceFile(`${source}core/sites/wire.ts`)
-  const shared = file && checker.getSymbolAtLocation(file)
-  const declared = shared?.exports?.get(ts.escapeLeadingUnderscores('Answers'))
-  if (!declared) throw new Error('core/sites/wire.ts does not declare the Answers.')
-  return checker.getDeclaredTypeOfSymbol(declared)
+/** The first call takes a second, in which the site answers nobody. */
+export function loadAnswerTypes() {
+  return (types ??= readAnswerTypes())
 }
 
 function change(value: unknown, type: ts.Type): unknown {
@@ -63,7 +37,9 @@ function change(value: unknown, type: ts.Type): unknown {
 /** Undefined, which JSON leaves out, for a member that may be missing. */
 function changeMember(owner: ts.Type, name: string, value: unknown): unknown {
   const property = owner.getProperty(name)
-  const type = property ? checker.getTypeOfSymbol(property) : owner.getStringIndexType()
+  const type = property
+    ? loadAnswerTypes().checker.getTypeOfSymbol(property)
+    : owner.getStringIndexType()
   if (!type) return value
   const isOptional = !!property && !!(property.flags & ts.SymbolFlags.Optional)
   const isEmpty = value === null || value === '' || (Array.isArray(value) && !value.length)

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { build, type Plugin } from 'vite'
+import { answerShapes } from '../../build-tools/answer-shapes.ts'
 import { appFiles } from '../../build-tools/app-files.ts'
 import { servePage } from '../../desktop/server/page-server.ts'
 import { PracticeServer } from '../../practice-site/http/server.ts'
@@ -104,7 +105,7 @@ async function buildPage(outDir: string) {
     root,
     configFile: false,
     logLevel: 'error',
-    plugins: [withoutScreens, appFiles(root)],
+    plugins: [withoutScreens, answerShapes(root), appFiles(root)],
     resolve: { alias: { '@': join(root, 'src') } },
     build: {
       outDir,

@@ -25,7 +25,7 @@ export class Badges {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const hasCourse = courseId !== undefined && courseId !== null
     const params = { ...(hasCourse && { courseid: Number(courseId) }), userid }
-    const preSets = { cacheKey: cacheKey(courseId, userid), membersExpected: ['badges'] }
+    const preSets = { cacheKey: cacheKey(courseId, userid) }
     return (await site.read('core_badges_get_user_badges', params, preSets)).badges
   }
 

@@ -96,7 +96,6 @@ export class Calendar {
         cacheKey: `${cachePrefix}${daysToStart}:${daysInterval}`,
         getCacheUsingCacheKey: true,
         uniqueCacheKey: true,
-        membersExpected: ['events'],
       },
     )
     if (!site.isAnswering()) return this.#asKnown(site, events)
@@ -293,7 +292,7 @@ export class Calendar {
     const { events } = await site.read(
       eventsFunction,
       { 'options[userevents]': 0, 'options[siteevents]': 0, 'events[eventids][0]': id },
-      { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh, membersExpected: ['events'] },
+      { cacheKey: `${cachePrefix}${id}`, getFromCache: !refresh },
     )
     return events
   }

@@ -49,14 +49,13 @@ export class Competencies {
   async getLearningPlans(userId?: number, siteId?: string): Promise<Plan[]> {
     const site = await this.#site(siteId)
     const userid = userOf(site, userId)
-    const preSets = { cacheKey: cacheKeys.plans(userid), membersExpected: ['plans'] }
+    const preSets = { cacheKey: cacheKeys.plans(userid) }
     return (await site.read('tool_lp_data_for_plans_page', { userid }, preSets)).plans
   }
 
   async getLearningPlan(planid: number, siteId?: string): Promise<PlanPage> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.plan(planid), membersExpected: ['plan'] }
-    return site.read('tool_lp_data_for_plan_page', { planid }, preSets)
+    return site.read('tool_lp_data_for_plan_page', { planid }, { cacheKey: cacheKeys.plan(planid) })
   }
 
   async getCompetencyInPlan(
@@ -69,7 +68,7 @@ export class Competencies {
     return site.read(
       'tool_lp_data_for_user_competency_summary_in_plan',
       { planid, competencyid },
-      { cacheKey, membersExpected: ['usercompetencysummary'] },
+      { cacheKey },
     )
   }
 
@@ -85,7 +84,7 @@ export class Competencies {
     return site.read(
       'tool_lp_data_for_user_competency_summary_in_course',
       { courseid, competencyid, userid },
-      { cacheKey, membersExpected: ['usercompetencysummary'] },
+      { cacheKey },
     )
   }
 
@@ -99,14 +98,14 @@ export class Competencies {
     const { competency } = await site.read(
       'tool_lp_data_for_user_competency_summary',
       { competencyid, userid },
-      { cacheKey: cacheKeys.summary(userid, competencyid), membersExpected: ['competency'] },
+      { cacheKey: cacheKeys.summary(userid, competencyid) },
     )
     return competency
   }
 
   async getCourseCompetencies(courseid: number, siteId?: string): Promise<CoursePage> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.course(courseid), membersExpected: ['competencies'] }
+    const preSets = { cacheKey: cacheKeys.course(courseid) }
     return site.read('tool_lp_data_for_course_competencies_page', { courseid }, preSets)
   }
 

@@ -17,7 +17,7 @@ export class CourseCompletion {
   async getCompletion(courseid: number, userId?: number): Promise<CompletionStatus> {
     const userid = this.#userId(userId)
     const key = cacheKey(courseid, userid)
-    const preSets = { cacheKey: key, membersExpected: ['completionstatus'] }
+    const preSets = { cacheKey: key }
     const answer = await this.qx.$qxSite.read(statusFunction, { courseid, userid }, preSets)
     return answer.completionstatus
   }

@@ -38,8 +38,7 @@ export class Files {
 
   async getFiles(params: ListParams): Promise<Listing> {
     const site = await this.#site()
-    const preSets = { cacheKey: cacheKeyOf(params), membersExpected: ['files'] }
-    const { files } = await site.read(listFunction, params, preSets)
+    const { files } = await site.read(listFunction, params, { cacheKey: cacheKeyOf(params) })
     return { entries: files.map(toListedEntry), count: files.length }
   }
 

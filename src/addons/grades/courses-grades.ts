@@ -22,7 +22,7 @@ export class CoursesGrades {
 
   async getGrades(siteId?: string): Promise<CourseGrade[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    return (await site.read(overviewFunction, {}, { cacheKey, membersExpected: ['grades'] })).grades
+    return (await site.read(overviewFunction, {}, { cacheKey })).grades
   }
 
   async getGradesCourseData(grades: CourseGrade[]): Promise<NamedCourseGrade[]> {

@@ -23,8 +23,7 @@ export class MessageLists {
 
   async getMessages(query: MessageQuery): Promise<Message[]> {
     const params = { ...query, type: 'conversations', newestfirst: 1 }
-    const preSets = { ...this.preSets, membersExpected: ['messages'] }
-    const answer = await this.site.read('core_message_get_messages', params, preSets)
+    const answer = await this.site.read('core_message_get_messages', params, this.preSets)
     const messages = answer.messages.map((message) => toMessage(message, query.read))
     const isNewestUnread =
       !query.read && !query.limitfrom && query.useridto === this.site.getUserId()

@@ -48,11 +48,7 @@ export class Messages {
   constructor(private readonly qx: Services) {}
 
   async getContacts(): Promise<ContactGroups> {
-    const preSets = {
-      cacheKey: cacheKeys.contacts,
-      // A site may leave out the groups that are empty.
-      membersExpected: ['online', 'offline', 'strangers', 'warnings'],
-    }
+    const preSets = { cacheKey: cacheKeys.contacts }
     const groups = await this.qx.$qxSite.read('core_message_get_contacts', {}, preSets)
     return Object.fromEntries(
       Object.entries(groups).map(([type, users]) => [type, users.filter(({ id }) => id > 0)]),
@@ -63,7 +59,7 @@ export class Messages {
     const site = await this.#site()
     if (!site.wsAvailable('core_message_get_blocked_users')) return { users: [], warnings: [] }
     const userid = site.getUserId()
-    const preSets = { cacheKey: cacheKeys.blocked(userid), membersExpected: ['users'] }
+    const preSets = { cacheKey: cacheKeys.blocked(userid) }
     return site.read('core_message_get_blocked_users', { userid }, preSets)
   }
 
@@ -193,8 +189,7 @@ export class Messages {
     const count = async (site: Site) => {
       const useridto = userId || site.getUserId()
       if (site.wsAvailable('core_message_get_unread_conversations_count')) {
-        const preSets = { ...noCache, typeExpected: 'number' } as const
-        return site.read('core_message_get_unread_conversations_count', { useridto }, preSets)
+        return site.read('core_message_get_unread_conversations_count', { useridto }, noCache)
       }
       const query = { useridto, useridfrom: 0, read: 0, limitfrom: 0, limitnum: limit + 1 } as const
       return countSenders(await new MessageLists(this.qx, site, noCache, false).getMessages(query))
@@ -255,7 +250,7 @@ export class Messages {
   async markAllMessagesRead(userIdFrom: number, siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
     const params = { useridto: site.getUserId(), useridfrom: userIdFrom }
-    await site.write('core_message_mark_all_messages_as_read', params, { typeExpected: 'boolean' })
+    await site.write('core_message_mark_all_messages_as_read', params)
   }
 
   /** Deletes a message on the site, for this user only, or takes it out of the queue. */
@@ -283,8 +278,7 @@ export class Messages {
   async searchContacts(query: string, maxResults = 100): Promise<Contact[]> {
     const site = await this.#site()
     const params = { searchtext: query, onlymycourses: 0 }
-    const preSets = { getFromCache: 0, typeExpected: 'array' } as const
-    const found = await site.read('core_message_search_contacts', params, preSets)
+    const found = await site.read('core_message_search_contacts', params, { getFromCache: 0 })
     const users = found.slice(0, maxResults || undefined)
     this.qx.$qxUser.storeUsers(users, site.getId()).catch(ignore('store users'))
     return users
@@ -299,13 +293,13 @@ export class Messages {
       limitnum: limitNum || qxaMessagesLimitSearchMessages,
     }
     const method = 'core_message_data_for_messagearea_search_messages'
-    const preSets = { getFromCache: false, membersExpected: ['contacts'] }
+    const preSets = { getFromCache: false }
     return (await site.read(method, params, preSets)).contacts
   }
 
   async getMessagePreferences(siteId?: string) {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.preferences, membersExpected: ['preferences'] }
+    const preSets = { cacheKey: cacheKeys.preferences }
     const answer = await site.read('core_message_get_user_message_preferences', {}, preSets)
     return { ...copy(answer.preferences), blocknoncontacts: !!answer.blocknoncontacts }
   }
@@ -380,7 +374,6 @@ export class Messages {
     const preSets = {
       cacheKey: cacheKeys.enabled,
       emergencyCache: false,
-      typeExpected: 'array',
     } as const
     await site.read('core_message_search_contacts', params, preSets)
   }

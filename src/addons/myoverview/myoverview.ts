@@ -31,7 +31,6 @@ export class MyOverview {
         cacheKey: `${byTimesortKey}${afterEventId}:${this.eventsLimit}`,
         getCacheUsingCacheKey: true,
         uniqueCacheKey: true,
-        membersExpected: ['events'],
         shutsOut: opensLater,
       },
     )
@@ -51,7 +50,6 @@ export class MyOverview {
         // The floor moves every second, so offline only the key finds the answer again.
         getEmergencyCacheUsingCacheKey: true,
         uniqueCacheKey: true,
-        membersExpected: ['groupedbycourse'],
         shutsOut: (answer: { groupedbycourse: EventsAnswer[] }) =>
           answer.groupedbycourse.map(opensLater).join(''),
       },
@@ -73,7 +71,6 @@ export class MyOverview {
       {
         cacheKey: `${byCourseKey}:${courseId}`,
         uniqueCacheKey: true,
-        membersExpected: ['events'],
       },
     )
     return toPage(answer, limit, floor)

@@ -279,11 +279,11 @@ describe('the screens', () => {
     await button('OK').click()
 
     await practiceSite.clearFaults()
-    const syncNotes = vi.spyOn(qx.$qxaNotesSync, 'syncNotes')
+    const before = (await practiceSite.requests(create)).length
     await qx.$qxaNotesSync.syncAllNotes()
     await expect.element(shownText('Not sent')).not.toBeInTheDocument()
     await expect.element(shownText('Waiting')).toBeVisible()
-    expect(syncNotes).toHaveBeenCalledOnce()
+    expect(await practiceSite.requests(create)).toHaveLength(before + 1)
   })
 
   test('a site that keeps its callers waiting does not keep the list closed', async () => {

@@ -1,16 +1,15 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { logSave } from '@/core/background/unfinished-saves'
+import type { Save } from '@/core/components/course/activity/sync/save'
 import { unfiltered } from '@/core/sites/calls/requests'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
-import { failWrite, isGranted, lookUp, refuseWrite, toWriteFailure } from '@/core/util/failures'
-import { promiseWorks } from '@/core/util/promises'
+import { failWrite, isGranted, lookUp, refuseWrite } from '@/core/util/failures'
 import { copy } from '@/core/util/records'
 import { findLookAlikes } from './arrived'
 import { htmlFormat, refusedNoteId } from './constants'
-import { toOfflineNote } from './offline'
+import { toOfflineNote, type OfflineNote } from './offline'
 import type { NoteLists, NoteOutcome, NoteToSend, PublishState, SiteNote } from './wire'
 
 /** A note of the site, or one that waits on the device. */
@@ -37,51 +36,20 @@ export class Notes {
     noteText: string,
     siteId = this.qx.$qxSite.getId(),
   ): Promise<boolean> {
-    const { $qxApp: app, $qxaNotesOffline: offline, $qxaNotesSync: sync } = this.qx
-    const note = toOfflineNote(userId, courseId, publishState, noteText)
-    if (!app.isOnline()) {
-      await offline.store.put(note, siteId)
-      return false
-    }
-    const database = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const kept = Promise.withResolvers<false>()
-    let isKept = false
-    const send = async (keepIfEnded: () => Promise<void>) => {
-      const onSite = await site.inTime(this.readOwn(courseId, siteId))
-      note.sent = await site.asSent(noteText)
-      if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
-      await keepIfEnded()
-      await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+    const note = toOfflineNote(userId, courseId, publishState, noteText)
+    const save: Save<OfflineNote, void> = {
+      store: this.qx.$qxaNotesOffline.store,
+      send: async (_upload, keepNow) => {
+        const onSite = await site.inTime(this.readOwn(courseId, siteId))
+        note.sent = await site.asSent(noteText)
+        if (onSite) note.lookAlikes = findLookAlikes(note, onSite)
+        await keepNow()
+        await this.addNoteOnline(userId, courseId, publishState, noteText, siteId)
+      },
+      keep: () => note,
     }
-    const saving = logSave(database, async (log) => {
-      const keepIfEnded = () => log(offline.store.replacement(note, [])).catch(ignore('log a note'))
-      await keepIfEnded()
-      try {
-        await sync.inTurn(courseId, siteId, async () => {
-          const sending = send(keepIfEnded)
-          // Nobody waits for a silent site. The note is on its way meanwhile, and nothing else sends it.
-          if (await site.isSilentDuring(sending)) {
-            isKept = await promiseWorks(offline.store.put(note, siteId))
-            if (isKept) kept.resolve(false)
-          }
-          await sending
-          if (!isKept) return
-          await offline.store.remove(note, siteId)
-          await site.noteChange('qxaNotes')
-        })
-        return true
-      } catch (failure) {
-        const { error, wserror } = toWriteFailure(failure)
-        // Once its user has left, the next synchronisation stores a warning.
-        const isShown = !isKept && this.qx.$qxSitesManager.isCurrentSite(siteId)
-        if (wserror && isShown) return Promise.reject(error)
-        await offline.store.put(note, siteId)
-        this.qx.$qxCronDelegate.catchUpSoon()
-        return false
-      }
-    })
-    return Promise.race([saving, kept.promise])
+    return (await this.qx.$qxaNotesSync.sendOrKeep({ instance: courseId }, save, siteId)).sent
   }
 
   /** Rejects with a `WriteFailure`. */
@@ -192,8 +160,7 @@ export class Notes {
   async isPluginAddNoteEnabledForCourse(courseid: number, siteId?: string): Promise<boolean> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const probe = { userid: -1, publishstate: 'personal', courseid, text: '', format: htmlFormat }
-    const preSets = { typeExpected: 'array' } as const
-    return isGranted(site.read('core_notes_create_notes', { notes: [probe] }, preSets))
+    return isGranted(site.read('core_notes_create_notes', { notes: [probe] }))
   }
 
   isPluginViewNotesEnabledForCourse(courseId: number, siteId?: string): Promise<boolean> {
@@ -209,8 +176,6 @@ export class Notes {
     const preSets = {
       ...options,
       cacheKey: cacheKey(courseid),
-      // A gateway's answer would read as empty lists, and older notes would later pass for new ones.
-      membersExpected: ['sitenotes', 'coursenotes', 'personalnotes', 'warnings'],
       ...(ignoreCache && { getFromCache: false, emergencyCache: false }),
     }
     return site.read('core_notes_get_course_notes', { courseid }, preSets)

@@ -1,9 +1,8 @@
 import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
-import { Synchroniser } from '@/core/background/synchroniser'
+import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { isBlank } from '@/core/text/markup'
 import { failWrite, isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
-import { completeAll } from '@/core/util/promises'
 import { findArrived, findLookAlikes } from './arrived'
 import { qxaNotesAutomSyncedEvent, qxaNotesComponent, refusedNoteId } from './constants'
 import type { OfflineNote } from './offline'
@@ -21,21 +20,26 @@ function toNoteToSend({
   return { userid, publishstate, courseid, text: content, format }
 }
 
+/** The notes about one course. */
+interface CourseNotes {
+  instance: number
+}
+
 /** Sends the notes that wait on the device, in one call for each course. */
-export class NotesSync extends Synchroniser {
+export class NotesSync extends ActivitySync<CourseNotes> {
   override readonly component = qxaNotesComponent
   override readonly syncInterval = qxaModNotesSyncTime
+
+  idOf({ instance }: CourseNotes): number {
+    return instance
+  }
 
   /** No time is stored, so that every scheduled run sends what waits. */
   override async setSyncTime(): Promise<void> {}
 
   /** Synchronises every course that has waiting notes, on one site or on all. */
   syncAllNotes(siteId?: string): Promise<void> {
-    return this.onEachSite(siteId, async (siteid) => {
-      const notes = await this.qx.$qxaNotesOffline.getAllNotes(siteid)
-      const courseIds = new Set(notes.map(({ courseid }) => courseid))
-      await completeAll([...courseIds].map((id) => this.#syncAndAnnounce(id, siteid)))
-    })
+    return this.syncAll(siteId)
   }
 
   syncNotesIfNeeded(courseId: number, siteId?: string): Promise<string[] | undefined> {
@@ -43,23 +47,26 @@ export class NotesSync extends Synchroniser {
   }
 
   /** Resolves with the course's warnings, which stay stored until a screen takes them. */
-  async syncNotes(courseId: number, siteId = this.qx.$qxSite.getId()): Promise<string[]> {
-    const { warnings } = await this.synchronise(
-      courseId,
-      siteId,
-      (run) => this.#send(courseId, run),
-      { onUpdated: () => this.#refreshCache(courseId, siteId) },
-    )
-    return warnings
+  async syncNotes(courseId: number, siteId?: string): Promise<string[]> {
+    return (await this.sync({ instance: courseId }, { siteId })).warnings
   }
 
-  async #syncAndAnnounce(courseid: number, siteid: string) {
-    const warnings = await this.syncNotesIfNeeded(courseid, siteid)
-    if (!warnings) return
-    this.qx.$qxEvents.triggerEverywhere(qxaNotesAutomSyncedEvent, { siteid, courseid, warnings })
+  protected async waitingItems(siteId: string): Promise<CourseNotes[]> {
+    const notes = await this.qx.$qxaNotesOffline.getAllNotes(siteId)
+    return notes.map(({ courseid }) => ({ instance: courseid }))
   }
 
-  async #send(courseId: number, run: SyncRun): Promise<void> {
+  protected announce({ instance }: CourseNotes, { siteId, warnings }: Synced) {
+    const data = { siteid: siteId, courseid: instance, warnings }
+    this.qx.$qxEvents.triggerEverywhere(qxaNotesAutomSyncedEvent, data)
+  }
+
+  /** At once, so that the notes just sent can be seen offline. */
+  protected override readAgain({ instance }: CourseNotes, siteId: string) {
+    return this.qx.$qxaNotes.getNotes(instance, true, true, siteId)
+  }
+
+  protected async work({ instance: courseId }: CourseNotes, run: SyncRun): Promise<void> {
     const { $qxApp: app, $qxLang: language, $qxaNotes: notes, $qxaNotesOffline: offline } = this.qx
     const waiting = await offline.getNotesForCourse(courseId, run.siteId)
     if (!waiting.length) return
@@ -123,11 +130,6 @@ export class NotesSync extends Synchroniser {
       .catch(ignore('find the course'))
     const course = found?.fullname || courseId
     return this.qx.$qxLang.instant('qxa.notes.warningnotenotsent', { course, error })
-  }
-
-  /** Reads the notes again at once, so that those just sent can be seen offline. */
-  async #refreshCache(courseId: number, siteId?: string) {
-    await this.qx.$qxaNotes.getNotes(courseId, true, true, siteId)
   }
 }
 

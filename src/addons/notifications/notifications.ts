@@ -55,7 +55,6 @@ export class Notifications {
     }
     const { messages } = await site.read(listFunction, params, {
       cacheKey: listCacheKey,
-      membersExpected: ['messages'],
       ...(forceCache && { omitExpires: true }),
       ...(ignoreCache && !forceCache && { getFromCache: 0, emergencyCache: 0 }),
     })
@@ -79,7 +78,7 @@ export class Notifications {
       ? site.read(
           countFunction,
           { useridto: userId || site.getUserId() },
-          { getFromCache: 0, emergencyCache: 0, saveToCache: 0, typeExpected: 'number' },
+          { getFromCache: 0, emergencyCache: 0, saveToCache: 0 },
         )
       : this.#countByListing(site)
   }
@@ -92,8 +91,7 @@ export class Notifications {
 
   async getNotificationPreferences(siteId?: string): Promise<OutputPreferences> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: preferencesCacheKey, membersExpected: ['preferences'] }
-    return (await site.read(preferencesFunction, {}, preSets)).preferences
+    return (await site.read(preferencesFunction, {}, { cacheKey: preferencesCacheKey })).preferences
   }
 
   async invalidateNotificationPreferences(siteId?: string): Promise<void> {

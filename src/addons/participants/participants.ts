@@ -33,7 +33,7 @@ export class Participants {
     siteId?: string,
   ): Promise<ParticipantsPage> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const preSets = { cacheKey: cacheKey(courseid), typeExpected: 'array' } as const
+    const preSets = { cacheKey: cacheKey(courseid) }
     const options = [
       { name: 'limitfrom', value: limitFrom },
       { name: 'limitnumber', value: limitNumber },

@@ -78,11 +78,7 @@ export class AddonManager {
     ready: RemoteAddons = new Map(),
   ): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    const reading = site.read(
-      'tool_mobile_get_plugins_supporting_mobile',
-      {},
-      { getFromCache: 0, membersExpected: ['plugins', 'warnings'] },
-    )
+    const reading = site.read('tool_mobile_get_plugins_supporting_mobile', {}, { getFromCache: 0 })
     const { plugins = [] } = await reading.catch((failure) => {
       this.#isUnreached = !isAnswer(failure)
       return Promise.reject(failure)

@@ -31,7 +31,7 @@ export class Groups {
     const { groupmode } = await site.read(
       groupModeFunction,
       { cmid: cmId },
-      { cacheKey: groupModeKey(cmId), membersExpected: ['groupmode'] },
+      { cacheKey: groupModeKey(cmId) },
     )
     return groupmode
   }
@@ -43,7 +43,7 @@ export class Groups {
     const { groups } = await site.read(
       allowedGroupsFunction,
       { cmid: cmId, userid },
-      { cacheKey: allowedGroupsKey(cmId, userid), membersExpected: ['groups'] },
+      { cacheKey: allowedGroupsKey(cmId, userid) },
     )
     return groups
   }
@@ -100,7 +100,7 @@ export class Groups {
     const { groups } = await site.read(
       userGroupsFunction,
       { userid: userId ?? site.getUserId(), courseid },
-      { getFromCache: !refresh, membersExpected: ['groups'] },
+      { getFromCache: !refresh },
     )
     return groups
   }

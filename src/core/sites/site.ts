@@ -298,7 +298,7 @@ export class Site {
   async getConfig(name?: undefined, ignoreCache?: boolean): Promise<SiteConfig>
   async getConfig(name: string, ignoreCache?: boolean): Promise<string>
   async getConfig(name?: string, ignoreCache = false): Promise<SiteConfig | string> {
-    const preSets: PreSets = { cacheKey: configFunction, membersExpected: ['settings'] }
+    const preSets: PreSets = { cacheKey: configFunction }
     if (ignoreCache) Object.assign(preSets, { getFromCache: 0, emergencyCache: 0 })
     const { settings } = await this.read(configFunction, {}, preSets)
     if (name === undefined) {

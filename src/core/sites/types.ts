@@ -34,15 +34,10 @@ export type Amendments = Record<string, (cached: never) => unknown>
 
 export interface AnswerOptions {
   /**
-   * The JSON type that the answer must have. The default is an object, which may be a list; functions that
-   * answer a bare list should say so, since a gateway answers a record in their place.
+   * The JSON type that the answer must have, for functions that are not among the `Answers`. The default is an object,
+   * which may be a list.
    */
   typeExpected?: 'object' | 'array' | 'number' | 'boolean'
-  /**
-   * Members of which every answer of the function has at least one, unlike a gateway's record. `warnings`
-   * stands for none of the others being needed: then an answer without any member will do as well.
-   */
-  membersExpected?: readonly string[]
   /** `false` for functions that may answer nothing; they then answer an empty record. */
   responseExpected?: boolean
 }

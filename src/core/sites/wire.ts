@@ -10,6 +10,8 @@ import type { PublicConfig } from './types'
  * practice site is held to them. A feature adds its functions in a `wire.ts` of its own:
  *
  *   declare module '@/core/sites/wire' { interface Answers { core_notes_get_notes: { notes: Note[] } } }
+ *
+ * They also tell an answer from a gateway's page, which has none of the members that are not optional.
  */
 export interface Answers {
   [siteInfoFunction]: SiteInfo

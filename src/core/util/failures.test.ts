@@ -4,7 +4,6 @@ import { bootForTest } from '@/testing/boot'
 import {
   asAbsence,
   asRefusal,
-  confirmStatus,
   confirmWrite,
   failWrite,
   isRefusal,
@@ -62,19 +61,10 @@ test('our own text is no verdict even if the site once said the same', async () 
 test.each<[object | undefined, boolean]>([
   [{ postid: 0 }, true],
   [{ warnings: [] }, true],
-  [{ request_id: 'a1' }, false],
+  [{}, false],
   [undefined, false],
 ])('the answer %j to a write is a refusal: %s', async (answer, wserror) => {
   const confirming = confirmWrite(answer as { postid?: number }, 'postid')
-  await expect(confirming).rejects.toMatchObject({ wserror })
-})
-
-test.each([
-  [{ status: false }, true],
-  [{ status: 'fail', data: { reason: 'blocked' } }, false],
-  [{ status: 200, data: {} }, false],
-])('the answer %j of a function with a status is a refusal: %s', async (answer, wserror) => {
-  const confirming = confirmStatus(answer as { status: boolean })
   await expect(confirming).rejects.toMatchObject({ wserror })
 })
 

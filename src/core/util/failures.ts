@@ -110,23 +110,18 @@ export function refuseWrite(message?: string, advice?: string): Promise<never> {
 
 /**
  * Resolves with the member of a write's answer that shows success, such as the id of a new post. The
- * site refuses by leaving it empty. An answer without any member of the site's is no verdict.
+ * site refuses by leaving it empty. An answer without any member is no verdict.
  */
 export async function confirmWrite<T extends object, Name extends keyof T>(
   answer: T | undefined,
   name: Name,
 ): Promise<NonNullable<T[Name]>> {
-  return answer?.[name] || (hasMember(answer, String(name)) ? refuseWrite() : failWrite(undefined))
+  return answer?.[name] || (isEmpty(answer) ? failWrite(undefined) : refuseWrite())
 }
 
-/** The same for a function that answers with a boolean `status`, where gateways put a word or a number. */
-export function confirmStatus(answer: { status: boolean } | undefined): Promise<boolean> {
-  return typeof answer?.status === 'boolean' ? confirmWrite(answer, 'status') : failWrite(undefined)
-}
-
-/** Whether an answer has any of these members of its function, or the `warnings` of every function. */
-export function hasMember(answer: object | undefined, ...names: string[]): boolean {
-  return !!answer && [...names, 'warnings'].some((name) => name in answer)
+/** Whether an answer has no member, and so is no receipt. */
+export function isEmpty(answer: object = {}): boolean {
+  return !Object.keys(answer).length
 }
 
 const textFields = ['content', 'body', 'message', 'error']

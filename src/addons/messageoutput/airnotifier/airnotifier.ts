@@ -12,8 +12,7 @@ export class Airnotifier {
   async getUserDevices(siteId?: string): Promise<UserDevice[]> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const params = { appid: this.qx.qxCoreConfigConstants.app_id }
-    const preSets = { cacheKey, membersExpected: ['devices'] }
-    return (await site.read(listFunction, params, preSets)).devices
+    return (await site.read(listFunction, params, { cacheKey })).devices
   }
 
   async invalidateUserDevices(siteId?: string): Promise<void> {

@@ -77,8 +77,7 @@ export class Assign extends ActivityService<Assignment> {
     const data = { assignmentids: [assignId] }
     const key = cacheKeys.submissions(assignId)
     const method = 'mod_assign_get_submissions'
-    const preSets = { membersExpected: ['assignments', 'warnings'] }
-    const { assignments, warnings } = await this.read(method, data, key, how, preSets)
+    const { assignments, warnings } = await this.read(method, data, key, how)
     if (Number(warnings?.[0]?.warningcode) === noAccessWarning) {
       return { canviewsubmissions: false, submissions: [] }
     }
@@ -102,7 +101,6 @@ export class Assign extends ActivityService<Assignment> {
       // Comments are also edited offline.
       ...(how.filter === false && { cacheKey: `${key}:written`, saveToCache: true }),
       getCacheUsingCacheKey: true,
-      membersExpected: ['lastattempt', 'gradingsummary', 'warnings'],
       // Nobody edits other people's submissions.
       shutsOut: ({ lastattempt }: SubmissionStatus) => isOwn && lastattempt?.canedit === false,
     }
@@ -119,7 +117,6 @@ export class Assign extends ActivityService<Assignment> {
       { assignid, groupid, filter: '' },
       cacheKeys.participants(assignid) + groupid,
       how,
-      { typeExpected: 'array' },
     )
   }
 
@@ -215,8 +212,7 @@ export class Assign extends ActivityService<Assignment> {
   }
 }
 
-async function checkWarnings(warnings?: { message?: string }[]): Promise<void> {
-  if (!Array.isArray(warnings)) return failWrite(undefined)
+async function checkWarnings(warnings: { message?: string }[]): Promise<void> {
   if (warnings.length) await refuseWrite(warnings[0].message)
 }
 

@@ -63,8 +63,7 @@ export class Chat extends ActivityService<ChatRecord> {
 
   async getChatUsers(chatsid: string): Promise<ChatUser[]> {
     const site = await this.site()
-    const membersExpected = ['users', 'warnings']
-    const preSets = { getFromCache: false, saveToCache: false, membersExpected }
+    const preSets = { getFromCache: false, saveToCache: false }
     return (await site.read('mod_chat_get_chat_users', { chatsid }, preSets)).users ?? []
   }
 

@@ -1,5 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { confirmStatus, failWrite, hasMember } from '@/core/util/failures'
+import { confirmWrite, failWrite, isEmpty } from '@/core/util/failures'
 import { siteTime } from '@/core/sites/time'
 import { listIds } from '@/core/util/records'
 import { phaseOf } from './rules'
@@ -49,14 +49,14 @@ export class Choice extends ActivityService<ChoiceRecord> {
   async submitResponseOnline(choiceid: number, responses: number[], siteId?: string) {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_submit_choice_response', data, siteId)
-    if (!hasMember(answer, 'answers')) return failWrite(undefined)
+    if (isEmpty(answer)) return failWrite(undefined)
   }
 
   /** No `responses` stands for all of the user's. */
   async deleteResponsesOnline(choiceid: number, responses: number[], siteId?: string) {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_delete_choice_responses', data, siteId)
-    await confirmStatus(answer)
+    await confirmWrite(answer, 'status')
   }
 
   async logView(choiceid: number): Promise<void> {

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import { siteTime } from '@/core/sites/time'
 import type { Amendments } from '@/core/sites/types'
-import { confirmStatus } from '@/core/util/failures'
+import { confirmWrite } from '@/core/util/failures'
 import { qxaModDataComponent, qxaModDataPerPage } from './constants'
 import type {
   AccessInformation,
@@ -57,11 +57,8 @@ export class Data extends ActivityService<DatabaseRecord> {
   getDatabaseAccessInformation(dataId: number, groupid?: number, how?: Reading) {
     const params = { databaseid: dataId, ...(groupid !== undefined && { groupid }) }
     const key = keyOf(dataId, `:access:${groupid ?? 0}`)
-    const preSets = {
-      membersExpected: ['timeavailable'],
-      shutsOut: ({ timeavailable }: AccessInformation) => !timeavailable,
-    }
-    return this.read('mod_data_get_data_access_information', params, key, how, preSets)
+    const shutsOut = ({ timeavailable }: AccessInformation) => !timeavailable
+    return this.read('mod_data_get_data_access_information', params, key, how, { shutsOut })
   }
 
   getFields(dataId: number, how?: Reading) {
@@ -71,8 +68,7 @@ export class Data extends ActivityService<DatabaseRecord> {
 
   getEntries(dataId: number, listing: Listing = {}, how?: Reading) {
     const key = entriesKey(dataId, listing.groupid ?? 0)
-    const preSets = { membersExpected: ['entries'] }
-    return this.read('mod_data_get_entries', toParams(dataId, listing), key, how, preSets)
+    return this.read('mod_data_get_entries', toParams(dataId, listing), key, how)
   }
 
   async fetchAllEntries(dataId: number, groupid: number, how?: Reading): Promise<EntryRecord[]> {
@@ -125,7 +121,7 @@ export class Data extends ActivityService<DatabaseRecord> {
   /** Always asks the site. An earlier answer serves only when that fails. */
   async searchEntries(dataId: number, listing: Listing, search: Search, siteId?: string) {
     const params = { ...toParams(dataId, listing), ...search }
-    const preSets = { getFromCache: false, membersExpected: ['entries'] }
+    const preSets = { getFromCache: false }
     return (await this.site(siteId)).read('mod_data_search_entries', params, preSets)
   }
 
@@ -173,12 +169,12 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   async deleteEntryOnline(entryid: number, siteId?: string) {
-    await confirmStatus(await this.write('mod_data_delete_entry', { entryid }, siteId))
+    await confirmWrite(await this.write('mod_data_delete_entry', { entryid }, siteId), 'status')
   }
 
   async approveEntryOnline(entryid: number, approve: boolean, siteId?: string) {
     const data = { entryid, approve: Number(approve) }
-    await confirmStatus(await this.write('mod_data_approve_entry', data, siteId))
+    await confirmWrite(await this.write('mod_data_approve_entry', data, siteId), 'status')
   }
 
   invalidateDatabaseData(courseId: number, siteId?: string) {

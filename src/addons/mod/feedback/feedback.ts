@@ -1,7 +1,7 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { Answer } from '@/core/sites/wire'
 import { decodeHTML } from '@/core/text/markup'
-import { failWrite, hasMember, lookUp } from '@/core/util/failures'
+import { lookUp } from '@/core/util/failures'
 import { allPromises, collect, promiseWorks } from '@/core/util/promises'
 import { objectToArrayOfObjects } from '@/core/util/records'
 import { qxaModFeedbackComponent } from './constants'
@@ -30,33 +30,29 @@ export class Feedback extends ActivityService<FeedbackRecord> {
 
   getFeedbackAccessInformation(id: number, how?: Reading) {
     const method = 'mod_feedback_get_feedback_access_information'
-    const preSets = {
-      membersExpected: ['isopen'],
-      shutsOut: ({ isopen }: Answer<typeof method>) => !isopen,
-    }
-    return this.read(method, { feedbackid: id }, keyOf(id, 'access'), how, preSets)
+    const shutsOut = ({ isopen }: Answer<typeof method>) => !isopen
+    return this.read(method, { feedbackid: id }, keyOf(id, 'access'), how, { shutsOut })
   }
 
   async getResumePage(id: number, how?: Reading): Promise<number> {
     const method = 'mod_feedback_launch_feedback'
-    return Math.max((await this.#read(method, ['gopage'], id, 'launch', how)).gopage, 0)
+    return Math.max((await this.#read(method, id, 'launch', how)).gopage, 0)
   }
 
   /** The whole form, with its page breaks. */
   async getItems(id: number, how?: Reading) {
-    return (await this.#read('mod_feedback_get_items', ['items'], id, 'items', how)).items
+    return (await this.#read('mod_feedback_get_items', id, 'items', how)).items
   }
 
   /** Never cached: the site leaves out the items that the saved answers hide. */
   async getPageItems(feedbackid: number, page: number, siteId?: string) {
     const site = await this.site(siteId)
-    const preSets = { membersExpected: ['items'] }
-    return site.write('mod_feedback_get_page_items', { feedbackid, page }, preSets)
+    return site.write('mod_feedback_get_page_items', { feedbackid, page })
   }
 
   async getCurrentValues(id: number, how?: Reading): Promise<CurrentValue[]> {
     const method = 'mod_feedback_get_unfinished_responses'
-    const { responses } = await this.#read(method, ['responses'], id, 'currentvalues', how)
+    const { responses } = await this.#read(method, id, 'currentvalues', how)
     // Sites may escape a text when they save it. Sent back like this, it would be escaped again.
     return responses.map(({ item, value }) => ({ item, value: decodeHTML(value) }))
   }
@@ -64,7 +60,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   /** When the unfinished answers were last saved; 0 without any. */
   async getCurrentCompletedTimeModified(id: number, how?: Reading): Promise<number> {
     const method = 'mod_feedback_get_current_completed_tmp'
-    const reading = this.#read(method, ['feedback', 'warnings'], id, 'completedtime:', how)
+    const reading = this.#read(method, id, 'completedtime:', how)
     // When no form is open, the site refuses or names none. Any other failure would make an open form
     // look submitted.
     const answer = await lookUp(reading)
@@ -74,7 +70,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   /** The site refuses when the user has never submitted. */
   async getLastCompleted(id: number, how?: Reading) {
     const method = 'mod_feedback_get_last_completed'
-    return (await this.#read(method, ['completed'], id, 'completed:', how)).completed
+    return (await this.#read(method, id, 'completed:', how)).completed
   }
 
   isCompleted(id: number, how?: Reading): Promise<boolean> {
@@ -84,20 +80,19 @@ export class Feedback extends ActivityService<FeedbackRecord> {
   getAnalysis(id: number, groupid = 0, siteId?: string) {
     const data = groupid ? { groupid } : {}
     const key = `analysis:${groupid}`
-    const members = ['completedcount', 'warnings'] as const
-    return this.#read('mod_feedback_get_analysis', members, id, key, { siteId }, data)
+    return this.#read('mod_feedback_get_analysis', id, key, { siteId }, data)
   }
 
   getResponsesAnalysis(id: number, groupid = 0, page = 0, siteId?: string) {
     const method = 'mod_feedback_get_responses_analysis'
     const key = `responsesanalysis:${groupid}`
-    return this.#read(method, ['attempts'], id, key, { siteId }, { groupid, page })
+    return this.#read(method, id, key, { siteId }, { groupid, page })
   }
 
   getNonRespondents(id: number, groupid = 0, page = 0, siteId?: string) {
     const method = 'mod_feedback_get_non_respondents'
     const key = `nonrespondents:${groupid}`
-    return this.#read(method, ['users'], id, key, { siteId }, { groupid, page })
+    return this.#read(method, id, key, { siteId }, { groupid, page })
   }
 
   /** The named and the anonymous responses of all pages. */
@@ -145,7 +140,7 @@ export class Feedback extends ActivityService<FeedbackRecord> {
       // Until the form is submitted, nothing else shows its answers.
       if (!result || result.completed) await (await this.site(siteId)).noteChange(...this.changes)
     }
-    return hasMember(result, 'jumpto', 'completed') ? result : failWrite(undefined)
+    return result
   }
 
   async logView(feedbackid: number, formViewed = false): Promise<void> {
@@ -186,17 +181,8 @@ export class Feedback extends ActivityService<FeedbackRecord> {
     return this.readList('mod_feedback_get_feedbacks_by_courses', 'feedbacks', courseId, how)
   }
 
-  /** An answer without any of these members is refused. */
-  #read<Name extends string>(
-    method: Name,
-    membersExpected: readonly (keyof Answer<Name> & string)[],
-    id: number,
-    key: string,
-    how?: Reading,
-    more = {},
-  ) {
-    const data = { feedbackid: id, ...more }
-    return this.read(method, data, keyOf(id, key), how, { membersExpected })
+  #read<Name extends string>(method: Name, id: number, key: string, how?: Reading, more = {}) {
+    return this.read(method, { feedbackid: id, ...more }, keyOf(id, key), how)
   }
 
   #walkAttempts(id: number, groupId: number, siteId?: string) {

@@ -65,9 +65,8 @@ export class Forum extends ActivityService<ForumRecord> {
 
   getCourseForums(courseId: number, how?: Reading): Promise<ForumRecord[]> {
     const data = { courseids: [courseId] }
-    const preSets = { typeExpected: 'array' } as const
     const key = this.listKeyOf(courseId)
-    return this.read('mod_forum_get_forums_by_courses', data, key, how, preSets)
+    return this.read('mod_forum_get_forums_by_courses', data, key, how)
   }
 
   getForum(courseId: number, moduleId: number, how?: Reading): Promise<ForumRecord> {
@@ -111,9 +110,8 @@ export class Forum extends ActivityService<ForumRecord> {
 
   async canAddDiscussion(forumid: number, groupid: number, how?: Reading): Promise<CanAdd> {
     const key = cacheKeys.canAdd(forumid) + groupid
-    const preSets = { membersExpected: ['status'] }
     const method = 'mod_forum_can_add_discussion'
-    const answer = await this.read(method, { forumid, groupid }, key, how, preSets)
+    const answer = await this.read(method, { forumid, groupid }, key, how)
     return { canpindiscussions: false, cancreateattachment: true, ...answer }
   }
 

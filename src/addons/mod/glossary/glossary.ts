@@ -61,9 +61,8 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     const data = { id, ...(query && { query }), ...params }
     const page = { from, limit: qxaModGlossaryLimitEntriesNum }
     const method = `mod_glossary_get_entries_by_${by}` as const
-    const preSets = { membersExpected: ['entries'] }
     const key = listCacheKey(id, list)
-    const answer = await this.read(method, { ...data, ...page }, key, how, preSets)
+    const answer = await this.read(method, { ...data, ...page }, key, how)
     return { ...answer, entries: answer.entries.map(withPlainConcept) }
   }
 
@@ -85,8 +84,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     const categories: Category[] = []
     for (let from = 0, count = 1; from < count; from += limit) {
       const data = { id, from, limit }
-      const preSets = { membersExpected: ['categories'] }
-      const page = await this.read('mod_glossary_get_categories', data, key, how, preSets)
+      const page = await this.read('mod_glossary_get_categories', data, key, how)
       count = page.count
       categories.push(...page.categories)
     }

@@ -61,9 +61,8 @@ export class Lesson extends ActivityService<LessonRecord> {
   /** A password that does not open the lesson is forgotten, and with `validate` fails the call. */
   async getLessonWithPassword(lessonid: number, how: LessonCall, validate = true) {
     const key = keyOf('lessonWithPswrd', lessonid)
-    const preSets = { membersExpected: ['lesson'] }
     const method = 'mod_lesson_get_lesson'
-    const answer = await this.#readProtected(method, { lessonid }, key, how, preSets)
+    const answer = await this.#readProtected(method, { lessonid }, key, how)
     const lesson = withLimits(answer.lesson)
     if (lesson.ongoing !== undefined) return lesson
     await this.removeStoredPassword(lessonid, how.siteId).catch(ignore('forget the password'))
@@ -78,7 +77,6 @@ export class Lesson extends ActivityService<LessonRecord> {
     const shutsOut = (access: AccessInformation) =>
       !!access.preventaccessreasons?.length && !needsOnlyPassword(access)
     return this.read(method, { lessonid }, key, how, {
-      membersExpected: ['attemptscount'],
       shutsOut,
     })
   }
@@ -91,9 +89,8 @@ export class Lesson extends ActivityService<LessonRecord> {
 
   async getPages(lessonid: number, how: LessonCall) {
     const key = keyOf('pages', lessonid)
-    const preSets = { membersExpected: ['pages'] }
     const method = 'mod_lesson_get_pages'
-    return (await this.#readProtected(method, { lessonid }, key, how, preSets)).pages
+    return (await this.#readProtected(method, { lessonid }, key, how)).pages
   }
 
   async getPagesPossibleJumps(lessonid: number, how?: Reading): Promise<Jumps> {
@@ -111,7 +108,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     const data = { lessonid, pageid, review: Number(!!how.review), returncontents: 1 }
     const key = keyOf('pageData', lessonid, pageid)
     const reading: LessonCall = how.review ? { ...how, cache: 'never' } : how
-    const preSets = { membersExpected: ['page', 'newpageid'], saveToCache: !how.review }
+    const preSets = { saveToCache: !how.review }
     return this.#readProtected('mod_lesson_get_page_data', data, key, reading, preSets)
   }
 
@@ -158,8 +155,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   getUserRetake(lessonid: number, retake: number, userid: number, how?: Reading) {
     const key = keyOf('userRetake', lessonid, userid, retake)
     const data = { lessonid, userid, lessonattempt: retake }
-    const preSets = { membersExpected: ['answerpages'] }
-    return this.read('mod_lesson_get_user_attempt', data, key, how, preSets)
+    return this.read('mod_lesson_get_user_attempt', data, key, how)
   }
 
   async logViewLesson(lessonid: number, how: LessonCall): Promise<void> {
@@ -176,8 +172,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     const data = objectToArrayOfObjects(values, 'name', 'value', true)
     const review = Number(!!how.review)
     const params = { lessonid, pageid, data, review }
-    const result = await this.#post('mod_lesson_process_page', params, how)
-    return result.newpageid === undefined ? this.#rejectForeign() : result
+    return this.#post('mod_lesson_process_page', params, how)
   }
 
   async finishRetakeOnline(
@@ -258,7 +253,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     data: CallParams,
     key: string,
     how: LessonCall,
-    more: PreSets,
+    more?: PreSets,
   ) {
     const preSets = { hasPassword: how.password !== undefined, ...more }
     return this.read(method, withPassword(data, how.password), key, how, preSets)

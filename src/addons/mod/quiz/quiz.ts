@@ -56,8 +56,7 @@ export class Quiz extends ActivityService<QuizRecord> {
   getQuizAccessInformation(quizid: number, how?: Reading) {
     const key = cacheKey('quizAccessInformation', quizid)
     const shutsOut = ({ preventaccessreasons }: QuizAccess) => preventaccessreasons.length > 0
-    const preSets = { membersExpected: ['accessrules'], shutsOut }
-    return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how, preSets)
+    return this.read('mod_quiz_get_quiz_access_information', { quizid }, key, how, { shutsOut })
   }
 
   /** Attempt 0 asks about a new one. */
@@ -66,8 +65,8 @@ export class Quiz extends ActivityService<QuizRecord> {
     const method = 'mod_quiz_get_attempt_access_information'
     const shutsOut = ({ isfinished, preventnewattemptreasons }: AttemptAccess) =>
       isfinished || preventnewattemptreasons.length > 0
-    const preSets = { membersExpected: ['preventnewattemptreasons'], shutsOut }
-    return withNumbers(await this.read(method, { quizid, attemptid }, key, how, preSets), 'endtime')
+    const access = await this.read(method, { quizid, attemptid }, key, how, { shutsOut })
+    return withNumbers(access, 'endtime')
   }
 
   /** The attempt with the end that the site has set for it. */
@@ -86,8 +85,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     const userid = await this.userId(how?.siteId)
     const key = cacheKey('combinedReviewOptions', quizid, userid)
     const method = 'mod_quiz_get_combined_review_options'
-    const preSets = { membersExpected: ['alloptions'] }
-    const answer = await this.read(method, { quizid, userid }, key, how, preSets)
+    const answer = await this.read(method, { quizid, userid }, key, how)
     const byName = (list: Options) => Object.fromEntries(list.map((o) => [o.name, o.value]))
     return { someoptions: byName(answer.someoptions), alloptions: byName(answer.alloptions) }
   }
@@ -95,8 +93,7 @@ export class Quiz extends ActivityService<QuizRecord> {
   async getUserBestGrade(quizid: number, how?: Reading) {
     const userid = await this.userId(how?.siteId)
     const key = cacheKey('userBestGrade', quizid, userid)
-    const preSets = { membersExpected: ['hasgrade'] }
-    return this.read('mod_quiz_get_user_best_grade', { quizid, userid }, key, how, preSets)
+    return this.read('mod_quiz_get_user_best_grade', { quizid, userid }, key, how)
   }
 
   /** The overall feedback, as HTML. */
@@ -105,8 +102,7 @@ export class Quiz extends ActivityService<QuizRecord> {
     const grade = roundToDecimals(exact, 5)
     const key = cacheKey('feedbackForGrade', quizid, grade)
     const method = 'mod_quiz_get_quiz_feedback_for_grade'
-    const preSets = { membersExpected: ['feedbacktext', 'warnings'] }
-    return (await this.read(method, { quizid, grade }, key, how, preSets)).feedbacktext ?? ''
+    return (await this.read(method, { quizid, grade }, key, how)).feedbacktext ?? ''
   }
 
   /** Rejects when the gradebook has no item for the quiz. */
@@ -149,8 +145,7 @@ export class Quiz extends ActivityService<QuizRecord> {
 
   getAttemptReview(attemptid: number, page = allPages, how?: Reading): Promise<AttemptReview> {
     const key = cacheKey('attemptReview', attemptid, page)
-    const preSets = { membersExpected: ['questions'] }
-    return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how, preSets)
+    return this.read('mod_quiz_get_attempt_review', { attemptid, page }, key, how)
   }
 
   /** The whole attempt as the site has it now, for comparing; nothing where the user may not review it. */
@@ -255,7 +250,6 @@ export class Quiz extends ActivityService<QuizRecord> {
     const hasPassword = 'quizpassword' in preflight
     const preSets = {
       hasPassword,
-      membersExpected: ['questions'],
       // The access rules, and with them this data, may have changed since the download.
       getEmergencyCacheUsingCacheKey: !hasPassword,
     }

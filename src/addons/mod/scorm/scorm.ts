@@ -233,7 +233,6 @@ export class ScormService extends ActivityService<Scorm> {
       this.listKeyOf(courseId),
       how,
       {
-        membersExpected: ['scorms'],
         shutsOut: (answer: { scorms: ScormRecord[] }) => listIds(answer.scorms.filter(isWithheld)),
       },
     )

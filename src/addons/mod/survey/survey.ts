@@ -1,5 +1,5 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { confirmStatus } from '@/core/util/failures'
+import { confirmWrite } from '@/core/util/failures'
 import { withNumbers } from '@/core/util/records'
 import type { SurveyAnswer, SurveyQuestion, SurveyRecord } from './wire'
 
@@ -38,7 +38,10 @@ export class Survey extends ActivityService<SurveyRecord> {
   async submitAnswersOnline(surveyid: number, answers: SurveyAnswer[], siteId?: string) {
     const data = { surveyid, answers }
     const preSets = { mayEmptyTexts: true }
-    await confirmStatus(await this.write('mod_survey_submit_answers', data, siteId, preSets))
+    await confirmWrite(
+      await this.write('mod_survey_submit_answers', data, siteId, preSets),
+      'status',
+    )
   }
 
   async logView(surveyid: number): Promise<void> {

@@ -55,7 +55,7 @@ export class Comments {
       ...(area && { area }),
       ...(Number(page) > 0 && { page: Number(page) }),
     }
-    const preSets = { cacheKey: cacheKey(...named), membersExpected: ['comments', 'warnings'] }
+    const preSets = { cacheKey: cacheKey(...named) }
     return (await site.read(commentsFunction, params, preSets)).comments ?? Promise.reject()
   }
 

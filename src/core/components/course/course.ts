@@ -21,9 +21,6 @@ const cacheKeys = {
     `qxCourse:activitiescompletion:${courseId}:${userId}`,
 }
 
-/** Of a module that the user may not see, the site has only warnings. */
-const infoMembers = ['cm', 'warnings']
-
 const automaticTracking = 2
 
 /** Milliseconds for which a screen may go on with the contents that a module has. */
@@ -57,7 +54,6 @@ export class Course {
         ...preSets,
         cacheKey: cacheKeys.sections(courseId),
         getCacheUsingCacheKey: true,
-        typeExpected: 'array',
         shutsOut: idsOfClosedParts,
       },
     )
@@ -105,7 +101,6 @@ export class Course {
     const preSets: PreSets = {
       cacheKey: cacheKeys.module(moduleId),
       omitExpires: preferCache,
-      typeExpected: 'array',
       ...(ignoreCache && !preferCache && { getFromCache: 0, emergencyCache: 0 }),
     }
     const sections = await site
@@ -150,7 +145,7 @@ export class Course {
         site.read(
           'core_course_get_contents',
           { courseid: courseId, options: sectionOptions(false, false) },
-          { cacheKey: cacheKeys.contents(courseId), typeExpected: 'array' },
+          { cacheKey: cacheKeys.contents(courseId) },
         ),
       )
       const sections = await reading.catch(ignore('read the contents of a course'))
@@ -218,7 +213,7 @@ export class Course {
       .read(
         'core_course_get_course_module_by_instance',
         { instance: instanceId, module: moduleType },
-        { cacheKey: cacheKeys.instance(instanceId, moduleType), membersExpected: infoMembers },
+        { cacheKey: cacheKeys.instance(instanceId, moduleType) },
       )
       .then(basicInfoOf)
       .catch((failure) => this.#findInContents(isWanted, failure, siteId))
@@ -255,7 +250,7 @@ export class Course {
     const { statuses } = await site.read(
       'core_completion_get_activities_completion_status',
       { courseid: courseId, userid },
-      { cacheKey: cacheKeys.completion(courseId, userid), membersExpected: ['statuses'] },
+      { cacheKey: cacheKeys.completion(courseId, userid) },
     )
     return Object.fromEntries(statuses.map((status) => [status.cmid, status]))
   }
@@ -322,7 +317,7 @@ export class Course {
 
   async #readBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
     const site = await this.#site(siteId)
-    const preSets = { cacheKey: cacheKeys.module(moduleId), membersExpected: infoMembers }
+    const preSets = { cacheKey: cacheKeys.module(moduleId) }
     return basicInfoOf(
       await site.read('core_course_get_course_module', { cmid: moduleId }, preSets),
     )

@@ -46,7 +46,7 @@ export class Courses {
     const answer = await site.read(
       'core_enrol_get_users_courses',
       { userid },
-      { cacheKey: cacheKeys.userCourses, omitExpires: preferCache, typeExpected: 'array' },
+      { cacheKey: cacheKeys.userCourses, omitExpires: preferCache },
     )
     const courses = answer.map((course) => withNumbers(course, 'startdate', 'enddate'))
     if (site.getId() === this.qx.$qxSite.getId()) {
@@ -87,7 +87,7 @@ export class Courses {
     return site.read(
       'core_course_get_courses',
       { options: { ids } },
-      { cacheKey: cacheKeys.courses(ids), typeExpected: 'array' },
+      { cacheKey: cacheKeys.courses(ids) },
     )
   }
 
@@ -107,7 +107,7 @@ export class Courses {
     const { courses } = await site.read(
       'core_course_get_courses_by_field',
       { field, value: field ? value : '' },
-      { cacheKey: cacheKeys.byField(field, value), membersExpected: ['courses'] },
+      { cacheKey: cacheKeys.byField(field, value) },
     )
     return courses.toSorted(bySortOrder)
   }
@@ -121,7 +121,7 @@ export class Courses {
         criteria: [{ key: id === 0 ? 'parent' : 'id', value: id }],
         addsubcategories: Number(addSubcategories),
       },
-      { cacheKey: cacheKeys.categories(id, addSubcategories), typeExpected: 'array' },
+      { cacheKey: cacheKeys.categories(id, addSubcategories) },
     )
   }
 
@@ -134,7 +134,7 @@ export class Courses {
         page,
         perpage: perPage || qxCoursesSearchPerPage,
       },
-      { getFromCache: false, membersExpected: ['courses'] },
+      { getFromCache: false },
     )
     return { total, courses }
   }
@@ -143,7 +143,7 @@ export class Courses {
     return this.qx.$qxSite.read(
       'core_enrol_get_course_enrolment_methods',
       { courseid },
-      { cacheKey: cacheKeys.enrolmentMethods(courseid), typeExpected: 'array' },
+      { cacheKey: cacheKeys.enrolmentMethods(courseid) },
     )
   }
 
@@ -151,7 +151,7 @@ export class Courses {
     const { instanceinfo } = await this.qx.$qxSite.read(
       'enrol_guest_get_instance_info',
       { instanceid },
-      { cacheKey: cacheKeys.guestInfo(instanceid), membersExpected: ['instanceinfo'] },
+      { cacheKey: cacheKeys.guestInfo(instanceid) },
     )
     return instanceinfo
   }
@@ -183,7 +183,7 @@ export class Courses {
     const answer = await site.read(
       'core_course_get_user_navigation_options',
       { courseids: ids },
-      { cacheKey: cacheKeys.navigation(ids), membersExpected: ['courses'] },
+      { cacheKey: cacheKeys.navigation(ids) },
     )
     return toOptionMaps(answer)
   }
@@ -193,7 +193,7 @@ export class Courses {
     const answer = await site.read(
       'core_course_get_user_administration_options',
       { courseids: ids },
-      { cacheKey: cacheKeys.administration(ids), membersExpected: ['courses'] },
+      { cacheKey: cacheKeys.administration(ids) },
     )
     return toOptionMaps(answer)
   }

@@ -17,9 +17,8 @@ const tableKey = (courseId: number, userId: number) => tablePrefix(courseId) + u
 const itemsKey = (courseId: number, userId: number, groupId?: GroupId) =>
   `${itemsPrefix(courseId)}${userId}:${groupId || 0}`
 
-const preSets = (cacheKey: string, member: string, ignoreCache = false): PreSets => ({
+const preSets = (cacheKey: string, ignoreCache = false): PreSets => ({
   cacheKey,
-  membersExpected: [member, 'warnings'],
   ...(ignoreCache && { getFromCache: 0, emergencyCache: 0 }),
 })
 
@@ -38,7 +37,7 @@ export class Grades {
   ): Promise<GradesTable> {
     const site = await this.#site(siteId)
     const userid = userId || site.getUserId()
-    const options = preSets(tableKey(courseid, userid), 'tables', ignoreCache)
+    const options = preSets(tableKey(courseid, userid), ignoreCache)
     const { tables } = await site.read(tableFunction, { courseid, userid }, options)
     return tables?.[0] ?? Promise.reject()
   }
@@ -53,7 +52,7 @@ export class Grades {
     const site = await this.#site(siteId)
     const userid = userId || site.getUserId()
     const params = { courseid, userid, groupid: groupId || 0 }
-    const options = preSets(itemsKey(courseid, userid, groupId), 'usergrades', ignoreCache)
+    const options = preSets(itemsKey(courseid, userid, groupId), ignoreCache)
     const { usergrades } = await site.read(itemsFunction, params, options)
     return usergrades?.[0] ?? Promise.reject()
   }
@@ -153,7 +152,7 @@ export class Grades {
   /** Whether the current site answers that user's report. Rejects while it cannot tell. */
   isPluginEnabledForUser(courseid: number, userid: number): Promise<boolean> {
     // This fills the table's cache entry, so it needs the key by which a refresh finds that.
-    const options = preSets(tableKey(courseid, userid), 'tables')
+    const options = preSets(tableKey(courseid, userid))
     return isGranted(this.qx.$qxSite.read(tableFunction, { courseid, userid }, options))
   }
 

@@ -65,7 +65,7 @@ export class Users {
     const ask = () => readProfiles(site, missing, courseId).catch(ignore('look up several people'))
     // Nobody waits for a silent site to read a name.
     const answer = missing.length ? (await site.unlessSilent(ask()))?.data : []
-    const found = Array.isArray(answer) ? answer : []
+    const found = answer ?? []
     this.storeUsers(found, site.getId()).catch(ignore('store users'))
     return new Map([...stored, ...found].flatMap((user) => (user ? [[user.id, user]] : [])))
   }
@@ -74,10 +74,8 @@ export class Users {
   async getUserFromWS(userId: Id, courseId?: Id, siteId?: string): Promise<User> {
     const site = await this.#site(siteId)
     const profiles = await readProfiles(site, [toInteger(userId)], toInteger(courseId))
-    // A gateway answers with a record in place of the list.
-    const [found] = Array.isArray(profiles) ? profiles : []
-    if (!found) return Promise.reject()
-    const user = copy(found)
+    if (!profiles.length) return Promise.reject()
+    const user = copy(profiles[0])
     user.country &&= this.qx.$qxUtil.getCountryName(user.country)
     this.storeUsers([user], site.getId()).catch(ignore('store a user'))
     return user
@@ -203,7 +201,7 @@ export class Users {
 }
 
 function readProfiles(site: Site, userids: number[], courseid: number): Promise<User[]> {
-  const preSets = { cacheKey: cacheKey(userids.join()), typeExpected: 'array' } as const
+  const preSets = { cacheKey: cacheKey(userids.join()) }
   if (courseid > 1) {
     const userlist = userids.map((userid) => ({ userid, courseid }))
     return site.read('core_user_get_course_user_profiles', { userlist }, preSets)

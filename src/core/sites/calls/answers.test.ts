@@ -10,6 +10,41 @@ import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
 
 const refusal = (errorcode: string, message = '') => ({ exception: 'e', errorcode, message })
 
+const groupMode = { wsfunction: 'core_group_get_activity_groupmode' }
+const contents = { wsfunction: 'core_course_get_contents' }
+const count = { wsfunction: 'core_message_get_unread_conversations_count' }
+const mark = { wsfunction: 'core_message_mark_all_messages_as_read' }
+const view = { wsfunction: 'mod_page_view_page' }
+const notes = { wsfunction: 'core_notes_get_course_notes' }
+const grades = { wsfunction: 'mod_scorm_get_scorms_by_courses' }
+const unusable = { failureKey: 'qx.core.errorinvalidresponse' }
+
+test.each([
+  [{ groupmode: 0 }, groupMode, { answer: { groupmode: 0 } }],
+  [
+    { groupmode: 0 },
+    { wsfunction: 'local_mobile_core_group_get_activity_groupmode' },
+    { answer: { groupmode: 0 } },
+  ],
+  [{ request_id: 'a1', groupmode: null }, groupMode, unusable],
+  [{ message: 'Endpoint request timed out' }, groupMode, unusable],
+  [[], contents, { answer: [] }],
+  [[], { wsfunction: 'kelvra_course_get_contents' }, { answer: [] }],
+  [{ request_id: 'a1' }, contents, unusable],
+  [5, count, { answer: 5 }],
+  [0, count, { answer: 0 }],
+  [true, mark, { answer: true }],
+  [{ status: false }, view, { answer: { status: false } }],
+  [{ status: 504, title: 'Timeout' }, view, unusable],
+  [{}, notes, { answer: {} }],
+  [{ warnings: [] }, notes, { answer: { warnings: [] } }],
+  [{ request_id: 'a1' }, notes, unusable],
+  [{ warnings: [] }, grades, { answer: { warnings: [] } }],
+  [{}, grades, unusable],
+])('the answer %j to %j comes to %j', (body, params, verdict) => {
+  expect(judgeAnswer(body, {}, params)).toEqual(verdict)
+})
+
 test.each([
   [[], {}, { answer: [] }],
   [5, { typeExpected: 'number' }, { answer: 5 }],
@@ -19,26 +54,7 @@ test.each([
   [null, { responseExpected: false }, { answer: {} }],
   ['<html>', {}, { failureKey: 'qx.core.errorinvalidresponse' }],
   [true, {}, { failureKey: 'qx.core.errorinvalidresponse' }],
-  [[], { typeExpected: 'array' }, { answer: [] }],
-  [{ request_id: 'a1' }, { typeExpected: 'array' }, { failureKey: 'qx.core.errorinvalidresponse' }],
-  [
-    { page: null, next: 0 },
-    { membersExpected: ['page', 'next'] },
-    { answer: { page: null, next: 0 } },
-  ],
-  [
-    { request: { id: 'a1' }, page: null },
-    { membersExpected: ['page', 'next'] },
-    { failureKey: 'qx.core.errorinvalidresponse' },
-  ],
-  [{}, { membersExpected: ['notes', 'warnings'] }, { answer: {} }],
-  [{}, { membersExpected: ['notes'] }, { failureKey: 'qx.core.errorinvalidresponse' }],
-  [
-    { request_id: 'a1' },
-    { membersExpected: ['notes', 'warnings'] },
-    { failureKey: 'qx.core.errorinvalidresponse' },
-  ],
-  [refusal('nopermissions', 'No'), { membersExpected: ['page'] }, { refusal: 'No' }],
+  [refusal('nopermissions', 'No'), {}, { refusal: 'No' }],
   [refusal('invalidtoken'), { typeExpected: 'boolean' }, { failure: 'qxCoreSessionExpired' }],
   [
     refusal('accessexception', 'Invalid token - token expired - check time'),
@@ -49,21 +65,14 @@ test.each([
   [refusal('sitemaintenance'), {}, { failureKey: 'qx.core.sitemaintenance' }],
   [refusal('constructor', 'Odd'), {}, { refusal: 'Odd' }],
   [refusal('nopermissions'), {}, { refusal: 'nopermissions' }],
-  [{ error: { code: 502 }, status: 502 }, {}, { failureKey: 'qx.core.serverconnection' }],
-  [{ message: 'Endpoint request timed out' }, {}, { failureKey: 'qx.core.serverconnection' }],
-  [{ error: 'x', request_id: 'a1' }, {}, { failureKey: 'qx.core.serverconnection' }],
-  [{ success: false, error: 'blocked' }, {}, { failureKey: 'qx.core.serverconnection' }],
-  [{ status: 504, title: 'Timeout' }, {}, { failureKey: 'qx.core.serverconnection' }],
-  [{ status: false }, {}, { answer: { status: false } }],
-  [{ success: true, message: 'Saved' }, {}, { answer: { success: true, message: 'Saved' } }],
-  [{ success: false, warnings: [] }, {}, { answer: { success: false, warnings: [] } }],
-  [{ error: 'Too late', warnings: [] }, {}, { answer: { error: 'Too late', warnings: [] } }],
-  [{ error: false }, {}, { answer: { error: false } }],
   [{ debuginfo: 'x', message: 'Bad value' }, {}, { failure: 'Error. Bad value' }],
   [{ exception: 'com.x.E', message: 'GENERAL' }, {}, { failure: 'GENERAL' }],
-] as const)('the answer %j with %j comes to %j', (body, options, verdict) => {
-  expect(judgeAnswer(body, options, {})).toEqual(verdict)
-})
+] as const)(
+  'the answer %j of an unknown function, with %j, comes to %j',
+  (body, options, verdict) => {
+    expect(judgeAnswer(body, options, {})).toEqual(verdict)
+  },
+)
 
 test('a failed write is blamed on emoji only when there were any', () => {
   const failed = refusal('dmlwriteexception', 'Cannot write')
@@ -75,7 +84,7 @@ test('a failed write is blamed on emoji only when there were any', () => {
 
 test('a synchronous call fails with the text of the site', () => {
   const expired = refusal('invalidtoken', 'Invalid token')
-  expect(judgeSyncAnswer(expired, {})).toEqual({ failure: 'Invalid token' })
+  expect(judgeSyncAnswer(expired, {}, {})).toEqual({ failure: 'Invalid token' })
 })
 
 test.each([

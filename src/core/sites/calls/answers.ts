@@ -9,6 +9,8 @@ import {
 import type { Language } from '@/core/language'
 import { hasUnicodeData } from '@/core/text/characters'
 import { asAbsence, asRefusal } from '@/core/util/failures'
+import { deprecatedFunctions, qxCoreWSPrefix } from '../wire'
+import { answerShapes, type AnswerShape } from './answer-shapes'
 import type { AjaxError, AnswerOptions, CallParams, ErrorMarker, UploadedFile } from '../types'
 
 export type Failure =
@@ -56,19 +58,18 @@ const siteTroubles = ['dbconnectionfailed', 'dmlreadexception', 'dmlwriteexcepti
  */
 export const contentTooLarge = 413
 
-/** The members in which gateways and proxies explain a failure in JSON pages of their own. */
-const explanations = ['detail', 'error', 'errorMessage', 'errors', 'fault', 'message', 'reason']
-
-const successes = ['ok', 'status', 'success']
-
 /** Classifies the body of a 2xx answer to a call. `params` are those that were sent. */
 export function judgeAnswer(body: unknown, options: AnswerOptions, params: CallParams): Outcome {
-  return judge(body, options, (answer) => explainException(answer, params))
+  return judge(body, options, params, (answer) => explainException(answer, params))
 }
 
 /** The same for blocking calls, which fail with the site's own message for every exception. */
-export function judgeSyncAnswer(body: unknown, options: AnswerOptions): Outcome {
-  return judge(body, options, (answer) => {
+export function judgeSyncAnswer(
+  body: unknown,
+  options: AnswerOptions,
+  params: CallParams,
+): Outcome {
+  return judge(body, options, params, (answer) => {
     const failure = explainException(answer, {})
     return 'refusal' in failure ? failure : { failure: answer.message ?? '' }
   })
@@ -76,59 +77,39 @@ export function judgeSyncAnswer(body: unknown, options: AnswerOptions): Outcome 
 
 function judge(
   body: unknown,
-  { responseExpected = true, ...expected }: AnswerOptions,
+  options: AnswerOptions,
+  params: CallParams,
   explain: (answer: ErrorAnswer) => Failure,
 ): Outcome {
-  const answer = !body && !responseExpected ? {} : body
+  const answer = !body && options.responseExpected === false ? {} : body
+  const shape = shapeOf(params, options)
   // A count may be 0. Elsewhere 0 and false are no answer either.
-  if (!answer && !(answer === 0 && expected.typeExpected === 'number')) return noConnection
+  if (!answer && !(answer === 0 && shape === 'number')) return noConnection
   // An exception is a record, whatever type the function answers otherwise.
   const fields = answer as ErrorAnswer
   if (fields.exception !== undefined || fields.debuginfo !== undefined) return explain(fields)
-  if (isErrorPage(answer)) return noConnection
-  return isExpected(answer, expected) ? { answer } : invalidResponse
+  return hasShape(answer, shape) ? { answer } : invalidResponse
 }
 
-/** Whether an answer has the type of its function's answers, and one of their members. */
-export function isExpected(
-  answer: unknown,
-  { typeExpected = 'object', membersExpected }: AnswerOptions,
-): boolean {
-  const fits = typeExpected === 'array' ? Array.isArray(answer) : typeof answer === typeExpected
+/** What the answer to a call must look like. */
+export function shapeOf(
+  { wsfunction }: CallParams,
+  { typeExpected = 'object' }: AnswerOptions,
+): AnswerShape | 'object' {
+  const name = String(wsfunction).replace(qxCoreWSPrefix, '')
+  return answerShapes[deprecatedFunctions[name] ?? name] ?? typeExpected
+}
+
+/** Tells an answer of the function from that of a gateway. */
+function hasShape(answer: unknown, shape: AnswerShape | 'object'): boolean {
+  if (shape === 'array') return Array.isArray(answer)
+  if (typeof shape === 'string') return typeof answer === shape
   const fields = answer as Record<string, unknown>
-  const hasMember = (name: string) => fields[name] !== undefined && fields[name] !== null
-  if (!fits || !membersExpected || membersExpected.some(hasMember)) return fits
-  return membersExpected.includes('warnings') && !Object.keys(fields).length
-}
-
-/**
- * Whether an answer is a gateway's report of a failure. Where a function answers with such members,
- * it has a list or a record beside them, at least its `warnings`, or it reports a success.
- */
-function isErrorPage(answer: unknown): boolean {
-  if (!isRecord(answer)) return false
-  const members = Object.entries(answer)
-  if (members.some(([name, value]) => successes.includes(name) && value === true)) return false
-  const others = members.filter(([name]) => !explanations.includes(name))
-  return isFlatRecord(Object.fromEntries(others)) && members.some(reportsFailure)
-}
-
-function reportsFailure([name, value]: [string, unknown]): boolean {
-  if (explanations.includes(name)) return !!value
   // The status of a function is a boolean, that of a gateway an HTTP code or a word.
-  if (name === 'status') return typeof value !== 'boolean'
-  return successes.includes(name) ? value === false : ['code', 'statusCode'].includes(name)
-}
-
-/** Whether an answer is a record without any list or record in it. */
-export function isFlatRecord(answer: unknown): answer is object {
-  return isRecord(answer) && Object.values(answer).every((value) => !isObject(value))
-}
-
-const isObject = (value: unknown) => typeof value === 'object' && value !== null
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return isObject(value) && !Array.isArray(value)
+  const hasMember = (name: string) =>
+    name === 'status' ? typeof fields[name] === 'boolean' : (fields[name] ?? null) !== null
+  const isEmpty = () => shape.includes('') && !Object.keys(fields).length
+  return typeof answer === 'object' && (shape.some(hasMember) || isEmpty())
 }
 
 function explainException(answer: ErrorAnswer, params: CallParams): Failure {

@@ -22,11 +22,10 @@ import { asAbsence, isAnswer, isRefusal, textOfFailure } from '@/core/util/failu
 import { within } from '@/core/util/promises'
 import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
-import { isExpected, isFlatRecord } from './answers'
 import { RefusedCharacters } from './refused-characters'
 import { tick } from './logical-clock'
 import { Outage } from './outage'
-import { getCacheId, ResponseCache, type Lookup } from './response-cache'
+import { getCacheId, ResponseCache } from './response-cache'
 import { Secrets } from '../accounts/secrets'
 import type { Site } from '../site'
 import { follow } from './transfers'
@@ -101,7 +100,7 @@ export class SiteRequests {
     const id = preSets.hasPassword ? await this.#secrets.fingerprint(plainId) : plainId
     if (preSets.getFromCache ?? true) {
       const anyAge = !!preSets.omitExpires || !this.qx.$qxApp.isOnline(this.site.getURL())
-      const cached = await this.#findUsable(id, preSets, {
+      const cached = await this.cache.find(id, {
         key: preSets.getCacheUsingCacheKey ? preSets.cacheKey : undefined,
         anyAge: anyAge || !!preSets.whileAsking,
         lifetime: this.#cacheLifetime,
@@ -127,12 +126,9 @@ export class SiteRequests {
     const asked = tick()
     try {
       const answer = await this.#send<T>(name, data, preSets, true)
-      if (await this.#isForeign(answer, id, preSets)) {
-        return await this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
-      }
       if (!(preSets.saveToCache ?? true)) return answer
       if (this.cache.isOvertaken(id, asked)) {
-        const newer = await this.#findUsable(id, preSets, { anyAge: true })
+        const newer = await this.cache.find(id, { anyAge: true })
         if (newer) return newer.data as T
       }
       await this.#save(id, answer, preSets, asked)
@@ -258,18 +254,6 @@ export class SiteRequests {
     return this.site.wsAvailable(name) ? qxCoreWSPrefix + name : undefined
   }
 
-  /**
-   * Whether an answer is not the function's own: it is simpler than the cached one, and has no member
-   * in common with it.
-   */
-  async #isForeign(answer: unknown, id: string, preSets: PreSets): Promise<boolean> {
-    const isEmpty = !!preSets.membersExpected && !Object.keys(answer as object).length
-    if (isEmpty || !isFlatRecord(answer)) return false
-    const { data } = (await this.#findUsable(id, preSets, { anyAge: true })) ?? {}
-    const isSimilar = (earlier: object) => Object.keys(answer).some((name) => name in earlier)
-    return typeof data === 'object' && !!data && !isFlatRecord(data) && !isSimilar(data)
-  }
-
   #rejectUnavailable(): Promise<never> {
     return this.qx.$qxLang
       .translateAndReject('qx.core.wsfunctionnotavailable')
@@ -277,7 +261,7 @@ export class SiteRequests {
   }
 
   async #send<T>(method: string, data: CallParams, preSets: PreSets, shared: boolean): Promise<T> {
-    const { typeExpected, membersExpected, responseExpected, mayEmptyTexts } = preSets
+    const { typeExpected, responseExpected, mayEmptyTexts } = preSets
     const wstoken = this.site.getToken()
     const options: CallOptions = {
       siteurl: this.site.getURL(),
@@ -285,7 +269,6 @@ export class SiteRequests {
       cleanUnicode: await this.refusedCharacters.isRefusing(),
       mayEmptyTexts,
       typeExpected,
-      membersExpected,
       responseExpected,
       shared,
       since: Math.max(this.cache.invalidatedAt(preSets.cacheKey), preSets.since ?? 0),
@@ -332,13 +315,7 @@ export class SiteRequests {
   #findEmergency(id: string, preSets: PreSets) {
     const usesKey = preSets.getCacheUsingCacheKey || preSets.getEmergencyCacheUsingCacheKey
     const key = usesKey ? preSets.cacheKey : undefined
-    return this.#findUsable(id, preSets, { key, anyAge: true })
-  }
-
-  /** Passes over what a caller with other expectations has cached, such as a gateway's record. */
-  async #findUsable(id: string, preSets: PreSets, lookup: Lookup) {
-    const cached = await this.cache.find(id, lookup)
-    return cached && isExpected(cached.data, preSets) ? cached : undefined
+    return this.cache.find(id, { key, anyAge: true })
   }
 
   /** Triggers the marker's event and rejects with its text. */

@@ -89,7 +89,7 @@ test.each([{ message: 'Endpoint request timed out' }, { id: 'a1' }])(
 )
 
 test('a record without the expected member is neither cached nor taken for a refusal', async () => {
-  const read = (courseid: number) => readGroups(courseid, { membersExpected: ['groups'] })
+  const read = (courseid: number) => readGroups(courseid)
   const answer = await read(2)
   letTimePass()
   await practice.fault({ on: groupsOf, status: 200, body: { request: { id: 'a1' } } })
@@ -100,17 +100,6 @@ test('a record without the expected member is neither cached nor taken for a ref
   goOffline()
   expect(await read(2)).toEqual(answer)
   await expect(read(3)).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
-})
-
-test("a gateway's record that was cached for a less strict caller does not count", async () => {
-  const read = () => readGroups(2, { membersExpected: ['groups'] })
-  const body = { request: { id: 'a1' } }
-  await practice.fault({ on: groupsOf, status: 200, body, times: 1 })
-  expect(await readGroups()).toEqual(body)
-  goOffline()
-  await expect(read()).rejects.toBe(qx.$qxLang.instant('qx.core.networkerrormsg'))
-  vi.restoreAllMocks()
-  expect(await read()).toHaveProperty('groups')
 })
 
 test('asks the site once while the answer is fresh, and again when it has expired', async () => {

@@ -12,6 +12,7 @@ import {
   judgeAnswer,
   judgeSyncAnswer,
   rejectWith,
+  shapeOf,
   availabilityOf,
 } from './answers'
 import { EmptyTextError, toCleanTexts, toTexts } from './parameters'
@@ -79,14 +80,15 @@ export class WebServices {
     if (!this.qx.$qxApp.isOnline(options.siteurl)) return this.#reject('qx.core.networkerrormsg')
     let params: CallParams
     try {
-      params = options.cleanUnicode ? toCleanTexts(data, options.mayEmptyTexts) : toTexts(data)
+      const texts = options.cleanUnicode ? toCleanTexts(data, options.mayEmptyTexts) : toTexts(data)
+      params = { ...texts, wsfunction: method }
     } catch (error) {
       if (!(error instanceof EmptyTextError)) throw error
       // The site would refuse the characters again, but has not seen the rest of the work.
       const text = this.qx.$qxLang.instant('qx.core.unicodenotsupportedcleanerror')
       return Promise.reject(asRefusal(text, 'qx.core.warningemojirefused'))
     }
-    const form = param({ ...params, wsfunction: method, wstoken: options.wstoken })
+    const form = param({ ...params, wstoken: options.wstoken })
     const request = () => this.#post<T>(form, params, options)
     if (options.shared === false) return request()
     return this.#calls.share(`${options.siteurl}###${form}`, request, options.since)
@@ -126,7 +128,7 @@ export class WebServices {
     const params = { ...toTexts(data), wsfunction: method, wstoken: options.wstoken }
     try {
       const request = { method: 'POST', url: endpoint(options.siteurl), data: params } as const
-      const outcome = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options)
+      const outcome = judgeSyncAnswer(this.qx.$qxHttp.requestSync(request).data, options, params)
       if ('answer' in outcome) return outcome.answer as T
       return { error: true, message: describeFailure(outcome, this.qx.$qxLang) }
     } catch (failure) {
@@ -279,11 +281,7 @@ export class WebServices {
     const outcome = judgeAnswer(answer.data, options, params)
     if ('answer' in outcome) return outcome.answer as T
     if ('failureKey' in outcome) {
-      const { typeExpected = 'object', membersExpected } = options
-      const expected = membersExpected
-        ? `record with ${membersExpected.join(' or ')}`
-        : typeExpected
-      const types = `${typeof answer.data} where ${expected} was expected`
+      const types = `${typeof answer.data} where ${shapeOf(params, options)} was expected`
       this.#log.warn(`Unusable answer, ${types}: ${outcome.failureKey}`)
     }
     return rejectWith(outcome, this.qx.$qxLang)

@@ -96,7 +96,7 @@ export abstract class ActivityService<T extends object> implements ModuleService
     })
   }
 
-  /** Reads the one member of an answer that counts. An answer without it is refused. */
+  /** Reads the one member of an answer that counts. */
   protected async readMember<Name extends string, Member extends keyof Answer<Name> & string>(
     method: Name,
     member: Member,
@@ -105,8 +105,7 @@ export abstract class ActivityService<T extends object> implements ModuleService
     how?: Reading,
     preSets?: PreSets,
   ): Promise<Answer<Name>[Member]> {
-    const expected = { membersExpected: [member], ...preSets }
-    return (await this.read(method, data, cacheKey, how, expected))[member]
+    return (await this.read(method, data, cacheKey, how, preSets))[member]
   }
 
   /** Calls a function such as `mod_page_get_pages_by_courses`, which has its `pages`, for one course. */

@@ -56,7 +56,6 @@ export async function checkUpdates(
       cacheKey: cacheKeyOf(courseid),
       emergencyCache: false,
       uniqueCacheKey: true,
-      membersExpected: ['instances'],
     }
     return readAnswer(await site.read(method, { courseid, tocheck }, { ...preSets, ...more }))
   }

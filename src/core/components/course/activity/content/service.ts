@@ -55,8 +55,7 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
   protected async list(courseId: number, how?: Reading): Promise<T[]> {
     const [data, key] = [{ courseids: [courseId] }, this.listKeyOf(courseId)]
     const member = `${typeOf(this.component)}s`
-    const expected = { membersExpected: [member] }
-    const answer = await this.read(this.#listFunction, data, key, how, expected)
+    const answer = await this.read(this.#listFunction, data, key, how)
     return (answer as Record<string, T[]>)[member]
   }
 
