@@ -101,8 +101,13 @@ export class MainFile {
   }
 
   async #download(): Promise<void> {
-    const { $qxFilepool: pool } = this.qx
-    await pool.downloadPackage(this.site.getId(), [this.file], ...this.owner, ...this.#version())
+    const { $qxCourse: courses, $qxFilepool: pool } = this.qx
+    const siteId = this.site.getId()
+    await pool.downloadPackage(siteId, [this.file], ...this.owner, ...this.#version())
+    // Offline the row finds its file in this answer, which may still name the one before.
+    courses
+      .getModule(this.owner[1], undefined, undefined, false, true, siteId)
+      .catch(ignore('read the module of a downloaded file'))
   }
 
   #version() {

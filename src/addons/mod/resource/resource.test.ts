@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, render, withDirectives } from 'vue'
 import { startRow } from '@/core/components/course/module-row'
+import { getSectionsModules } from '@/core/components/course/sections'
 import type { CourseModule } from '@/core/components/course/types'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
@@ -24,6 +25,14 @@ test.each([
 describe('with a site', () => {
   const app = setUpActivityTests()
   const spyOnOpening = () => vi.spyOn(app.qx.$qxUtil, 'openFile').mockResolvedValue()
+
+  async function replaceHandbook() {
+    const { files } = await practiceSite.state()
+    const rename = (name: string) => (name === 'Course handbook.pdf' ? 'Corrected.pdf' : name)
+    await practiceSite.change({
+      files: files.map((each) => ({ ...each, name: rename(each.name) })),
+    })
+  }
 
   async function findWith(moduleId: number, details: object) {
     const module = await app.findModule(moduleId)
@@ -58,16 +67,36 @@ describe('with a site', () => {
     const openFile = spyOnOpening()
     await app.openActivity(handbookId)
     await expect.element(button('Open the file')).toBeVisible()
-    const { files } = await practiceSite.state()
-    const rename = (name: string) => (name === 'Course handbook.pdf' ? 'Corrected.pdf' : name)
-    await practiceSite.change({
-      files: files.map((each) => ({ ...each, name: rename(each.name) })),
-    })
+    await replaceHandbook()
     await button('Open the file').click()
     await expect
       .poll(() => openFile)
       .toHaveBeenCalledWith(expect.stringMatching(/^filesystem:.*Corrected.*pdf/))
     await expect.element(shownText('Corrected.pdf')).toBeVisible()
+  })
+
+  test('without a connection the file opens that was opened last, not the one before it', async () => {
+    const openFile = spyOnOpening()
+    const { $qxCourse: courses, $qxCoursePrefetchDelegate: registry } = app.qx
+    const findListed = async () => {
+      const modules = getSectionsModules(await courses.getSections(2, false, true))
+      return modules.find(({ id }) => id === handbookId)!
+    }
+    const openFromRow = async () => {
+      const module = await findListed()
+      await courses.loadListedContents(module, 2)
+      await app.qx.$qxaModResourceHelper.openFile(module, 2)
+    }
+    await registry.prefetchModule(await findListed(), 2)
+    await replaceHandbook()
+    await openFromRow()
+    const nameForOffline = async () =>
+      (await courses.getModule(handbookId, 2, undefined, true)).contents?.[0].filename
+    await expect.poll(nameForOffline).toBe('Corrected.pdf')
+    app.goOffline()
+    await openFromRow()
+    const opened = expect.stringMatching(/^filesystem:.*Corrected.*pdf/)
+    expect(openFile.mock.calls).toEqual([[opened], [opened]])
   })
 
   test('an image is embedded from its copy, unless the teacher wants it opened', async () => {
