@@ -65,6 +65,23 @@ test('a play starts from what another device has saved a moment ago', async () =
   expect(userData[2].userdata).toMatchObject({ 'cmi.core.lesson_location': 'elsewhere' })
 })
 
+test.each([
+  { action: 'closing', element: 'cmi.core.total_time', count: 1 },
+  { action: 'going on in', element: 'cmi.core.lesson_location', count: 2 },
+])(
+  '$action a player that another device has overtaken leaves $count of its attempts',
+  async (each) => {
+    const saver = await startSaver()
+    await save(saver, 2, at('here'))
+    const done = { 'cmi.core.lesson_status': 'completed' }
+    const elsewhere = { 1: { 2: done, 3: done, 4: done, 5: done } }
+    await practiceSite.change({ scorms: { [item.instance]: { attempts: { 3: elsewhere } } } })
+    await save(saver, 2, [{ element: each.element, value: '00:10:00' }])
+    expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual([])
+    expect(Object.keys(await onSite())).toHaveLength(each.count)
+  },
+)
+
 test('a play overwrites no attempt that another device has finished a moment ago', async () => {
   const { $qxaModScorm: scorms, $qxaModScormHelper: helper, $qxSite: site } = app.qx
   const scorm = await scorms.getScormById(2, item.instance)

@@ -39,6 +39,10 @@ const storedDefaults = {
 /** Names without a dot are properties of the SCO, which are needed offline and never sent. */
 export const isLearnerValue = ({ element }: Track) => element.includes('.')
 
+/** Not what is written just because a part is left. */
+export const isWork = (track: Track) =>
+  isLearnerValue(track) && !['cmi.core.exit', 'cmi.core.total_time'].includes(track.element)
+
 /** For comparing: the runtime keeps scores as numbers, and the site sends texts. */
 const asText = ({ scoid, element, value }: ScoTrack) => `${scoid} ${element} ${value}`
 

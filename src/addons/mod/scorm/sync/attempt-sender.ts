@@ -3,7 +3,13 @@ import type { Services } from '@/kernel/services'
 import type { SyncRun } from '@/core/background/sync-run'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { isWithinMaximum } from '../attempts'
-import { distinctTracks, isLearnerValue, snapshotEquals, withTracks } from '../player/user-data'
+import {
+  distinctTracks,
+  isLearnerValue,
+  isWork,
+  snapshotEquals,
+  withTracks,
+} from '../player/user-data'
 import type { Scorm, ScoTrack } from '../types'
 import { planCollisions, type OfflineAttempt } from './collisions'
 import type { AttemptRecord, AttemptStore } from './offline'
@@ -97,14 +103,19 @@ export class AttemptSender {
   async #treatCollisions(lastOnline: number) {
     const records = await this.store.getAttempts()
     if (records.every(({ attempt }) => attempt > lastOnline)) return
-    const judge = async (record: AttemptRecord): Promise<OfflineAttempt> => {
-      if (record.attempt > lastOnline) return record
-      if (!record.snapshot && !record.unconfirmed) return { ...record, collision: 'created' }
-      const isKnown = await this.#isKnownOnSite(record)
-      return { ...record, collision: isKnown ? 'same' : 'diverged' }
+    const judge = async (record: AttemptRecord): Promise<OfflineAttempt[]> => {
+      if (record.attempt > lastOnline) return [record]
+      if (!record.snapshot && !record.unconfirmed) return [{ ...record, collision: 'created' }]
+      if (await this.#isKnownOnSite(record)) return [{ ...record, collision: 'same' }]
+      // A player that was only left open, and closed later, makes no attempt of its own.
+      if ((await this.store.getTracks(record.attempt)).some(isWork))
+        return [{ ...record, collision: 'diverged' }]
+      await this.store.deleteAttempt(record.attempt)
+      return []
     }
-    const attempts = await Promise.all(records.map(judge))
-    const last = { number: records[records.length - 1].attempt, offline: true }
+    const attempts = (await Promise.all(records.map(judge))).flat()
+    if (!attempts.length) return this.run.changed()
+    const last = { number: attempts[attempts.length - 1].attempt, offline: true }
     const how = { siteId: this.run.siteId }
     const isIncomplete = await lookUp(
       this.qx.$qxaModScorm.isAttemptIncomplete(this.scorm.id, last, how),
