@@ -16,9 +16,13 @@ export function withoutProtocol(siteUrl: string): string {
   return siteUrl.replace(/^https?:\/\//, '')
 }
 
-/** Whether the site refuses the password. The next one would be typed behind it, so the field is cleared. */
-export function isWrongPassword(error: unknown): boolean {
-  return (error as { errorcode?: string } | undefined)?.errorcode === 'invalidlogin'
+/**
+ * Whether the site wants another password: this one is wrong, or a temporary one that has to be changed
+ * first. The next one would be typed behind it, so the field is cleared.
+ */
+export function needsOtherPassword(error: unknown): boolean {
+  const { errorcode = '' } = (error ?? {}) as { errorcode?: string }
+  return ['invalidlogin', 'forcepasswordchangenotice'].includes(errorcode)
 }
 
 /**

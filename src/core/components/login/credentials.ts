@@ -4,7 +4,7 @@ import type { View } from '@/kernel/navigation/view'
 import type { Services } from '@/kernel/services'
 import type { PublicConfig } from '@/core/sites/types'
 import { warningTime } from './account-events'
-import { isWrongPassword } from './accounts'
+import { needsOtherPassword } from './accounts'
 import { allowsSignup } from './signup'
 import { qxCoreLoginSiteCheckedEvent, qxCoreLoginSiteUncheckedEvent } from './events'
 
@@ -80,7 +80,7 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
       // The link's page may be missing, or have opened in a browser.
       if (view.isOnTop()) await login.goToSiteInitialPage()
     } catch (error) {
-      if (isWrongPassword(error)) state.password = ''
+      if (needsOtherPassword(error)) state.password = ''
       if (view.isOnTop()) login.treatUserTokenError(siteurl, error)
     } finally {
       loading.dismiss()

@@ -84,6 +84,15 @@ test('a site that is too busy to tell about the new user is said to be busy', as
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(/does not answer/)
 })
 
+test('a temporary password makes room for the one that its user has to choose', async () => {
+  const opening = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
+  await signIn('jonas')
+  await page.getByRole('button', { name: 'OK' }).click()
+  await vi.waitFor(() => expect(opening.mock.lastCall?.[0]).toMatch(/change_password/))
+  await expect.element(page.getByLabelText('Password')).toHaveValue('')
+  await expect.element(page.getByText('Password required')).not.toBeInTheDocument()
+})
+
 test('concurrent calls with an expired token prompt once, and the screen is kept', async () => {
   await signIn('student')
   await heading('Dashboard').toBeVisible()

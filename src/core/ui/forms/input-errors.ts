@@ -11,9 +11,10 @@ type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 const updates = new WeakMap<Element, (messages?: ErrorMessages) => void>()
 
 /**
- * Shows a field's validation message below it once the form has been submitted. Goes on the field's
- * wrapper, in a form with `novalidate`. The value overrides messages; the argument names the field
- * when it is not the first one inside.
+ * Shows a field's validation message below it once the form has been submitted with it: a password that
+ * is cleared because the site refused it is not missing. Goes on the field's wrapper, in a form with
+ * `novalidate`. The value overrides messages; the argument names the field when it is not the first one
+ * inside.
  */
 export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> = {
   mounted(element, binding) {
@@ -27,11 +28,11 @@ export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> =
     element.append(box)
     describe(findField(), element.querySelectorAll('.qx-hint, .qx-error'))
     let messages = binding.value
-    let isSubmitted = false
+    let wasInvalid = false
 
     const update = () => {
       const field = findField()
-      const isInvalid = isSubmitted && !!field && !field.validity.valid
+      const isInvalid = wasInvalid && !!field && !field.validity.valid
       element.classList.toggle('qx-input-has-errors', isInvalid)
       field?.setAttribute('aria-invalid', String(isInvalid))
       const text = isInvalid ? errorMessage(field, language, messages) : ''
@@ -44,7 +45,7 @@ export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> =
     })
     element.addEventListener('input', update)
     element.closest('form')?.addEventListener('submit', () => {
-      isSubmitted = true
+      wasInvalid = !findField()?.validity.valid
       update()
     })
   },
