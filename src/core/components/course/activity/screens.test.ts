@@ -8,6 +8,7 @@ import { pickedFile } from '@/testing/picked-file'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
+import { getSectionsModules } from '../sections'
 import { mapsId } from '../testing'
 import type { ModuleRow } from '../types'
 import { useModuleDownload, type DownloadOptions } from './download'
@@ -111,6 +112,22 @@ test.each([
   expect(invalidate).toHaveBeenCalledTimes(retries)
   expect(logView).toHaveBeenCalledTimes(retries)
   expect(!activity.retry).toBe(!!retries)
+})
+
+test('a screen whose activity a teacher has deleted says so, and its course no longer lists it', async () => {
+  const { $qxCourse: courses } = app.qx
+  const listed = async () =>
+    getSectionsModules(await courses.getSections(3, false, true)).map(({ id }) => id)
+  expect(await listed()).toContain(mapsId)
+  const { modules } = await practiceSite.state()
+  const find = async () => Promise.reject()
+  const { activity } = await openIndex({ find })
+  await expect.element(shownText('Failed')).toBeVisible()
+  await button('OK').click()
+  await practiceSite.change({ modules: modules.filter(({ id }) => id !== mapsId) })
+  void activity.retry?.()
+  await expect.element(shownText(/no longer shows you this activity/)).toBeVisible()
+  expect(await listed()).not.toContain(mapsId)
 })
 
 test('coming back from the player reloads', async () => {

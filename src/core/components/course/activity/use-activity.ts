@@ -6,6 +6,7 @@ import { useServices } from '@/kernel/vue'
 import { siteTime } from '@/core/sites/time'
 import { whileClosed } from '@/core/ui/page/while-closed'
 import { allPromises } from '@/core/util/promises'
+import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
 import { componentOf } from './names'
 import type { Reading } from './service'
@@ -89,7 +90,23 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     })
 
   const component = componentOf(module.modname)
-  const screen = useLoads(fetchData, failure, [component], fetchFirst)
+  const screen = useLoads(
+    (how) => fetchData(how).catch(explain),
+    failure,
+    [component],
+    () => fetchFirst().catch(explain),
+  )
+
+  /** What is not found rejects with nothing. A teacher may have hidden or deleted it; then the course loads anew, too. */
+  async function explain(error: unknown): Promise<never> {
+    if (error) throw error
+    const sections = await course
+      .getSections(courseId, false, true, { getFromCache: false })
+      .catch(ignore('look for the activity in its course'))
+    const isGone = sections && !getSectionsModules(sections).some(({ id }) => id === module.id)
+    if (isGone) return qx.$qxLang.translateAndReject('qx.core.erroractivitynotlisted')
+    throw error
+  }
 
   function fetchFirst(): Promise<D> {
     const isLatest = latest.begin()
