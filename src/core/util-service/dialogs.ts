@@ -181,14 +181,7 @@ export class Dialogs {
 }
 
 function startLoading({ $qxOverlays: overlays }: Services, content: LoadingContent): LoadingHandle {
-  overlays.startLoading(content)
-  let isOpen = true
-  return {
-    dismiss() {
-      if (isOpen) overlays.endLoading()
-      isOpen = false
-    },
-  }
+  return { dismiss: overlays.startLoading(content) }
 }
 
 function closeAfter(popup: Popup, time: unknown) {

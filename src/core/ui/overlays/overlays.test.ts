@@ -335,7 +335,10 @@ test('the loading overlay blocks the page until it is dismissed, even before it 
   const second = util.showModalLoading('Sending')
   first.dismiss()
   await vi.waitFor(() => expect(dialogs()[0]?.textContent).toBe('Sending'))
+  const third = util.showModalLoading()
   second.dismiss()
+  await vi.waitFor(() => expect(dialogs()[0]?.textContent).toBe('Loading'))
+  third.dismiss()
   await vi.waitFor(() => expect(dialogs()).toEqual([]))
 })
 

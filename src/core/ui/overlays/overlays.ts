@@ -1,4 +1,4 @@
-import { defineAsyncComponent, shallowReactive, shallowRef, type Component } from 'vue'
+import { computed, defineAsyncComponent, shallowReactive, shallowRef, type Component } from 'vue'
 import type { Visit } from '@/kernel/navigation/visit'
 import type { Services } from '@/kernel/services'
 import { qxCoreEventLogin, qxCoreEventLogout } from '@/core/events'
@@ -42,7 +42,9 @@ export interface ServiceDialog {
 export class Overlays {
   readonly popups: Popup[] = shallowReactive([])
   readonly dialogs = shallowReactive(new Map<symbol, ServiceDialog>())
-  readonly loading = shallowRef<LoadingContent>()
+  readonly #running = shallowReactive(new Set<LoadingContent>())
+  /** The newest content of the loading overlay. */
+  readonly loading = computed(() => [...this.#running].at(-1))
   readonly image = shallowRef<ImageContent>()
   readonly toast = shallowRef<{ text: string }>()
   #endToast = () => {}
@@ -109,16 +111,16 @@ export class Overlays {
     return remove
   }
 
-  /**
-   * Blocks the page. There is a single overlay: the newest content shows, and any `endLoading`
-   * hides it.
-   */
-  startLoading(content: LoadingContent) {
-    this.loading.value = { ...content, text: content.text && maskTokens(content.text) }
+  /** Blocks the page until the returned function is called, and longer while other operations run. */
+  startLoading(content: LoadingContent): () => void {
+    const shown = { ...content, text: content.text && maskTokens(content.text) }
+    this.#running.add(shown)
+    return () => void this.#running.delete(shown)
   }
 
+  /** Unblocks the page whatever still runs. */
   endLoading() {
-    this.loading.value = undefined
+    this.#running.clear()
   }
 
   /** Opens the image viewer until the user closes it or navigates. */
