@@ -356,6 +356,17 @@ test.each([
   expect(await attemptOnSite()).toMatchObject({ state: 'finished', sumgrades: 1 })
 })
 
+test('a slow site shows the end of an attempt at once, and its review', async () => {
+  await startTimed()
+  await next(3)
+  await next()
+  vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
+  await practiceSite.fault({ on: 'get_user_attempts', delay: 500 })
+  await submit(app)
+  await app.qx.$qxNavigation.back()
+  await see('Re-attempt quiz')
+})
+
 test('what was answered in time arrives, although the connection was lost when that ran out', async () => {
   await startTimed(301)
   app.goOffline()

@@ -69,7 +69,7 @@ export class Player {
   /** What the access rules are told, apart from the attempt. */
   #start?: PreflightRequest
   /** Whether there was an attempt to continue when this was last looked up. */
-  #continues = false
+  #continues: boolean
 
   constructor(
     private readonly qx: Services,
@@ -77,6 +77,7 @@ export class Player {
     private readonly screen: PlayerScreen,
   ) {
     const { state } = this
+    this.#continues = !!params.continues
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
       readAnswers: () => this.#readForm(),

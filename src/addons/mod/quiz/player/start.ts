@@ -14,6 +14,8 @@ export interface PlayerParams {
   courseid: number
   quizid: number
   moduleurl?: string
+  /** Whether the user was offered an attempt to continue. */
+  continues?: boolean
 }
 
 type Start = PreflightRequest & { offline: boolean }

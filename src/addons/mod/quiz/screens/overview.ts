@@ -21,13 +21,13 @@ interface Standing {
   attempts: Attempt[]
 }
 
-/** All that the index screen shows. */
-export async function readOverview(qx: Services, quiz: QuizRecord) {
+/** All that the index screen shows. `hasFinished`: the site has just taken the end of an attempt. */
+export async function readOverview(qx: Services, quiz: QuizRecord, hasFinished = false) {
   const { $qxaModQuiz: quizzes } = qx
   const [access, next, attempts, types, syncTime] = await Promise.all([
     quizzes.getQuizAccessInformation(quiz.id),
     quizzes.getAttemptAccessInformation(quiz.id, 0),
-    readAttempts(qx, quiz.id),
+    readAttempts(qx, quiz.id, hasFinished),
     // The player, too, tells which questions it cannot show.
     quizzes.getQuizRequiredQtypes(quiz.id).catch(ignore('read the question types', () => [])),
     qx.$qxaModQuizSync.getSyncTime(quiz.id),
@@ -43,9 +43,20 @@ export async function readOverview(qx: Services, quiz: QuizRecord) {
 }
 
 /** Of the attempts only an overdue one shows its end. */
-export async function readAttempts(qx: Services, quizId: number): Promise<Attempt[]> {
+export async function readAttempts(
+  qx: Services,
+  quizId: number,
+  hasFinished = false,
+): Promise<Attempt[]> {
   const { $qxaModQuiz: quizzes, $qxaModQuizOffline: offline } = qx
-  const attempts = await offline.loadFinishedOfflineData(await quizzes.getUserAttempts(quizId))
+  // While the site is slow, an old answer would still offer to continue the finished attempt.
+  const newest = hasFinished
+    ? await quizzes
+        .getUserAttempts(quizId, { cache: 'never' })
+        .catch(ignore('read the finished attempt'))
+    : undefined
+  const listed = newest ?? (await quizzes.getUserAttempts(quizId))
+  const attempts = await offline.loadFinishedOfflineData(listed)
   const read = (attempt: Attempt) =>
     quizzes.withEndTime(attempt).catch(ignore('read when the attempt ends', () => attempt))
   return Promise.all(

@@ -188,6 +188,7 @@ export function useModuleDownload(
     isUpdateMissed: computed(
       () => hasMissedUpdate.value && status.value === qxCoreOutdated && !pending.value,
     ),
+    whileBusy,
     refresh,
     start,
     forReading,
