@@ -1,8 +1,9 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
+import { bootForTest } from '@/testing/boot'
 import { fillDisk } from '@/testing/full-disk'
 import { practiceSite } from '@/testing/practice-site'
-import { qxaMessagesOfflineMessagesStore } from './constants'
+import { qxaMessagesAutomSyncedEvent, qxaMessagesOfflineMessagesStore } from './constants'
 import { toRows } from './conversation/rows'
 import { qxaMessagesFormat } from './format'
 import {
@@ -42,6 +43,13 @@ async function switchOff(...functionsOff: string[]) {
 
 test('a text that was formatted for email is tidied', () => {
   expect(qxaMessagesFormat('a------b---c<BR /><BR />d\r\ne')).toBe('ab---c<br>d<br>e')
+})
+
+test('other windows hear of a message that was sent in this one', async () => {
+  const onSynced = vi.fn()
+  bootForTest().$qxEvents.on(qxaMessagesAutomSyncedEvent, onSynced)
+  await app.qx.$qxaMessages.sendMessage(amara, 'Hello')
+  await expect.poll(() => onSynced.mock.calls).toMatchObject([[{ userid: amara }]])
 })
 
 describe('reading', () => {

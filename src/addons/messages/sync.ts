@@ -70,7 +70,9 @@ export class MessagesSync extends Synchroniser {
         () => writer.resolve(false),
       )
     const isGone = await writer.promise.finally(() => this.#writers.delete(key))
-    if (!isGone) this.qx.$qxCronDelegate.catchUpSoon()
+    const sent = { siteid: siteId, userid: message.touserid, warnings: [] }
+    if (isGone) this.qx.$qxEvents.triggerElsewhere(qxaMessagesAutomSyncedEvent, sent)
+    else this.qx.$qxCronDelegate.catchUpSoon()
     return isGone
   }
 
