@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { qxCoreDontShowError } from '@/core/constants'
+import { within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { qxaModFeedbackAutomSyncedEvent } from '../constants'
 import type { LeftPage, SeenPage } from '../helper'
@@ -153,6 +154,15 @@ test.each(['online', 'offline'])(
     expect(unfinished[3]?.values).toMatchObject({ 4: '3', 7: 'A newt' })
   },
 )
+
+test('a silent site keeps nobody from the next page while an earlier one waits', async () => {
+  await answerOffline(0)
+  await practiceSite.fault({ hold: true })
+  const step = await within(10_000, leave(1))
+  await practiceSite.clearFaults()
+  expect(step).toMatchObject({ jumpto: 2, offline: true })
+  expect(await waiting()).toEqual([0, 1])
+})
 
 test('the last page does not overtake one that could not be sent', async () => {
   await answerOffline(0, 1)

@@ -128,11 +128,14 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
       ({ page }) => page !== before,
     )
     if (!pages.length) return
-    const [form, feedback, isCompleted] = await Promise.all([
+    const reading = Promise.all([
       this.#readForm(id, siteId),
       lookUp(feedbacks.getFeedbackById(pages[0].courseid, id, { siteId })),
       feedbacks.isCompleted(id, { siteId, cache: 'never' }),
     ])
+    // A silent site keeps nobody from the next page, but a synchronisation in the background takes its time.
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const [form, feedback, isCompleted] = await (before < Infinity ? site.inTime(reading) : reading)
     const isTooLate = isCompleted && !!feedback && !feedback.multiple_submit
     const newest = newestAnswers(pages)
     const answered = fillValues(
