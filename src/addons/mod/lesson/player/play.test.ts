@@ -281,7 +281,11 @@ test.each([true, false])(
     app.goOffline()
     await expect(start()).rejects.toMatch(/time limit.* connection/)
     app.goOnline()
+    // A slow site, too, can start the clock.
+    await practiceSite.fault({ on: 'get_lesson_access_information', delay: 500 })
+    const isSilent = vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
     await start()
+    isSilent.mockRestore()
     const [{ starttime }] = await retakesOnSite(2)
     app.goOffline()
     expect(await start()).toMatchObject({

@@ -111,9 +111,12 @@ export class Retake {
     if (review || pageId === LESSON_EOL) return start
     if (this.connection.isOffline) {
       if (await this.#isFinishedOffline()) return { pageId: LESSON_EOL }
-      if (!(await this.#mayBeginOffline()))
+      if (await this.#mayBeginOffline()) return start
+      if (!this.qx.$qxApp.isOnline())
         return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.errorstarttimedoffline')
-      return start
+      // The site may only be slow, and nothing else can start the clock.
+      this.connection.isOffline = false
+      this.play.access = await this.#lessons.getAccessInformation(lesson.id, this.#how)
     }
     if (this.isTimed) {
       const [timers] = await Promise.all([
