@@ -19,8 +19,8 @@ import type { EntryRecord, Field } from '../wire'
 export interface Target extends SiteEntry {
   courseid: number
   /**
-   * The `digestOf` the entry on the screen. Without it, the latest version that was read counts. After an edit
-   * that gave way to a newer version it is that one's, which the next edit replaces.
+   * The `digestOf` the entry that the user has seen; by default the latest that was read. A save is refused if the
+   * site has a newer entry, which then counts as seen: the next save replaces it.
    */
   seen?: string
   /**
