@@ -54,6 +54,7 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
     canSave,
     isCached,
     isOutdated: false,
+    submittedat: submission.timemodified ?? 0,
     shown: waiting ?? ('nothing' as const),
     // A waiting grade may be sent while the form that shows it is open.
     known: waiting ? undefined : sent,

@@ -4,7 +4,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { commentsField } from '../feedback/comments'
 import { readReview } from '../screens/read-grading'
-import { assignOnSite, changeAssign, drawing, listWaiting, oliver } from '../testing'
+import { assignOnSite, attemptOnSite, changeAssign, drawing, listWaiting, oliver } from '../testing'
 
 const app = setUpActivityTests()
 
@@ -126,6 +126,16 @@ test.each(['', 'gradereport_user_get_grade_items'])(
     expect((await onSite()).grade).toBe(80)
   },
 )
+
+test('who grades a submission that has been replaced meanwhile is told, and can then grade the new one', async () => {
+  const save = await openForm(75)
+  const { id = 0, timemodified = 0 } = await attemptOnSite(drawing, oliver)
+  await changeAssign(drawing, { submissions: { [id]: { timemodified: timemodified + 60 } } })
+  await expect(save()).rejects.toContain('submission was modified')
+  expect(await onSite()).toBeUndefined()
+  expect(await save()).toBe(true)
+  expect((await onSite()).grade).toBe(75)
+})
 
 test.each(['', 'offline'])(
   'a grade that another window has given since the form was filled is replaced only by a second save %s',

@@ -12,7 +12,11 @@ import {
   toWriteFailure,
 } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
-import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
+import {
+  qxaModAssignSubmissionStatusNew,
+  qxaModAssignSubmissionStatusReopened,
+  qxaModAssignSubmissionStatusSubmitted,
+} from '../constants'
 import {
   hasReopened,
   isGradedSince,
@@ -61,8 +65,11 @@ export async function readNewGrade(
     qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
     readGradeItems(qx, assign, graded, siteId, true),
   ])
-  const attemptnumber = getSubmissionObjectFromAttempt(assign, lastattempt)?.attemptnumber
-  return { feedback, items, attemptnumber, workflowstate: lastattempt?.gradingstatus }
+  const { attemptnumber, status, timemodified } =
+    getSubmissionObjectFromAttempt(assign, lastattempt) ?? {}
+  const submittedat = status === qxaModAssignSubmissionStatusSubmitted ? timemodified : 0
+  const workflowstate = lastattempt?.gradingstatus
+  return { feedback, items, attemptnumber, submittedat, workflowstate }
 }
 
 /** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */

@@ -4,7 +4,7 @@ import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/s
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal } from '@/core/util/failures'
+import { isRefusal, refuseWrite } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import { isSameJson, uniqueArray } from '@/core/util/records'
 import {
@@ -53,7 +53,9 @@ export interface OwnWork {
 export interface OpenedGrade extends GradeBase {
   form: GradingForm
   isCached: boolean
-  /** A refused save has told the user of a newer grade, which the next one replaces. */
+  /** Of the submission that the grader has read: when it was last changed. */
+  submittedat?: number
+  /** A refused save has told the user of a newer grade, which the next one replaces, or of a newer submission. */
   isOutdated?: boolean
   shown?: Shown<WaitingGrade>
   /** What this device had sent when the form was filled; none once the user has been told of more. */
@@ -230,10 +232,16 @@ export class AssignSync extends ActivitySync<AssignItem> {
           const here = await this.qx.$qxSitesManager.getSite(siteId)
           const preparing = sender.prepareGrade(record)
           const prepared = mayWait ? here.inTime(preparing) : preparing
-          const { values: merged } = await prepared.catch((failure) => {
+          const { site: latest, values: merged } = await prepared.catch((failure) => {
             opened.isOutdated = isRefusal(failure)
             return tellOfNewer(this.qx, failure)
           })
+          const { submittedat = 0 } = latest
+          if (submittedat > (opened.submittedat ?? Infinity)) {
+            // The site would count it as graded, although nobody has read it.
+            Object.assign(opened, { submittedat, isOutdated: true })
+            return refuseWrite(this.qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified'))
+          }
           await sentGrades.add(record)
           record.isUnconfirmed = true
           await keepNow()
