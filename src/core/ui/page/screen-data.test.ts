@@ -69,6 +69,31 @@ test('a screen loads again once after the writes of one action, and says nothing
   expect(tell).not.toHaveBeenCalled()
 })
 
+test('a screen is brought up to date when the user returns to it after a while', async () => {
+  const qx = bootForTest()
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  const read = vi
+    .fn<() => Promise<string>>()
+    .mockResolvedValueOnce('Draft')
+    .mockResolvedValue('Sent')
+  const component = defineComponent(() => {
+    const { data } = useScreenData(read, { shows: ['grades'] })
+    return () => h('p', [data.value])
+  })
+  const host = mountForTest(qx, component)
+  await vi.waitFor(() => expect(host.textContent).toBe('Draft'))
+  dispatchEvent(new Event('focus'))
+  expect(read).toHaveBeenCalledTimes(1)
+
+  const now = Date.now.bind(Date)
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 600_000)
+  dispatchEvent(new Event('focus'))
+  await vi.waitFor(() => expect(host.textContent).toBe('Sent'))
+  dispatchEvent(new Event('focus'))
+  expect(read).toHaveBeenCalledTimes(2)
+})
+
 test('a programming error in a load is logged, also when a newer load has overtaken it', async () => {
   const qx = bootForTest()
   const error = vi.spyOn(console, 'error').mockReturnValue()

@@ -7,6 +7,8 @@ import { tick } from '@/core/sites/calls/logical-clock'
 import { qxCoreEventChanged } from '@/core/sites/changes'
 import type { Subject } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
+import { deviceTime } from '@/core/util/times'
+import { useAttention } from '../attention'
 import { useEvent } from '../events'
 import { watchOldAnswers } from './old-answers'
 
@@ -18,14 +20,17 @@ interface Options {
   /** The subjects that the data shows. When one of them has changed, in any window, the screen updates. */
   shows?: readonly Subject[]
   /**
-   * Loads again in place when the site has sent newer answers than those that were read, or something has
-   * changed. By default only a screen that can `invalidate` or `shows` a subject does so, unlike a form.
+   * Loads again in place when the site has sent newer answers than those that were read, something has
+   * changed, or the user returns after a while, perhaps from another device. By default only a screen that can
+   * `invalidate` or `shows` a subject does so, unlike a form.
    */
   update?: () => unknown
 }
 
 /** Milliseconds in which the writes of one action are over. */
 const settling = 100
+/** Milliseconds after which a screen is brought up to date when the user returns to it. */
+const outdatedAfter = 300000
 
 export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
 
@@ -58,6 +63,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   const { shows = [], update = (options.invalidate ?? options.shows) && load } = options
   /** When the newest load began and ended, by the logical clock. */
   let [began, ended] = [0, 0]
+  let loadedAt = 0
   let isUnmounted = false
   let isRefused = false
   /** While `update` begins a load. The user has not asked for it, and hears of no failure. */
@@ -98,6 +104,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     } finally {
       if (isCurrent()) {
         ended = tick()
+        loadedAt = deviceTime()
         isLoading.value = false
         isLoaded.value = true
       }
@@ -133,6 +140,9 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     if (siteid !== site.getId() || !shows.some((each) => subjects.includes(each))) return
     clearTimeout(changed)
     changed = setTimeout(updateUnasked, settling)
+  })
+  useAttention(() => {
+    if (!isLoading.value && deviceTime() - loadedAt > outdatedAfter) updateUnasked()
   })
 
   function updateUnasked() {
