@@ -20,7 +20,7 @@ export interface AutoSaveHost {
   onFailed(failure: unknown): void
 }
 
-/** Watches the answers of a page, and saves them one period after they have changed. */
+/** Saves the answers of a page one period after they have changed, or once the window is hidden. */
 export class AutoSave {
   /** Milliseconds. */
   #period = 0
@@ -42,12 +42,14 @@ export class AutoSave {
       first: window.setTimeout(check, baselineDelay),
       repeating: window.setInterval(check, qxaModQuizCheckChangesInterval),
     }
+    document.addEventListener('visibilitychange', this.#saveWhenHidden)
   }
 
   stopCheckChangesProcess() {
     clearTimeout(this.#checks?.first)
     clearInterval(this.#checks?.repeating)
     this.#checks = undefined
+    document.removeEventListener('visibilitychange', this.#saveWhenHidden)
   }
 
   /** Cancels a pending save, and ignores the outcome of one in flight. */
@@ -62,6 +64,13 @@ export class AutoSave {
     this.#isStopped = true
     this.cancelAutoSave()
     this.stopCheckChangesProcess()
+  }
+
+  /** Phones suspend a hidden window, and may discard it without an event. */
+  readonly #saveWhenHidden = () => {
+    if (!document.hidden) return
+    this.#checkChanges()
+    if (this.#pending) void this.#save()
   }
 
   #checkChanges() {

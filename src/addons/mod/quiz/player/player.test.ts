@@ -126,6 +126,16 @@ test('a failed auto-save is shown until a later one succeeds', { timeout: 60_000
   await expect.element(button('Error')).not.toBeInTheDocument()
 })
 
+test('answers are saved as soon as the window is hidden', async () => {
+  await practiceSite.change({ quizzes: { 1: { settings: { autosaveperiod: 60 } } } })
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  const saved = async () => (await attemptOnSite()).usage.slots[1].autosaved
+  await expect.poll(saved).toEqual({ answer: 'chlorophyll' })
+})
+
 test('a sequential quiz is answered offline after a restart, and arrives in one call', async () => {
   await download(app, modules.sequential)
   app.goOffline()
