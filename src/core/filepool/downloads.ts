@@ -199,12 +199,12 @@ export class Downloads {
     signal.addEventListener('abort', end)
     const { maxBytes = Infinity } = wanted
     let isExceeded = false
-    const giveUp = () => {
+    const stop = () => {
       isExceeded = true
       transfer.abort()
     }
-    const timer = wanted.maxBytes ? setTimeout(giveUp, maxLimitedDuration) : undefined
-    transfer.onProgress(({ loaded, total }) => Math.max(loaded, total) > maxBytes && giveUp())
+    const timer = wanted.maxBytes ? setTimeout(stop, maxLimitedDuration) : undefined
+    transfer.onProgress(({ loaded, total }) => Math.max(loaded, total) > maxBytes && stop())
     try {
       return await transfer.onProgress(report)
     } catch (error) {

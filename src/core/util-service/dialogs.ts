@@ -184,7 +184,9 @@ function startLoading({ $qxOverlays: overlays }: Services, content: LoadingConte
   return { dismiss: overlays.startLoading(content) }
 }
 
+/** `time` is in milliseconds, or a promise. */
 function closeAfter(popup: Popup, time: unknown) {
+  if (time instanceof Promise) void time.then(() => popup.close())
   const milliseconds = parseInt(String(time), 10)
   if (milliseconds > 0) setTimeout(() => popup.close(), milliseconds)
 }

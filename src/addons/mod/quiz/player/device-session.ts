@@ -54,18 +54,18 @@ export class DeviceSession extends AttemptSession {
     answers: Answers,
     { finish, timeup }: Ending = {},
   ): Promise<boolean> {
-    await this.giveUp(await this.#save(answers, finish), answers, timeup)
+    await this.keepNewer(await this.#save(answers, finish), answers, timeup)
     return false
   }
 
-  protected override async giveUp(outdated: QuizQuestion[], answers: Answers, isOver = false) {
+  protected override async keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
     await this.#noteWaiting(outdated.map(({ slot }) => slot))
-    return super.giveUp(outdated, answers, isOver)
+    return super.keepNewer(outdated, answers, isOver)
   }
 
   override async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const { id } = this.attempt
-    await this.giveUp(await this.#save(answers), answers)
+    await this.keepNewer(await this.#save(answers), answers)
     // The page will show what the site has, so that needs all answers which wait for it.
     const slots = this.questions.map(({ slot }) => slot)
     const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))

@@ -63,7 +63,7 @@ export class PageAnswers {
   }
 
   /** Leaves a question's answer unsaved until the user changes it again. */
-  giveUp(slot: number) {
+  leaveUnsaved(slot: number) {
     this.#shown.set(slot, { ...this.#form.get(slot)?.answers })
     this.#changed.delete(slot)
   }

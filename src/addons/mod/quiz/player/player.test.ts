@@ -381,12 +381,14 @@ test('what was answered in time arrives, although the connection was lost when t
   await startTimed(301)
   app.goOffline()
   app.passTime(302)
-  await press('OK')
+  const notice = page.getByRole('alertdialog')
+  await expect.element(notice).toBeVisible()
   app.goOnline()
   await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({
     state: 'finished',
     sumgrades: 1,
   })
+  await expect.element(notice).not.toBeInTheDocument()
 })
 
 test('answers are sent first when the time is up, as reading their page may end the attempt', async () => {

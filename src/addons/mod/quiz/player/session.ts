@@ -164,7 +164,7 @@ export class AttemptSession {
     if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
     const isOver = !!ending.timeup && !isEarly
     if (await this.#hasArrived(attempt, state, this.#submitted.at(-1))) {
-      await this.giveUp(outdated, answers, isOver)
+      await this.keepNewer(outdated, answers, isOver)
     } else {
       const reason = this.qx.$qxLang.instant('qxa.mod_quiz.erroranswerslate')
       await this.#tellLoss(reason, classifyAnswersInQuestions(answers), isOver)
@@ -197,7 +197,7 @@ export class AttemptSession {
     const isPressed = await this.#hasPressed(answers, button)
     const submit = () => this.#submit(isPressed ? answers : { ...answers, ...button })
     const { outdated } = await this.#keepWhile(answers, submit)
-    await this.giveUp(outdated, answers)
+    await this.keepNewer(outdated, answers)
     return this.#loadPage(this.attempt.currentpage)
   }
 
@@ -306,12 +306,12 @@ export class AttemptSession {
   }
 
   /** The newer answers stay, unless the user changes those in the form once more after reading this. */
-  protected async giveUp(outdated: QuizQuestion[], answers: Answers, isOver = false) {
+  protected async keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
     const lost = classifyAnswersInQuestions(answers)
     for (const slot of lost.keys()) {
       const question = outdated.find((each) => each.slot === slot)
       if (question) this.#steps.set(slot, question)
-      if (question) this.#page.giveUp(slot)
+      if (question) this.#page.leaveUnsaved(slot)
       else lost.delete(slot)
     }
     const told = this.rejectOutdated(outdated)

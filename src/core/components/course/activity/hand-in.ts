@@ -16,18 +16,21 @@ interface HandIn {
 
 /**
  * Hands in what ends with its time. What was answered in time must not be lost with the connection, so this
- * tries until the site has taken or refused it. Only the first failure and a refusal disturb the user.
+ * tries until the site has taken or refused it. The user is told of the first failure, until the site answers.
  */
 export async function handIn(qx: Services, { send, isOpen, failure }: HandIn): Promise<void> {
+  const { promise: isOver, resolve: end } = Promise.withResolvers<void>()
   for (let isFirst = true; isOpen(); isFirst = false) {
     try {
-      if (await send(isFirst)) return
+      if (await send(isFirst)) break
     } catch (error) {
       const isRefused = isRefusal(error)
-      if (isFirst || isRefused) qx.$qxUtil.showErrorModalDefault(error, failure)
-      if (isRefused) return
+      if (isRefused) qx.$qxUtil.showErrorModalDefault(error, failure)
+      else if (isFirst) qx.$qxUtil.showErrorModalDefault(error, failure, false, isOver)
+      if (isRefused) break
       logFailure('The time is up, and the answers are not sent yet', error)
     }
     await new Promise<void>((resolve) => void qx.$qxClock.after(retryDelay, resolve))
   }
+  end()
 }
