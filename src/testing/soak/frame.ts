@@ -92,11 +92,11 @@ function followCalls({ $qxHttp: http }: Services): Set<number> {
       const form = typeof request.body === 'string' ? new URLSearchParams(request.body) : undefined
       device.onAnswer(id)
       const called = form?.get('wsfunction') ?? ''
-      // No form shows the comments that the gradebook has.
-      const isGradebook = called.startsWith('gradereport_')
       const text = typeof answer.body === 'string' ? answer.body : ''
+      // No form shows the comments that the gradebook has, nor anything after a failed read.
+      const isHidden = called.startsWith('gradereport_') || text.includes('"exception":')
       const isShown = (mark: string) => text.includes(mark) || showsUnmarked(mark, called, form)
-      if (!isGradebook) device.onShown(form?.get('wstoken') ?? '', isShown)
+      if (!isHidden) device.onShown(form?.get('wstoken') ?? '', isShown)
       if (writes.includes(called) && isRefusing(answer.body)) device.onRefusal()
       return answer
     },
