@@ -1,4 +1,4 @@
-import { logFailure } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Site } from '@/core/sites/site'
 import { isRefusal } from '@/core/util/failures'
@@ -6,7 +6,7 @@ import { isRefusal } from '@/core/util/failures'
 /** Whether a retake is played on the site or on the device. */
 export class Connection {
   constructor(
-    private readonly site: Pick<Site, 'unlessSilent'>,
+    private readonly site: Pick<Site, 'isSilentDuring' | 'unlessSilent'>,
     public isOffline: boolean,
     /** Whether the device may take over. */
     public mayFallBack: boolean,
@@ -33,7 +33,22 @@ export class Connection {
     }
   }
 
-  /** Unlike a step that changes something on the site, a read does not wait for a silent one. */
+  /**
+   * A step that changes something on the site. If that falls silent, the device takes over, and `hasLeft` says so:
+   * what has become of the step is then for the next synchronisation to find out.
+   */
+  write<T>(send: (hasLeft: () => boolean) => Promise<T>, offline: () => Promise<T>): Promise<T> {
+    return this.either(async () => {
+      let isLeft = false
+      const sending = send(() => isLeft)
+      if (!this.mayFallBack || !(await this.site.isSilentDuring(sending))) return sending
+      isLeft = true
+      sending.catch(ignore('end a step on a silent site'))
+      return Promise.reject()
+    }, offline)
+  }
+
+  /** Nor does a read wait for a silent site. */
   read<T>(read: (how: Reading) => Promise<T>): Promise<T> {
     const attempt = () => read({ cache: this.cache })
     return this.either(async () => {

@@ -183,6 +183,19 @@ test.each([true, false])(
   },
 )
 
+test('the player goes on while a silent site has an answer, which counts once when it arrives late', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const { retake, shown } = await openQuestion()
+  await practiceSite.fault({ hold: true })
+  const answering = retake.processPage(shown, { answerid: '1042' })
+  expect(await within(12_000, answering)).toMatchObject({ newpageid: expect.any(Number) })
+  await practiceSite.clearFaults()
+  await expect.poll(() => retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+  await sync()
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }] }])
+  expect(await hasWaiting()).toBe(false)
+})
+
 test('where only the site can judge, a changed answer takes the place of the one that has failed', async () => {
   await practiceSite.change({ lessons: { 1: { settings: { allowofflineattempts: false } } } })
   const { retake, shown } = await openQuestion()

@@ -220,8 +220,8 @@ export class Retake {
   processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
     let kept: Promise<ProcessResult> | undefined
     const keep = () => (kept ??= this.#keepOnDevice(shown, data))
-    return this.connection.either(
-      () => this.#inTurn(() => this.#processOnline(shown.page, data, keep)),
+    return this.connection.write(
+      (hasLeft) => this.#inTurn(() => this.#processOnline(shown.page, data, keep, hasLeft)),
       async () => {
         const result = await keep()
         this.#unconfirmed = undefined
@@ -249,8 +249,8 @@ export class Retake {
       if (!isOffline && (await hasWaiting()))
         return this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
     }
-    return this.connection.either(
-      () => this.#inTurn(() => this.#finishOnline(outOfTime)),
+    return this.connection.write(
+      (hasLeft) => this.#inTurn(() => this.#finishOnline(outOfTime, hasLeft)),
       async () => (await this.#onDevice()).finishRetake(outOfTime),
     )
   }
@@ -266,10 +266,12 @@ export class Retake {
     page: Page,
     data: Submitted,
     keep: () => Promise<unknown>,
+    hasLeft: () => boolean,
   ): Promise<ProcessResult> {
     const { lesson, access, siteId, review } = this.play
     const forget = async () =>
       !review &&
+      !hasLeft() &&
       this.qx.$qxaModLessonOffline
         .forgetAnswer(lesson.id, page.id, siteId)
         .catch(ignore('forget the answer'))
@@ -282,6 +284,7 @@ export class Retake {
       return recovered
     }
     const tally = await this.#tally
+    if (hasLeft()) return Promise.reject()
     const sentAfter = tally?.of(page.id)
     this.#unconfirmed = { submitted: describe(page, data), sentAfter }
     await this.qx.$qxaModLessonOffline
@@ -299,6 +302,7 @@ export class Retake {
       throw failure
     })
     await forget()
+    if (hasLeft()) return result
     this.#unconfirmed = undefined
     if (!result.noanswer) tally?.add(page.id)
     if (!this.connection.mayFallBack) return result
@@ -361,7 +365,7 @@ export class Retake {
    * Asks first whether the retake has ended, by an earlier try or on another device: a second end would
    * finish a new, empty retake.
    */
-  async #finishOnline(outoftime: boolean): Promise<RetakeEnd | undefined> {
+  async #finishOnline(outoftime: boolean, hasLeft: () => boolean): Promise<RetakeEnd | undefined> {
     const { $qxaModLessonOffline: offline } = this.qx
     const { lesson, access, siteId, review } = this.play
     const hasEnded = () => this.#lessons.hasRetakeEnded(lesson.id, access.attemptscount, siteId)
@@ -372,7 +376,8 @@ export class Retake {
     }
 
     const isNoted = this.connection.mayFallBack
-    const forget = () => offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))
+    const forget = async () =>
+      !hasLeft() && offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))
     if (isNoted) await this.#keepEnd({ outoftime, unconfirmed: true })
     this.#isEndUnconfirmed = !review
     try {
