@@ -60,6 +60,10 @@ test.each([
   ['1,250', false, '1.250'],
   ['1.250,5', false, '1250.5'],
   ['1.250', false, '1.250'],
+  ['١٬٢٥٠٫٥', true, '1250.5'],
+  ['۲٫۵', false, '2.5'],
+  ['－１２．５', true, '-12.5'],
+  ['10²', true, '10²'],
 ])('%s is typed where commas group digits: %s', (typed, commasGroup, plain) => {
   expect(toPlainNumber(typed, commasGroup)).toBe(plain)
 })
