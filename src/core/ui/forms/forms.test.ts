@@ -169,6 +169,9 @@ test('a search waits for enough letters', async () => {
   await field.fill('ab')
   await userEvent.keyboard('{Enter}')
   expect(search).toHaveBeenCalledExactlyOnceWith('ab')
+  await field.fill('林')
+  await userEvent.keyboard('{Enter}')
+  expect(search).toHaveBeenLastCalledWith('林')
 })
 
 test('a tap searches for a word that the keyboard still composes', async () => {
