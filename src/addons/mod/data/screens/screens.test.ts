@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h } from 'vue'
 import { setUpActivityTests } from '@/testing/activity'
@@ -310,6 +310,21 @@ test('a date that the site would keep is not left out without a word', async () 
   await follow('edit.php?d=2&rid=30')
   await page.getByLabelText('Last visit').fill('')
   await expect.element(page.getByLabelText('Last visit')).toBeInvalid()
+})
+
+test('an Arabic date and the arrows of lists are in place in an English template', async () => {
+  onTestFinished(() => app.qx.$qxLang.changeCurrentLanguage('en'))
+  await app.qx.$qxLang.changeCurrentLanguage('ar')
+  await app.openActivity(modules.species)
+  const directionOf = (selector: string) =>
+    getComputedStyle(document.querySelector(`.finds ${selector}`)!).direction
+  await expect.poll(() => titles().length).toBeGreaterThan(0)
+  expect([directionOf('a b'), directionOf('time')]).toEqual(['ltr', 'rtl'])
+
+  await follow('edit.php?d=1')
+  const kind = page.getByRole('combobox', { name: 'Kind' })
+  await expect.element(kind).toHaveStyle({ direction: 'ltr' })
+  expect(getComputedStyle(kind.element()).backgroundPositionX).toBe('calc(100% - 12px)')
 })
 
 test('a form in a table of labels and fields fits a narrow window, whatever its options', async () => {
