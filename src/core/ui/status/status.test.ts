@@ -15,7 +15,9 @@ let qx: Services
 
 beforeEach(async () => {
   write.mockReset()
-  qx = bootForTest({ services: { $qxSite: { write, getId: () => 'ana', getURL: () => '' } } })
+  const inTime = <T>(answer: T) => answer
+  const site = { write, inTime, getId: () => 'ana', getURL: () => '' }
+  qx = bootForTest({ services: { $qxSite: site } })
   await qx.$qxLang.start()
 })
 afterEach(() => void vi.useRealTimers())
