@@ -347,6 +347,16 @@ test('formats by keyboard', async () => {
   expect(model.text.replaceAll('<br>', '')).toBe('<h3>one</h3><ul><li>two</li><li>three</li></ul>')
 })
 
+test('the Enter that confirms a composition starts no paragraph', async () => {
+  const { model, area } = await open('<p>細胞</p>')
+  await typeAtStart('{End}')
+  const enter = { key: 'Enter', bubbles: true, cancelable: true }
+  area.dispatchEvent(new KeyboardEvent('keydown', { ...enter, keyCode: 229 }))
+  expect(model.text).toBe('<p>細胞</p>')
+  area.dispatchEvent(new KeyboardEvent('keydown', { ...enter, keyCode: 13 }))
+  expect(model.text).toBe('<p>細胞</p><p><br></p>')
+})
+
 test('follows the model, and an emptied text fails a required field', async () => {
   const { model, form, area } = await open('<p>First</p>')
   model.text = '<p>Second</p>'

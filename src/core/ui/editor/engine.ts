@@ -89,8 +89,13 @@ export class Engine {
       .on('change', (value: string) => this.#reportChange(value))
 
     const { signal } = this.#listeners
+    const onKeydown = (event: KeyboardEvent) => {
+      this.#endUndoStep()
+      // WebKit ends a composition before the Enter that confirms it, and Jodit would start a paragraph.
+      if (event.keyCode === 229) event.stopImmediatePropagation()
+    }
     // Before Jodit's own listener, which handles some keys.
-    this.area.addEventListener('keydown', () => this.#endUndoStep(), { signal, capture: true })
+    this.area.addEventListener('keydown', onKeydown, { signal, capture: true })
     this.area.addEventListener('copy', (event) => this.#copy(event), { signal })
     this.area.addEventListener('cut', (event) => this.#copy(event), { signal })
     this.area.addEventListener('dragstart', (event) => this.#exportSelection(event.dataTransfer), {
