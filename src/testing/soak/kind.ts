@@ -112,6 +112,8 @@ export interface Work<Data = unknown> {
   mark: string
   /** The work has no text, so its waiting record does not hold the mark. */
   isUnmarked?: boolean
+  /** Whether the form has shown what came from elsewhere. By default it has, once any answer did. */
+  hasShown?(): boolean
   /** The device does not keep it, so it is not saved before the site has answered. */
   needsSite?: boolean
   data: Data
@@ -135,7 +137,7 @@ export interface Work<Data = unknown> {
   warnsAt: { component: string; id: string | number }
 }
 
-export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files'> {
+export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files' | 'hasShown'> {
   kind: string
   /** Whose device it was written on, or "elsewhere". */
   account: Account | 'elsewhere'

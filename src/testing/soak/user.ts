@@ -65,9 +65,13 @@ export function makeUser(qx: Services, device: Device, kind: string, random: Ran
   const picked: PickedAttachment[] = []
   const pickedContents = new Map<Attachment, string>()
 
-  async function record(work: Work, action: () => Promise<unknown>, isDiscard = false) {
+  async function record(
+    { hasShown = () => true, ...work }: Work,
+    action: () => Promise<unknown>,
+    isDiscard = false,
+  ) {
     const files = (work.files ?? []).map(nameOf)
-    const knows = await findKnown(qx, device, { ...work, kind, account })
+    const knows = hasShown() ? await findKnown(qx, device, { ...work, kind, account }) : []
     if (isKilled()) return false
     const piece: Piece = { ...work, kind, account, userid, files, isDiscard, outcome: 'cut', knows }
     for (const file of work.files ?? []) {

@@ -22,20 +22,29 @@ export function useEventList() {
       calendar.getEvents(days, qxaCalendarDaysInterval, refresh, undefined, since),
     )
 
-  const { data: list, ...screen } = useScreenData(
-    async () => {
-      courses.value = await courseService.getUserCourses()
-      return readOn({ ...emptyList, since: siteTime(qx) }, isRefresh)
+  async function read() {
+    courses.value = await courseService.getUserCourses()
+    return readOn({ ...emptyList, since: siteTime(qx) }, isRefresh)
+  }
+
+  /** So that the list keeps its place. */
+  async function readAsMany() {
+    const { daysLoaded = 0 } = list.value ?? {}
+    let listed = await read()
+    while (listed.canLoadMore && listed.daysLoaded < daysLoaded)
+      listed = await readOn(listed, false)
+    return listed
+  }
+
+  const { data: list, ...screen } = useScreenData(read, {
+    invalidate: () => {
+      isRefresh = true
+      return calendar.invalidateEventsList()
     },
-    {
-      invalidate: () => {
-        isRefresh = true
-        return calendar.invalidateEventsList()
-      },
-      shows: ['qxaCalendar'],
-      failure,
-    },
-  )
+    shows: ['qxaCalendar'],
+    update: (): unknown => screen.loadWith(readAsMany),
+    failure,
+  })
   const events = computed(() => list.value?.events ?? [])
 
   async function loadMore() {

@@ -27,6 +27,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
     const { $qxaModChoice: choices, $qxaModChoiceSync: sync } = qx
     const choice = await choices.getChoice(courseid, random.pick(moduleIds))
     const options = await readFresh(qx, (how) => choices.getOptions(choice.id, how))
+    const isWaiting = await qx.$qxaModChoiceOffline.responses.has({ choiceid: choice.id, userid })
     const basedOn = options.filter(({ checked }) => checked).map(({ id }) => id)
     const item = { instance: choice.id, courseid, userid }
     const isRemoval = choice.allowupdate && random.chance(0.25)
@@ -38,6 +39,8 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
       isUnmarked: true,
       sentText: JSON.stringify(sent).slice(1, -1),
       data: { choiceid: choice.id, responses },
+      // The screen shows an answer that waits in place of the site's.
+      hasShown: () => !isWaiting,
       slot: sync.idOf(item),
       warnsAt: { component: sync.component, id: sync.warningsIdOf(item) },
     }

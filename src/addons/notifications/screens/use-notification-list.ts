@@ -72,7 +72,14 @@ export function useNotificationList() {
     await qx.$qxaNotifications.invalidateNotificationsList(siteId)
   }
 
-  const screen = useScreenData(readFromStart, { invalidate, failure })
+  const screen = useScreenData(readFromStart, {
+    invalidate,
+    failure,
+    update(): unknown {
+      lengthToKeep = list.value?.length ?? 0
+      return screen.load()
+    },
+  })
   const { data: list, isLoaded, refresh, retry } = screen
 
   async function loadMore() {

@@ -49,13 +49,13 @@ export class Connection {
   }
 
   /** Nor does a read wait for a silent site. */
-  read<T>(read: (how: Reading) => Promise<T>): Promise<T> {
+  read<T>(read: (how: Reading) => Promise<T>, offline?: () => Promise<T>): Promise<T> {
     const attempt = () => read({ cache: this.cache })
     return this.either(async () => {
       const answer = attempt()
       if (!this.mayFallBack) return answer
       const inTime = await this.site.unlessSilent(answer)
       return inTime ? inTime.data : Promise.reject()
-    }, attempt)
+    }, offline ?? attempt)
   }
 }

@@ -211,7 +211,7 @@ export class Retake {
   }
 
   getPageData(pageId: number): Promise<PageData> {
-    return this.connection.either(
+    return this.connection.read(
       () => this.#lessons.getPageData(this.play.lesson.id, pageId, this.#how),
       async () => (await this.#onDevice()).getPageData(pageId),
     )
@@ -243,7 +243,9 @@ export class Retake {
     if (this.qx.$qxApp.isOnline() && (isOffline || (await hasWaiting()))) {
       // Sending the answers can take long, and the end must outlast a restart meanwhile.
       if (isOffline) await this.#keepEnd({ outoftime: outOfTime })
-      const { end, isOver } = await this.#synchronise()
+      // On a silent site the end waits on the device.
+      const inTime = await this.qx.$qxSite.unlessSilent(this.#synchronise())
+      const { end, isOver } = inTime?.data ?? {}
       if (end || isOver) return end
       // The end would shut out an answer that has not arrived.
       if (!isOffline && (await hasWaiting()))
@@ -369,7 +371,10 @@ export class Retake {
     const { $qxaModLessonOffline: offline } = this.qx
     const { lesson, access, siteId, review } = this.play
     const hasEnded = () => this.#lessons.hasRetakeEnded(lesson.id, access.attemptscount, siteId)
-    if (!review && (await lookUp(hasEnded()))) {
+    const isOver = !review && (await lookUp(hasEnded()))
+    // The device has the end by now, and the next synchronisation sends it.
+    if (hasLeft()) return Promise.reject()
+    if (isOver) {
       if (!this.#isEndUnconfirmed)
         this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_lesson.warningretakefinished')
       return undefined

@@ -5,6 +5,7 @@ import type { ContentService } from './service'
 import type { ContentRecord } from './wire'
 
 interface ContentOptions<T, D> {
+  /** `isRefresh`: the user has asked for it anew. */
   read(record: ContentRecord & Partial<T>, isRefresh: boolean): Promise<D>
   /** The language key of the message for a failed load that has no text of its own. */
   failure: string
@@ -30,7 +31,11 @@ export function useContent<T extends ContentRecord, D>(
     module,
     courseId,
     find,
-    read: (record) => read(record, isRefresh),
+    read(record) {
+      const reading = read(record, isRefresh)
+      isRefresh = false
+      return reading
+    },
     invalidate() {
       isRefresh = true
       return service.invalidateContent(module.id, courseId)
