@@ -27,6 +27,7 @@ export function useKeyboardScrolling(
   watch(column, (element, _, onCleanup) => {
     if (!element?.parentElement) return
     const viewport = element.parentElement
+    if (isPane()) element.tabIndex = -1
     const observer = new ResizeObserver(() => {
       const overflows = element.offsetHeight > viewport.clientHeight
       if (overflows && !element.querySelector(focusable)) element.tabIndex = 0

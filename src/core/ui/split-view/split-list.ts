@@ -24,7 +24,11 @@ export class SplitList {
     return inPageOrder([...this.#links].filter((link) => leadsTo(link, latest))).at(0)
   })
 
-  constructor(readonly visit: Visit) {}
+  constructor(
+    readonly visit: Visit,
+    /** Moves the focus into the detail pane. */
+    readonly enterPane: () => void,
+  ) {}
 
   /** Whether there is anything that may open by itself. */
   get canOpen(): boolean {

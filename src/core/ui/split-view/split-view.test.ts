@@ -1,6 +1,6 @@
 import { defineComponent, h, nextTick, ref, type Component } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
 import { useView } from '@/kernel/navigation/view'
@@ -227,6 +227,24 @@ test('of several links to the open item only one is selected', async () => {
   await row('Ash: leaf').click()
   await vi.waitFor(() => expect(inSight('[aria-current=true]')).toEqual(['Ash: leaf']))
   expect(logged).not.toHaveBeenCalled()
+})
+
+test.each([
+  { name: 'Birch', presses: 2 },
+  { name: 'New', presses: 1 },
+])('$presses x Enter on "$name" leads into the detail pane', async ({ name, presses }) => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  canAdd.value = true
+  await expect.element(row(name)).toBeVisible()
+  ;(row(name).element() as HTMLElement).focus()
+  for (let press = 1; press <= presses; press++) {
+    expect(document.activeElement!.textContent).toBe(name)
+    await userEvent.keyboard('{Enter}')
+    await vi.waitFor(() => expect(open()).toEqual([name]))
+  }
+  await vi.waitFor(() => expect(document.activeElement!.textContent).not.toBe(name))
+  await userEvent.keyboard('{Tab}')
+  expect(document.activeElement).toBe(note())
 })
 
 test('one button refreshes both panes, except one whose menu has its own entry', async () => {

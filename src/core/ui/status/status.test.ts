@@ -48,6 +48,19 @@ test('a countdown puts its last seconds in a class and emits once when it is ove
   expect(finished).toHaveBeenCalledTimes(1)
 })
 
+test('a countdown tells screen readers when little time is left', async () => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  const host = show(() => h(QxTimer, { endTime: 1400, finished: () => {}, timerText: 'Left:' }))
+  const spoken = []
+  for (const seconds of [1, 100, 200, 40]) {
+    await vi.advanceTimersByTimeAsync(seconds * 1000)
+    spoken.push(host.querySelector('[role=status]')!.textContent)
+  }
+  expect(spoken).toEqual(['', 'Left: 5 minutes', 'Left: 5 minutes', 'Left: a minute'])
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(host.querySelector('[role=alert]')!.textContent).toBe('Time is up!')
+})
+
 test('a countdown whose end passed while the device slept says that the time is up', async () => {
   vi.useFakeTimers({ now: 1_000_000 })
   const finished = vi.fn()

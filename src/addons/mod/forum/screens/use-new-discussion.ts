@@ -105,7 +105,12 @@ export function useNewDiscussion(params: NewDiscussionParams) {
       (sentId = await sync.addNewDiscussion(post, files, waiting ?? 'nothing'))
     const isSaved = await editing.save(send, 'qxa.mod_forum.cannotcreatediscussion')
     // The user may have been moved to another group since the form was opened.
-    await (isSaved ? returnToDiscussions(sentId) : screen.refresh.value?.())
+    if (!isSaved) return screen.refresh.value?.()
+    await returnToDiscussions(sentId)
+    if (!visit.outer) return
+    // Beside the list, an empty form alone does not tell whether it was sent.
+    const outcome = sentId ? 'qx.core.success' : 'qx.core.datastoredoffline'
+    void qx.$qxUtil.showToast(outcome, true, 4000)
   }
 
   async function discard() {
