@@ -5,8 +5,8 @@ import type { ContentService } from './service'
 import type { ContentRecord } from './wire'
 
 interface ContentOptions<T, D> {
-  /** `isRefresh`: the user has asked for it anew. */
-  read(record: ContentRecord & Partial<T>, isRefresh: boolean): Promise<D>
+  /** `refreshes` counts how often the user has asked for it anew. */
+  read(record: ContentRecord & Partial<T>, refreshes: number): Promise<D>
   /** The language key of the message for a failed load that has no text of its own. */
   failure: string
   /** `false` when opening the screen is not what counts as a view. */
@@ -19,7 +19,7 @@ export function useContent<T extends ContentRecord, D>(
   { read, failure, logsView = true }: ContentOptions<T, D>,
 ) {
   const { module, courseid: courseId } = useView<ActivityParams>().params
-  let isRefresh = false
+  let refreshes = 0
 
   /** Without the record, what the module tells will do. */
   async function find() {
@@ -31,13 +31,9 @@ export function useContent<T extends ContentRecord, D>(
     module,
     courseId,
     find,
-    read(record) {
-      const reading = read(record, isRefresh)
-      isRefresh = false
-      return reading
-    },
+    read: (record) => read(record, refreshes),
     invalidate() {
-      isRefresh = true
+      refreshes++
       return service.invalidateContent(module.id, courseId)
     },
     logView: logsView ? () => service.logView(module.instance) : undefined,
