@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { Attachment } from '@/core/files/attachments'
-import { promiseWorks } from '@/core/util/promises'
+import { promiseWorks, within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
@@ -160,6 +160,16 @@ test('offline, a concept that waits or is known from the site is refused', async
   await save({ concept: 'yeast', timecreated: 2 })
   await sync().addEntry({ ...yeast, timecreated: 3 }, [], { checkDuplicates: false })
   expect(await waiting()).toHaveLength(3)
+})
+
+test('a silent site holds up no new entry with the pages of the list that the device lacks', async () => {
+  await readFirstPage()
+  await practiceSite.fault({ on: 'mod_glossary', hold: true })
+  vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
+  const saved = await within(10_000, save())
+  vi.restoreAllMocks()
+  await practiceSite.clearFaults()
+  expect(saved).toBe(false)
 })
 
 test('a concept that the site escapes is known as it was typed', async () => {

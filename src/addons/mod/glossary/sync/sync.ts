@@ -6,6 +6,7 @@ import { ActivitySync, type Synced } from '@/core/components/course/activity/syn
 import type { Attachment } from '@/core/files/attachments'
 import { escapeHTML } from '@/core/text/markup'
 import { isRefusal, refuseWrite, textOfFailure, toWriteFailure } from '@/core/util/failures'
+import { within } from '@/core/util/promises'
 import {
   qxaModGlossaryAutomSyncedEvent,
   qxaModGlossaryComponent,
@@ -14,6 +15,8 @@ import {
 import { standardLists } from '../lists'
 import { isConceptUsed, searchEntry, type EntryVersion } from './duplicates'
 import { filesFolder, getEntryFolder, type WaitingEntry } from './offline'
+
+const listPatience = 2000
 
 /** One user's new entries in one glossary. */
 export interface GlossaryItem {
@@ -60,9 +63,10 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const { glossaryid, userid, timecreated } = entry
     const siteId = qx.$qxSite.getId()
     let isTried = !qx.$qxApp.isOnline()
+    // A silent site does not hold up the form with the pages of the list that the device lacks.
     const isDuplicate = async () => {
       const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
-      return isConceptUsed(qx, entry, mayBeSent, siteId)
+      return within(listPatience, isConceptUsed(qx, entry, mayBeSent, siteId))
     }
 
     const result = await this.sendOrKeep(itemOf(entry), {
