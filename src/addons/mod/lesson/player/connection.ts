@@ -17,7 +17,7 @@ export class Connection {
   }
 
   /** Does a step on the site; when that cannot be reached, this and all later steps on the device. */
-  async either<T>(online: () => Promise<T>, offline: () => Promise<T>): Promise<T> {
+  async #either<T>(online: () => Promise<T>, offline: () => Promise<T>): Promise<T> {
     if (this.isOffline) return offline()
     try {
       return await online()
@@ -38,7 +38,7 @@ export class Connection {
    * what has become of the step is then for the next synchronisation to find out.
    */
   write<T>(send: (hasLeft: () => boolean) => Promise<T>, offline: () => Promise<T>): Promise<T> {
-    return this.either(async () => {
+    return this.#either(async () => {
       let isLeft = false
       const sending = send(() => isLeft)
       if (!this.mayFallBack || !(await this.site.isSilentDuring(sending))) return sending
@@ -49,13 +49,15 @@ export class Connection {
   }
 
   /** Nor does a read wait for a silent site. */
-  read<T>(read: (how: Reading) => Promise<T>, offline?: () => Promise<T>): Promise<T> {
-    const attempt = () => read({ cache: this.cache })
-    return this.either(async () => {
-      const answer = attempt()
+  read<T>(
+    read: (how: Reading) => Promise<T>,
+    offline = () => read({ cache: this.cache }),
+  ): Promise<T> {
+    return this.#either(async () => {
+      const answer = read({ cache: this.cache })
       if (!this.mayFallBack) return answer
       const inTime = await this.site.unlessSilent(answer)
       return inTime ? inTime.data : Promise.reject()
-    }, offline ?? attempt)
+    }, offline)
   }
 }

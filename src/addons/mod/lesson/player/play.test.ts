@@ -216,6 +216,14 @@ test('a downloaded lesson does not wait for a silent site', async () => {
   expect(await hasWaiting()).toBe(true)
 })
 
+test('the next page does not wait for a site that falls silent before it is read', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const { retake } = await openQuestion()
+  await practiceSite.fault({ hold: true })
+  const next = await within(10_000, retake.getPageData(105))
+  expect(next).toMatchObject({ page: { id: 105 } })
+})
+
 test('a retake finished offline and reopened online is ended once, with the report of the site', async () => {
   await playOffline()
   const retake = await Retake.open(app.qx, geneLesson)

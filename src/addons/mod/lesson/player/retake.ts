@@ -149,7 +149,7 @@ export class Retake {
   async readEndTime(): Promise<number | undefined> {
     if (!this.isTimed) return undefined
     const { access } = this.play
-    const reading = this.connection.either(
+    const reading = this.connection.read(
       async () => this.#startOfLast(await this.#readTimers()),
       async () => {
         const timers = (await this.#readTimers().catch(ignore('read the timers'))) ?? []
