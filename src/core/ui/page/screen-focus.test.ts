@@ -1,5 +1,6 @@
 import { defineComponent, h, ref } from 'vue'
-import { beforeEach, expect, test } from 'vitest'
+import { IonItem } from '@ionic/vue'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { useServices } from '@/kernel/vue'
@@ -32,6 +33,7 @@ const survey = defineComponent(() => {
   return () =>
     h(QxPage, { title: 'Survey' }, () => [
       h('input', { 'aria-label': 'Notes' }),
+      h(IonItem, () => [button('Map', () => {}), !isSent.value && button('Download', send)]),
       button('Help', () => util.showModal('', 'Choose one.')),
       !isSent.value && [
         button('Send', () => util.perform(send, 'qx.core.error')),
@@ -90,17 +92,18 @@ test.each(['{PageDown}', '{ArrowDown}', ' '])('"%s" scrolls a newly opened scree
 })
 
 test.each([
-  ['Send', '{Enter}'],
+  ['Send', '{Enter}', 'Survey'],
   // A second Enter would count as a double press, which answers no question.
-  ['Confirm', '{Enter} '],
-  ['Skip', '{Enter}'],
-])('"%s" hands the focus to the title when it goes with its form', async (name, keys) => {
+  ['Confirm', '{Enter} ', 'Survey'],
+  ['Skip', '{Enter}', 'Survey'],
+  ['Download', '{Enter}', 'Map'],
+])('"%s" hands the focus to its row or the title when it goes', async (name, keys, standIn) => {
   await button('Survey').click()
   await expect.element(heading('Survey')).toHaveFocus()
   ;(button(name).element() as HTMLElement).focus()
   await userEvent.keyboard(keys)
   await expect.element(button(name)).not.toBeInTheDocument()
-  await expect.element(heading('Survey')).toHaveFocus()
+  await vi.waitFor(() => expect(document.activeElement!.textContent).toBe(standIn))
 })
 
 test('a control that a new version of its surroundings takes over keeps the focus', async () => {

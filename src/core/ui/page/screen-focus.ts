@@ -4,12 +4,12 @@ import { useView } from '@/kernel/navigation/view'
 /**
  * Focus management for keyboard and screen reader users: a new screen focuses its title, and going
  * back restores the previous focus. A screen that focuses a field of its own keeps that focus. When
- * the focused element goes, such as a form that was sent, its nearest focusable ancestor or else the
- * title takes over.
+ * the focused element goes, such as a form that was sent or a row's download button, the first button of
+ * its row, its nearest focusable ancestor or else the title takes over.
  */
 export function useScreenFocus(findPage: () => HTMLElement | undefined) {
   const { visit, isOnTop, onEntered, onLeaving } = useView()
-  /** The element in this page that had the focus last, and its ancestors with a `tabindex`. */
+  /** The element in this page that had the focus last, and those that stand in for it. */
   let lastFocused: EventTarget[] = []
 
   onLeaving(() => {
@@ -23,7 +23,12 @@ export function useScreenFocus(findPage: () => HTMLElement | undefined) {
     const page = findPage()
     if (page && path.includes(page)) {
       const ancestors = path.slice(1, path.indexOf(page)) as Element[]
-      lastFocused = [path[0], ...ancestors.filter((each) => each.matches?.('[tabindex]'))]
+      const standIns = ancestors.flatMap((each) => {
+        // A shadow host with a `tabindex` of -1 would take its content out of the tab order.
+        if (each.matches?.('ion-item')) return each.querySelector('button') ?? []
+        return each.matches?.('[tabindex]') ? each : []
+      })
+      lastFocused = [path[0], ...standIns]
     }
     if (event.relatedTarget) return
     // Chromium fires this before it removes the element, and a dialog can outlast the form behind it.
