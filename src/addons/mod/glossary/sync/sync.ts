@@ -16,7 +16,7 @@ import { standardLists } from '../lists'
 import { isConceptUsed, searchEntry, type EntryVersion } from './duplicates'
 import { filesFolder, getEntryFolder, type WaitingEntry } from './offline'
 
-const listPatience = 2000
+const listTimeout = 2000
 
 /** One user's new entries in one glossary. */
 export interface GlossaryItem {
@@ -66,7 +66,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     // A silent site does not hold up the form with the pages of the list that the device lacks.
     const isDuplicate = async () => {
       const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
-      return within(listPatience, isConceptUsed(qx, entry, mayBeSent, siteId))
+      return within(listTimeout, isConceptUsed(qx, entry, mayBeSent, siteId))
     }
 
     const result = await this.sendOrKeep(itemOf(entry), {

@@ -31,7 +31,7 @@ export interface PlayerParams {
 }
 
 /** Milliseconds: for a time limit that a teacher may have changed, and for the first page's files. */
-const [limitPatience, filePatience] = [5000, 30_000]
+const [limitTimeout, filePatience] = [5000, 30_000]
 
 const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])
 
@@ -172,7 +172,7 @@ export class Retake {
       password === undefined
         ? this.#lessons.getLessonById(courseId, lesson.id, how)
         : this.#lessons.getLessonWithPassword(lesson.id, how)
-    const renewed = await within(limitPatience, reading.catch(ignore('read the time limit')))
+    const renewed = await within(limitTimeout, reading.catch(ignore('read the time limit')))
     const { timelimit = lesson.timelimit } = renewed ?? {}
     this.play.lesson = { ...lesson, timelimit }
   }
@@ -295,7 +295,7 @@ export class Retake {
     const [result] = await Promise.all([
       this.#lessons.processPageOnline(lesson.id, page.id, data, this.#how),
       within(
-        limitPatience,
+        limitTimeout,
         this.#noteNewRetake().catch(ignore('look for an end on another device')),
       ),
     ]).catch(async (failure) => {
