@@ -160,6 +160,8 @@ export class WaitingSender {
           if (isRefusal(failure) && !waiting.isRefused) await saveProgress({ isRefused: true })
           throw failure
         })
+      // Teammates may have saved while the files were uploaded, such as when all come back from a field trip.
+      if (assign.teamsubmission && !isForNewAttempt) await this.checkSubmission(waiting)
       await saveProgress({
         unconfirmed: uniqueArray([...unconfirmed, fingerprint]),
         isRefused: false,

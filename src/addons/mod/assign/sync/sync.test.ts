@@ -480,6 +480,31 @@ test('in a team, what a teammate has saved meanwhile is replaced only by a secon
   expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'c.txt'])
 })
 
+test.each([true, false])(
+  'in a team, what a teammate saves during an upload stays (online: %s)',
+  async (isOnline) => {
+    const work = await open(survey, 2)
+    const add = async () =>
+      save(work, [...(await filesOf(work)), await pickedFile(app.qx, 'c.txt')])
+    if (!isOnline) {
+      app.goOffline()
+      await add()
+      app.goOnline()
+    }
+    await practiceSite.fault({ on: 'upload.php', hold: true })
+    const told = isOnline
+      ? add().catch(String)
+      : sync()
+          .sync(itemOf(work))
+          .then(({ warnings }) => warnings[0])
+    await expect.poll(() => practiceSite.requests('upload.php')).not.toEqual([])
+    await saveAsTeammate(survey, 'Pond.csv', 'bo.txt')
+    await practiceSite.clearFaults()
+    expect(await told).toContain('was modified in the site')
+    expect((await attemptOnSite(survey, 0, 1)).files).toEqual(['Pond.csv', 'bo.txt'])
+  },
+)
+
 test('in a team, only what the user has seen is submitted', async () => {
   const work = await open(survey, 2)
   await saveAsTeammate(survey, 'Pond.csv')

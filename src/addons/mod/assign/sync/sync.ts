@@ -103,14 +103,17 @@ export class AssignSync extends ActivitySync<AssignItem> {
         const earlier = await store.find(key, siteId)
         const own = uniqueArray([...(earlier?.unconfirmed ?? []), ...unconfirmed])
         const sender = new WaitingSender(this.qx, assign, siteId)
-        const checking = sender.checkSubmission({ ...blank, unconfirmed: own })
         const site = await this.qx.$qxSitesManager.getSite(siteId)
-        await site.inTime(checking).catch((failure) => {
-          if (isRefusal(failure)) work.toldOf = sender.submissions.get(key.userid)
-          return tellOfNewer(this.qx, failure)
-        })
+        const check = () =>
+          site.inTime(sender.checkSubmission({ ...blank, unconfirmed: own })).catch((failure) => {
+            if (isRefusal(failure)) work.toldOf = sender.submissions.get(key.userid)
+            return tellOfNewer(this.qx, failure)
+          })
+        await check()
         const data = await prepare(false)
         if (!Object.keys(data).length) return
+        // Teammates may have saved while the files were uploaded.
+        if (assign.teamsubmission) await check()
         const sent = await site.asSent(await prepare(listFiles))
         const fingerprint = plugins.getFingerprint(submission, sent)
         unconfirmed = uniqueArray([...own, fingerprint])
