@@ -31,7 +31,7 @@ export interface PlayerParams {
 }
 
 /** Milliseconds: for a time limit that a teacher may have changed, and for the first page's files. */
-const [limitTimeout, filePatience] = [5000, 30_000]
+const [limitTimeout, fileTimeout] = [5000, 30_000]
 
 const describe = (page: Page, data: Submitted) => JSON.stringify([page.id, data])
 
@@ -121,7 +121,7 @@ export class Retake {
     if (this.isTimed) {
       const [timers] = await Promise.all([
         this.#readTimers().catch(ignore('read the timers')),
-        within(filePatience, this.#getFilesOf(start.pageId).catch(ignore('get the first files'))),
+        within(fileTimeout, this.#getFilesOf(start.pageId).catch(ignore('get the first files'))),
       ])
       if (timers) this.#launched = { time: performance.now(), timerCount: timers.length }
     }
