@@ -45,6 +45,16 @@ export class DeviceSession extends AttemptSession {
     return this.#withLocalStates(await reading)
   }
 
+  /** The download may be older than what another device has answered since. */
+  protected override isAutoSaved(): boolean {
+    return false
+  }
+
+  /** The device has them already. */
+  protected override keepWhile<T>(_answers: Answers, send: () => Promise<T>): Promise<T> {
+    return send()
+  }
+
   override async saveAttempt(answers: Answers): Promise<void> {
     await this.rejectOutdated(await this.#save(answers))
   }

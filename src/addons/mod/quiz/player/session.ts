@@ -85,7 +85,7 @@ export class AttemptSession {
 
   /** `waiting` are the answers on the device, which the page shows in place of the site's. */
   protected showPage(page: number, { attempt, questions }: AttemptPage, waiting?: AnswerGroups) {
-    this.#page = new PageAnswers(questions, waiting, (...shown) => this.#isAutoSaved(...shown))
+    this.#page = new PageAnswers(questions, waiting, (...shown) => this.isAutoSaved(...shown))
     this.questions = questions
     this.attempt = { ...attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
@@ -100,12 +100,11 @@ export class AttemptSession {
 
   /**
    * Whether the site shows an answer without having recorded it, as after a crash. The summary would say that the
-   * question is not answered. Where the user has to press "Check", it says so of every answer. A download may be
-   * older than what another device has answered since.
+   * question is not answered. Where the user has to press "Check", it says so of every answer.
    */
-  #isAutoSaved(question: QuizQuestion, answers: Answers): boolean {
+  protected isAutoSaved(question: QuizQuestion, answers: Answers): boolean {
     const { $qxQuestionDelegate: types } = this.qx
-    if (this.offline || question.state !== 'todo') return false
+    if (question.state !== 'todo') return false
     const behaviour = types.getBehaviourForQuestion(question, this.quiz.preferredbehaviour ?? '')
     if (!/^(deferred|manual)/.test(behaviour)) return false
     const fields = Object.entries(getBasicAnswers(answers))
@@ -138,7 +137,7 @@ export class AttemptSession {
     const { preflight, siteId } = this
     const save = (valid: Answers) =>
       this.qx.$qxaModQuizOnline.saveAttempt(this.attempt.id, valid, preflight, siteId)
-    const sending = this.#keepWhile(answers, () => this.#sendValid(answers, save))
+    const sending = this.keepWhile(answers, () => this.#sendValid(answers, save))
     await this.rejectOutdated((await sending).outdated)
   }
 
@@ -158,7 +157,7 @@ export class AttemptSession {
         const result = isEnding || this.#mayHaveEnded ? await this.#findEnd(answers, ending) : ''
         return result ? { result, outdated: [] } : Promise.reject(failure)
       })
-    const { result: state, outdated } = await this.#keepWhile(answers, submit)
+    const { result: state, outdated } = await this.keepWhile(answers, submit)
     this.attempt = { ...this.attempt, state }
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
     if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
@@ -196,7 +195,7 @@ export class AttemptSession {
   async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const isPressed = await this.#hasPressed(answers, button)
     const submit = () => this.#submit(isPressed ? answers : { ...answers, ...button })
-    const { outdated } = await this.#keepWhile(answers, submit)
+    const { outdated } = await this.keepWhile(answers, submit)
     await this.keepNewer(outdated, answers)
     return this.#loadPage(this.attempt.currentpage)
   }
@@ -216,8 +215,8 @@ export class AttemptSession {
    * The device has the answers until the site has taken or refused them, and the synchronisation sends them if
    * the window ends before that.
    */
-  async #keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
-    if (this.offline || isEmpty(answers)) return send()
+  protected async keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
+    if (isEmpty(answers)) return send()
     const { quiz, attempt, questions, siteId } = this
     const slots = [...classifyAnswersInQuestions(answers).keys()]
     this.isKept = await promiseWorks(
