@@ -14,6 +14,7 @@ import { isNavigationSequential, isQuizOffline } from '../attempts'
 import type { Ending } from '../online'
 import { readingFor } from '../quiz'
 import type { AttemptPage, QuizQuestion } from '../wire'
+import { answersShownIn } from './page-answers'
 import { AttemptSession } from './session'
 
 /** Plays one open attempt on the device, whose synchronisation submits the answers later. */
@@ -46,7 +47,7 @@ export class DeviceSession extends AttemptSession {
   }
 
   /** The download may be older than what another device has answered since. */
-  protected override isAutoSaved(): boolean {
+  protected override isDue(): boolean {
     return false
   }
 
@@ -150,7 +151,15 @@ export class DeviceSession extends AttemptSession {
     return isQuizOffline(quiz) ? readingFor(true, siteId) : { siteId, cache: 'fallback' }
   }
 
-  #withLocalStates(questions: QuizQuestion[]) {
-    return this.device.loadQuestionsLocalStates(this.attempt.id, questions, this.siteId)
+  /** What was answered on another device may have reached the site only as an auto-save. */
+  async #withLocalStates(questions: QuizQuestion[]) {
+    const waiting = await this.#readWaiting()
+    const isAnswered = (question: QuizQuestion) =>
+      !waiting.has(question.slot) && this.isAutoSaved(question, answersShownIn(question))
+    const status = this.qx.$qxLang.instant('qx.question.answersaved')
+    const answered = questions.map((question) =>
+      isAnswered(question) ? { ...question, state: 'complete', status } : question,
+    )
+    return this.device.loadQuestionsLocalStates(this.attempt.id, answered, this.siteId)
   }
 }

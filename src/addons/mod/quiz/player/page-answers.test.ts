@@ -92,6 +92,15 @@ test('what only an auto-save has brought to the site is submitted with the page'
   expect(states.slice(0, 2)).toEqual(['Not yet answered', 'Answer saved'])
 })
 
+test('what another device has only auto-saved counts as answered on this one', async () => {
+  await playIn(1)
+  const { session } = await openWindow()
+  const answers = { [text]: 'blue', 'q1:2_:sequencecheck': '1' }
+  await app.qx.$qxaModQuizOnline.saveAttempt(session.attempt.id, answers, { confirmdatasaved: 1 })
+  const states = (await session.openSummary()).map(({ status }) => status)
+  expect(states.slice(0, 2)).toEqual(['Not yet answered', 'Answer saved'])
+})
+
 test("on a site without emoji, an answer whose reply was lost is no one else's", async () => {
   await practiceSite.change({ settings: { refusesEmoji: true } })
   const { save } = await openWindow()

@@ -34,8 +34,7 @@ export class PageAnswers {
     for (const question of questions) {
       const shown = { ...question, localAnswers: waiting.get(question.slot)?.answers }
       loadLocalAnswersInHtml(shown)
-      const groups = classifyAnswersInQuestions(getAnswersFromForm(parseInertly(shown.html)))
-      const answers = { ...groups.get(question.slot)?.answers }
+      const answers = answersShownIn(shown)
       this.#shown.set(question.slot, answers)
       if (isAutoSaved(question, answers)) this.#changed.add(question.slot)
       // The field of an information item never changes: the site has to hear of it once.
@@ -67,6 +66,12 @@ export class PageAnswers {
     this.#shown.set(slot, { ...this.#form.get(slot)?.answers })
     this.#changed.delete(slot)
   }
+}
+
+/** What the fields of a question hold. */
+export function answersShownIn({ html, slot }: QuizQuestion): Answers {
+  const groups = classifyAnswersInQuestions(getAnswersFromForm(parseInertly(html)))
+  return { ...groups.get(slot)?.answers }
 }
 
 /** Fields that are gone are no change. */

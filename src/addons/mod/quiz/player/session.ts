@@ -85,7 +85,7 @@ export class AttemptSession {
 
   /** `waiting` are the answers on the device, which the page shows in place of the site's. */
   protected showPage(page: number, { attempt, questions }: AttemptPage, waiting?: AnswerGroups) {
-    this.#page = new PageAnswers(questions, waiting, (...shown) => this.isAutoSaved(...shown))
+    this.#page = new PageAnswers(questions, waiting, (...shown) => this.isDue(...shown))
     this.questions = questions
     this.attempt = { ...attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
@@ -96,6 +96,11 @@ export class AttemptSession {
     this.quizzes
       .logViewAttempt(this.attempt.id, page, this.preflight, this.siteId)
       .catch(ignore('log the view'))
+  }
+
+  /** Whether an answer is to be saved although the user has not changed it. */
+  protected isDue(question: QuizQuestion, answers: Answers): boolean {
+    return this.isAutoSaved(question, answers)
   }
 
   /**
