@@ -365,6 +365,17 @@ test('an entry does not wait for the list of all others', async () => {
   await expect.element(button('Next')).toBeVisible()
 })
 
+test('an entry and its groups are asked for beside the access information', async () => {
+  await practiceSite.fault({ on: 'mod_data_get_data_access_information', hold: true })
+  await follow(`view.php?d=1&rid=${frog}`)
+  for (const read of ['mod_data_get_entry', 'core_group_get_activity_allowed_groups']) {
+    await expect.poll(() => practiceSite.requests(read)).not.toEqual([])
+  }
+  await practiceSite.clearFaults()
+  await see('Comments (2)')
+  expect(await practiceSite.requests('mod_data_get_entry')).toHaveLength(1)
+})
+
 test('a database that is not open yet says so, and offers nothing', async () => {
   await changeSettings({ timeavailablefrom: Date.now() / 1000 + 86_400 })
   await app.openActivity(modules.species)

@@ -47,6 +47,11 @@ export function useEntry() {
   async function read() {
     const asked = wanted
     const found = (database.value = await databases.getDatabase(courseid, module.id))
+    // The reads below need one another's answers, but then find these on their way already.
+    void qx.$qxGroups.getGroupChoice(found.coursemodule)
+    if (asked.entryid && asked.entryid > 0) {
+      databases.getEntry(found.id, asked.entryid).catch(ignore('read the entry early'))
+    }
     const access = await databases.getDatabaseAccessInformation(found.id)
     const [{ groupInfo, groupid }, fields] = await Promise.all([
       readGroups(qx, found, access, asked.groupid),
