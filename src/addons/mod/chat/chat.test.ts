@@ -134,6 +134,7 @@ describe('with a site', () => {
     await userEvent.keyboard('Hello')
     await button('Send').click()
     await userEvent.keyboard('how are ')
+    await expect.element(shownText(/Sending\s*Hello/)).toBeVisible()
     await expect.element(page.getByRole('log').getByText('Hello')).toBeVisible()
     app.goOffline()
     await expect.element(shownText(/^You must be online/)).toBeVisible()

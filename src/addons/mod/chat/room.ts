@@ -73,7 +73,7 @@ export class Room {
 
   async reconnect(): Promise<void> {
     const loading = this.qx.$qxUtil.showModalLoading()
-    this.isConnected.value = await this.#poll()
+    this.isConnected.value = await this.poll()
     loading.dismiss()
     this.#schedule()
   }
@@ -83,7 +83,7 @@ export class Room {
     if (!text.trim()) return false
     const html = typedToHtml(text)
     return this.#inTurn(async () => {
-      if (this.#doubtful.has(text) && (await this.#poll()) && this.hasArrived(text)) return true
+      if (this.#doubtful.has(text) && (await this.poll()) && this.hasArrived(text)) return true
       try {
         const isSent = await this.#post(html, '')
         if (isSent) this.#confirmed.push(wordsOf(html))
@@ -91,7 +91,7 @@ export class Room {
       } catch (error) {
         this.#doubtful.add(text)
         // A poll that fails tells the user itself.
-        const isReading = await this.#poll()
+        const isReading = await this.poll()
         if (this.hasArrived(text)) return true
         if (isReading || this.#isPaused) this.#showUnsent(html, error)
         return false
@@ -125,7 +125,7 @@ export class Room {
     if (!this.qx.$qxApp.isOnline())
       return this.#isPaused && this.qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
     await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId, this.#siteId)
-    void this.#poll()
+    void this.poll()
     return true
   }
 
@@ -148,13 +148,13 @@ export class Room {
     if (this.#isPaused || !this.isConnected.value) return
     this.#cancelTimer = clock.after(delay, async () => {
       const due = clock.now() + qxaChatPollInterval
-      await this.#poll()
+      await this.poll()
       this.#schedule(Math.min(due - clock.now(), qxaChatPollInterval))
     })
   }
 
   /** At most one poll runs at a time. */
-  async #poll(): Promise<boolean> {
+  async poll(): Promise<boolean> {
     if (!this.qx.$qxApp.isOnline()) return false
     this.#runningPoll ??= this.#getMessages()
       .catch(ignore('poll the chat', () => this.#renewSession()))
