@@ -67,7 +67,9 @@ test('only a missing or wrong key is reported as an invalid key', async () => {
   await expect(qx.$qxCourses.selfEnrol(3)).rejects.toBeUndefined()
 })
 
-test('an enrolment counts although its answer is lost', async () => {
+test('an enrolment counts although its answer is lost, also after a silence', async () => {
+  await qx.$qxCourses.getUserCourses()
+  vi.spyOn(qx.$qxWS, 'isSilent').mockReturnValue(true)
   await practiceSite.fault({ on: 'enrol_self_enrol_user', lose: true, times: 1 })
   await expect(qx.$qxCourses.selfEnrol(5)).resolves.toBe(true)
 })

@@ -4,7 +4,6 @@ import type { Site } from '@/core/sites/site'
 import type { CallParams } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
 import { InFlight } from '@/core/util/in-flight'
-import { promiseWorks } from '@/core/util/promises'
 import { withNumbers } from '@/core/util/records'
 import {
   myCoursesFeature,
@@ -175,7 +174,12 @@ export class Courses {
 
   async #isEnrolledNow(courseId: number, siteId?: string): Promise<boolean> {
     await this.invalidateUserCourses(siteId).catch(ignore('invalidate the course list'))
-    return promiseWorks(this.getUserCourse(courseId, false, siteId))
+    const site = await this.#site(siteId)
+    // An old answer, as a silent site brings it, does not tell.
+    const preSets = { getFromCache: false, emergencyCache: false }
+    const reading = site.read('core_enrol_get_users_courses', { userid: site.getUserId() }, preSets)
+    const courses = await reading.catch(ignore('look for the enrolment', () => []))
+    return courses.some(({ id }) => id === courseId)
   }
 
   async getUserNavigationOptions(ids: number[], siteId?: string): Promise<OptionMapsByCourse> {
