@@ -125,6 +125,8 @@ export class Room {
     if (!this.qx.$qxApp.isOnline())
       return this.#isPaused && this.qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
     await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId, this.#siteId)
+    // One that has begun before may lack the message.
+    await this.#runningPoll
     void this.poll()
     return true
   }

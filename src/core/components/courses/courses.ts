@@ -176,7 +176,8 @@ export class Courses {
     await this.invalidateUserCourses(siteId).catch(ignore('invalidate the course list'))
     const site = await this.#site(siteId)
     // An old answer, as a silent site brings it, does not tell.
-    const preSets = { getFromCache: false, emergencyCache: false }
+    const { userCourses: cacheKey } = cacheKeys
+    const preSets = { cacheKey, getFromCache: false, emergencyCache: false }
     const reading = site.read('core_enrol_get_users_courses', { userid: site.getUserId() }, preSets)
     const courses = await reading.catch(ignore('look for the enrolment', () => []))
     return courses.some(({ id }) => id === courseId)

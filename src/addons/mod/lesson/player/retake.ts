@@ -153,7 +153,8 @@ export class Retake {
       async () => this.#startOfLast(await this.#readTimers()),
       async () => {
         const timers = (await this.#readTimers().catch(ignore('read the timers'))) ?? []
-        return currentTimerOf(timers, access, await this.#readEarlierSteps())?.starttime
+        const current = currentTimerOf(timers, access, await this.#readEarlierSteps())
+        return current?.starttime ?? this.#launchTime
       },
     )
     const [start] = await Promise.all([reading, this.renewTimeLimit()])
@@ -182,8 +183,13 @@ export class Retake {
     const start = timers.at(-1)?.starttime
     if (!start || !this.#launched || timers.length <= this.#launched.timerCount) return start
     noteSiteTime(this.qx, start)
-    const age = Math.ceil((performance.now() - this.#launched.time) / 1000)
-    return Math.max(start, siteTime(this.qx) - age)
+    return Math.max(start, this.#launchTime ?? 0)
+  }
+
+  /** In seconds. */
+  get #launchTime(): number | undefined {
+    if (!this.#launched) return undefined
+    return siteTime(this.qx) - Math.ceil((performance.now() - this.#launched.time) / 1000)
   }
 
   #readTimers(): Promise<Timer[]> {

@@ -151,11 +151,16 @@ export class DeviceSession extends AttemptSession {
     return isQuizOffline(quiz) ? readingFor(true, siteId) : { siteId, cache: 'fallback' }
   }
 
-  /** What was answered on another device may have reached the site only as an auto-save. */
+  /**
+   * What was answered on another device may have reached the site only as an auto-save. The text of an essay may be
+   * the one that its teacher has given to start from.
+   */
   async #withLocalStates(questions: QuizQuestion[]) {
     const waiting = await this.#readWaiting()
     const isAnswered = (question: QuizQuestion) =>
-      !waiting.has(question.slot) && this.isAutoSaved(question, answersShownIn(question))
+      question.type !== 'essay' &&
+      !waiting.has(question.slot) &&
+      this.isAutoSaved(question, answersShownIn(question))
     const status = this.qx.$qxLang.instant('qx.question.answersaved')
     const answered = questions.map((question) =>
       isAnswered(question) ? { ...question, state: 'complete', status } : question,
