@@ -305,9 +305,10 @@ test.each([true, false])(
     // A slow site, too, can start the clock.
     await practiceSite.fault({ on: 'get_lesson_access_information', delay: 500 })
     const isSilent = vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
-    await start()
+    const { endTime = 0 } = await start()
     isSilent.mockRestore()
     const [{ starttime }] = await retakesOnSite(2)
+    expect(Math.abs(endTime - starttime - 300)).toBeLessThan(5)
     app.goOffline()
     expect(await start()).toMatchObject({
       endTime: starttime + 300,
