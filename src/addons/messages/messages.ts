@@ -227,7 +227,7 @@ export class Messages {
   async sendMessageOnline(to: number, message: string, siteId?: string): Promise<void> {
     const outgoing = [{ touserid: to, text: message, textformat: 1 }]
     const outcomes = await this.sendMessagesOnline(outgoing, siteId).catch(failWrite)
-    // Any other JSON, such as a gateway's error page, is neither a receipt nor a refusal.
+    // A list that lacks the outcome is neither a receipt nor a refusal.
     if (outcomes[0]?.msgid === undefined)
       return failWrite(this.qx.$qxLang.instant('qx.core.errorinvalidresponse'))
     if (outcomes[0].msgid === -1) return refuseWrite(outcomes[0].errormessage)

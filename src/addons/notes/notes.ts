@@ -77,7 +77,7 @@ export class Notes {
       { notes },
       { changes: ['qxaNotes'] },
     )
-    // Any other JSON, such as a gateway's error page, is neither a receipt nor a refusal.
+    // A list that lacks an outcome is neither a receipt nor a refusal.
     const isComplete = notes.every((_note, index) => outcomes[index]?.noteid !== undefined)
     return isComplete
       ? outcomes

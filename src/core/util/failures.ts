@@ -1,4 +1,5 @@
 import { isProgrammingError, logFailure } from '@/kernel/log'
+import { isEmpty } from './records'
 
 /** How a write to a site fails: refused by the site itself (`wserror`), or for any other reason. */
 export interface WriteFailure {
@@ -116,12 +117,7 @@ export async function confirmWrite<T extends object, Name extends keyof T>(
   answer: T | undefined,
   name: Name,
 ): Promise<NonNullable<T[Name]>> {
-  return answer?.[name] || (isEmpty(answer) ? failWrite(undefined) : refuseWrite())
-}
-
-/** Whether an answer has no member, and so is no receipt. */
-export function isEmpty(answer: object = {}): boolean {
-  return !Object.keys(answer).length
+  return answer?.[name] || (isEmpty(answer ?? {}) ? failWrite(undefined) : refuseWrite())
 }
 
 const textFields = ['content', 'body', 'message', 'error']

@@ -139,3 +139,8 @@ export function isFalseOrZero(value: unknown): boolean {
 export function isTrueOrOne(value: unknown): boolean {
   return value === true || value === 'true' || parseInt(String(value), 10) === 1
 }
+
+/** Whether a record has no member. */
+export function isEmpty(record: object): boolean {
+  return !Object.keys(record).length
+}

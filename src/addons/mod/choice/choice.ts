@@ -1,5 +1,6 @@
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
-import { confirmWrite, failWrite, isEmpty } from '@/core/util/failures'
+import { confirmWrite, failWrite } from '@/core/util/failures'
+import { isEmpty } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
 import { listIds } from '@/core/util/records'
 import { phaseOf } from './rules'

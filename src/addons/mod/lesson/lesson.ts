@@ -76,9 +76,7 @@ export class Lesson extends ActivityService<LessonRecord> {
     const method = 'mod_lesson_get_lesson_access_information'
     const shutsOut = (access: AccessInformation) =>
       !!access.preventaccessreasons?.length && !needsOnlyPassword(access)
-    return this.read(method, { lessonid }, key, how, {
-      shutsOut,
-    })
+    return this.read(method, { lessonid }, key, how, { shutsOut })
   }
 
   /** Asks the site, and so also caches the number of the retake that is due. */
@@ -182,7 +180,8 @@ export class Lesson extends ActivityService<LessonRecord> {
   ): Promise<RetakeEnd> {
     const data = { lessonid, outoftime: Number(outOfTime), review: Number(!!how.review) }
     const answer = await this.#post('mod_lesson_finish_attempt', data, how, this.changes)
-    if (!answer.data) return this.#rejectForeign()
+    // Warnings alone are no receipt.
+    if (!answer.data) return this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
     const entries = answer.data.map(({ value, ...entry }) => [
       entry.name,
       { ...entry, value: value === '1' ? value : parseJSON(value) },
@@ -268,11 +267,6 @@ export class Lesson extends ActivityService<LessonRecord> {
   ) {
     const site = await this.site(how.siteId)
     return site.write(method, withPassword(data, how.password), { mayEmptyTexts: true, changes })
-  }
-
-  /** An answer without the function's own members, such as a gateway's, is no receipt. */
-  #rejectForeign(): Promise<never> {
-    return this.qx.$qxLang.translateAndReject('qx.core.errorinvalidresponse')
   }
 }
 

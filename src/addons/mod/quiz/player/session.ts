@@ -9,7 +9,7 @@ import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
 import { asRefusal, isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
-import { isSameJson } from '@/core/util/records'
+import { isEmpty, isSameJson } from '@/core/util/records'
 import {
   areasOf,
   atStepOf,
@@ -392,5 +392,3 @@ export class AttemptSession {
     return this.qx.$qxaModQuiz
   }
 }
-
-const isEmpty = (answers: Answers) => !Object.keys(answers).length

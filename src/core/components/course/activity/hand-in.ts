@@ -25,8 +25,8 @@ export async function handIn(qx: Services, { send, isOpen, failure }: HandIn): P
       if (await send(isFirst)) break
     } catch (error) {
       const isRefused = isRefusal(error)
-      if (isRefused) qx.$qxUtil.showErrorModalDefault(error, failure)
-      else if (isFirst) qx.$qxUtil.showErrorModalDefault(error, failure, false, isOver)
+      if (isFirst || isRefused)
+        qx.$qxUtil.showErrorModalDefault(error, failure, false, isRefused ? undefined : isOver)
       if (isRefused) break
       logFailure('The time is up, and the answers are not sent yet', error)
     }
