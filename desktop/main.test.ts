@@ -30,6 +30,8 @@ beforeAll(async () => {
     configFile: false,
     logLevel: 'error',
     resolve: { alias: { '@': source } },
+    // A library's build leaves this to whoever imports it, and a page has no `process`.
+    define: { 'process.env.NODE_ENV': '"production"' },
     build: {
       outDir: barePage,
       lib: { entry: `${source}testing/host-page.ts`, formats: ['es'], fileName: () => 'page.js' },
