@@ -24,6 +24,7 @@ const foreign: Partial<Piece> = { account: 'elsewhere' }
 const conflict: Partial<Piece> = { warning: { text: 'Modified.', causes: ['conflict'] } }
 const sawFirst = { knows: ['w1x'] }
 const alike = { words: 'OK' }
+const sentAlike = { ...alike, sentText: 'OK' }
 
 const cases: [string, Case, problem?: string][] = [
   ['saved and missing', { versions: [{}] }, 'lost'],
@@ -108,6 +109,15 @@ const cases: [string, Case, problem?: string][] = [
     'lost',
   ],
   ['the same words, twice each', { versions: [alike, { ...alike, slot: 'two' }], site: twice }],
+  [
+    'the same words twice in one call, sent again to a site that refused to be searched',
+    {
+      versions: [sentAlike, { ...sentAlike, slot: 'two' }],
+      site: { w1x: [...twice.w1x, { id: 3 }, { id: 4 }] },
+      hidden: ['OK OK'],
+      wasBlind: true,
+    },
+  ],
 ]
 
 test.for(cases)('the judge: %s', ([, each, problem]) => {

@@ -25,9 +25,9 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
   const find = dealOut(pieces, search)
   const hasArrived = (piece: Piece) =>
     find(piece).some((found) => isForeign(piece) || hasFiles(found, piece))
-  const countHidden = (piece: Piece) =>
-    hidden.filter((call) => call.includes(sentTextOf(piece))).length
-  const isHidden = (piece: Piece) => countHidden(piece) > 0
+  const isHidden = (piece: Piece) => hidden.some((call) => call.includes(sentTextOf(piece)))
+  /** Pieces with the same words can have gone in one call. */
+  const countHidden = (piece: Piece) => hidden.join().split(sentTextOf(piece)).length - 1
   const bars = (piece: Piece) =>
     !!rulesOf(piece.kind).isOnceOnly && isHidden(piece) && hasArrived(piece)
   const reasonOf = (piece: Piece): Fate | undefined => {
