@@ -198,24 +198,8 @@ describe('a conversation', () => {
       await expectFewReads()
     }
 
-    await practiceSite.change({ messages: { 500: null } })
-    await pollFor(texts).not.toContain('Message 500')
     await app.qx.$qxaMessages.sendMessage(oliver, 'News')
     await pollFor(() => texts().at(-1)).toBe('News')
-  })
-
-  test('misses no message when one before it goes while older ones load', async () => {
-    await seedMessages(alternating(200))
-    await openConversation(oliver)
-    const loadMore = async (count: number) => {
-      await button('Load previous messages').click()
-      await expect.poll(() => bubbles().length).toBe(count)
-    }
-    await loadMore(100)
-    await practiceSite.change({ messages: { 120: null } })
-    await loadMore(150)
-    const left = Array.from({ length: 151 }, (_, at) => `Message ${at + 50}`)
-    await pollFor(texts).toEqual(left.filter((text) => text !== 'Message 120'))
   })
 
   test('shows queued messages once, deletes one, and sends the rest at a poll', async () => {

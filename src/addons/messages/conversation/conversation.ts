@@ -5,12 +5,12 @@ import type { Services } from '@/kernel/services'
 import { tick } from '@/core/sites/calls/logical-clock'
 import { siteTime } from '@/core/sites/time'
 import { typedToHtml, withUnsentText } from '@/core/text/markup'
+import { isWindowSeen } from '@/core/ui/attention'
 import { textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseFails, promiseWorks } from '@/core/util/promises'
 import { qxaMessagesNewMessageEvent, qxaMessagesReadChangedEvent } from '../constants'
 import { toPending, type Message } from '../records'
-import { PageReader } from './pages'
-import { findUnreadFrom, mergeRows, toRows, unreadMessages, type Row } from './rows'
+import { countMessages, findUnreadFrom, mergeRows, toRows, unreadMessages, type Row } from './rows'
 
 const readFailure = 'qxa.messages.errorwhileretrievingmessages'
 
@@ -28,11 +28,9 @@ export class Conversation {
 
   readonly siteId: string
   readonly #ownId: number
-  readonly #reader: PageReader
   readonly #inTurn = limitTo(1)
   /** A send or a deletion outdates the fetch that is under way. */
   readonly #latest = new Latest()
-  #pages = 1
   #sending = 0
   #written = 0
   #isPolling = false
@@ -48,7 +46,6 @@ export class Conversation {
   ) {
     this.siteId = qx.$qxSite.getId() ?? ''
     this.#ownId = qx.$qxSite.getUserId() ?? 0
-    this.#reader = new PageReader(qx.$qxaMessages, userId, this.siteId)
   }
 
   async open(): Promise<void> {
@@ -86,7 +83,7 @@ export class Conversation {
   async loadPrevious(): Promise<void> {
     if (this.isLoadingPrevious.value) return
     this.isLoadingPrevious.value = true
-    await this.#fetchMessages('readPrevious').catch((error) => this.#showReadError(error))
+    await this.#inTurn(() => this.#fetchPrevious()).catch((error) => this.#showReadError(error))
     this.isLoadingPrevious.value = false
   }
 
@@ -140,7 +137,6 @@ export class Conversation {
         if (!row.record.pending)
           await this.#fetchMessages().catch(ignore('find the message under a new id'))
         await messages.deleteMessage(row.record, this.siteId)
-        this.#reader.forget(row.record)
       }
       this.#latest.cancel()
       this.#replace(row.key, [])
@@ -151,36 +147,52 @@ export class Conversation {
   }
 
   /**
-   * Reads pages and shows them, one fetch at a time. While a message is being sent nothing is merged,
+   * Reads the newest page and shows it, one fetch at a time. While a message is being sent nothing is merged,
    * since the site may or may not list it yet; the send fetches afterwards.
    */
-  #fetchMessages(how: 'read' | 'readPrevious' = 'read'): Promise<void> {
+  #fetchMessages(): Promise<void> {
     const { $qxaMessages: messages, $qxaMessagesSync: sync, $qxSite: site } = this.qx
-    const morePages = how === 'readPrevious' ? 1 : 0
     return this.#inTurn(async () => {
-      this.#pages += morePages
       if (this.#sending) return
       const isCurrent = this.#latest.begin()
       const start = tick()
-      try {
-        await site.unlessSilent(sync.waitForSync(this.userId, this.siteId))
-        await messages
-          .invalidateDiscussionCache(this.userId, this.siteId)
-          .catch(ignore('invalidate the conversation'))
-        const loaded = await this.#reader[how](this.#pages)
-        // The screen is newer than an old answer, which lacks what was sent and has what was deleted since.
-        const isOld = !site.isAnswering() || !!site.findMissed(start)
-        if (!isCurrent() || (isOld && this.isListed.value && !morePages)) return
-        this.isListed.value = true
-        this.rows.value = mergeRows(this.rows.value, toRows(loaded.messages, this.#ownId))
-        this.canLoadMore.value = loaded.canLoadMore
-      } catch (error) {
-        this.#pages -= morePages
-        throw error
-      }
+      await site.unlessSilent(sync.waitForSync(this.userId, this.siteId))
+      await messages
+        .invalidateDiscussionCache(this.userId, this.siteId)
+        .catch(ignore('invalidate the conversation'))
+      const page = await this.#readPageBefore([])
+      // The screen is newer than an old answer, which lacks what was sent and has what was deleted since.
+      const isOld = !site.isAnswering() || !!site.findMissed(start)
+      if (!isCurrent() || (isOld && this.isListed.value)) return
+      this.isListed.value = true
+      const newest = toRows(page.messages, this.#ownId)
+      this.rows.value = mergeRows(this.rows.value, newest)
+      if (this.rows.value.length === newest.length) this.canLoadMore.value = page.canLoadMore
       this.#notifyNewMessage()
       void this.markMessagesAsRead()
     })
+  }
+
+  async #fetchPrevious(): Promise<void> {
+    const page = await this.#readPageBefore(this.rows.value)
+    const shown = new Set(this.rows.value.map(({ key }) => key))
+    // What was read since it was shown has moved from one of the site's lists to the other.
+    const previous = toRows(page.messages, this.#ownId).filter(({ key }) => !shown.has(key))
+    this.rows.value = [...previous, ...this.rows.value]
+    this.canLoadMore.value = page.canLoadMore
+    void this.markMessagesAsRead()
+  }
+
+  /** Queued messages come with the newest page. */
+  #readPageBefore(rows: Row[]) {
+    const offsets = countMessages(rows)
+    return this.qx.$qxaMessages.getDiscussion(
+      this.userId,
+      offsets.some(Boolean),
+      ...offsets,
+      isWindowSeen(),
+      this.siteId,
+    )
   }
 
   /** A silent site must not keep the conversation closed. */

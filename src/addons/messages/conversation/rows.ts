@@ -15,15 +15,11 @@ export interface Row {
   record?: ListedMessage
 }
 
-/** The site counts the ids of read and unread messages apart. */
-export function identify({ id, timecreated }: ListedMessage): string {
-  return `${id}#${timecreated}`
-}
-
 /** Sorted rows. Equal texts within one second are told apart by their position. */
 export function toRows(loaded: ListedMessage[], ownId: number): Row[] {
   // A message is listed twice when it is read, or a newer one arrives, between two requests.
-  const distinct = new Map(loaded.map((one) => [identify(one), one]))
+  // The site counts the ids of read and unread messages apart.
+  const distinct = new Map(loaded.map((one) => [`${one.id}#${one.timecreated}`, one]))
   const occurrences = new Map<string, number>()
   return sortMessages([...distinct.values()]).map((record) => {
     const { text, smallmessage, timecreated, useridfrom, pending = false } = record
@@ -36,23 +32,34 @@ export function toRows(loaded: ListedMessage[], ownId: number): Row[] {
 }
 
 /**
- * The loaded rows, reusing those on screen so that only news is rendered. Returns `shown` itself when
- * there is none.
+ * The older rows on screen and the newest page, unless that does not join on to them. Reuses the rows on screen so
+ * that only news is rendered, and returns `shown` itself when there is none.
  */
-export function mergeRows(shown: Row[], loaded: Row[]): Row[] {
+export function mergeRows(shown: Row[], newest: Row[]): Row[] {
   const known = new Map(shown.map((row) => [row.key, row]))
-  const merged = loaded.map((fresh) => {
+  const olderCount = shown.findIndex(({ key }) => key === newest.at(0)?.key)
+  const page = newest.map((fresh) => {
     const row = known.get(fresh.key)
     if (!row) return fresh
     // Deleting needs the current id and read flag. A cached page may still call a read one unread.
     if (!isRead(row) || isRead(fresh)) row.record = fresh.record
     return row
   })
+  const merged = [...shown.slice(0, Math.max(0, olderCount)), ...page]
   const isSame = merged.length === shown.length && merged.every((row, at) => row === shown[at])
   return isSame ? shown : merged
 }
 
 const isRead = ({ record }: Row) => !!record && !record.pending && !!record.read
+
+/** How many are on the site: received unread and read ones, sent unread and read ones. */
+export function countMessages(rows: Row[]): [number, number, number, number] {
+  const count = (isSent: boolean, read: 0 | 1) =>
+    rows.filter(
+      ({ record, isOwn }) => record && !record.pending && isOwn === isSent && record.read === read,
+    ).length
+  return [count(false, 0), count(false, 1), count(true, 0), count(true, 1)]
+}
 
 /** The partner's messages that the site still counts as unread. */
 export function unreadMessages(rows: Row[]): Message[] {
