@@ -8,7 +8,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { button, openSignedIn, shownText } from '@/testing/screens'
 import { forgetSites, signIn } from '@/testing/signed-in'
 import { stubSystemNotifications, type ShownNotification } from '@/testing/system-notifications'
-import { emptyList, readNextWindow } from './windows'
+import { readNextWindow } from './windows'
 
 let qx: Services
 let notifications: ShownNotification[]
@@ -36,16 +36,18 @@ async function reminders() {
   return Object.fromEntries(scheduled.map(({ title, at }) => [title, at]))
 }
 
-test('windows join on, empty ones are skipped, up to six in all, and no event is listed twice', async () => {
+test('windows join on, and empty ones are skipped, up to six in all', async () => {
   const windows: Record<number, ReturnType<typeof event>[]> = {
     90: [event(2, 20), event(1, 10)],
     120: [event(2, 20), event(3, 30)],
   }
   const read = vi.fn(async (days: number, _since: number) => windows[days] ?? [])
-  let list = { ...emptyList, since: 500 }
-  do list = await readNextWindow(list, read)
-  while (list.canLoadMore)
-  expect(list.events.map(({ id }) => id)).toEqual([1, 2, 3])
+  let page = await readNextWindow({ since: 500 }, read)
+  expect(page.items.map(({ id }) => id)).toEqual([1, 2])
+  page = await readNextWindow(page, read)
+  expect(page.items.map(({ id }) => id)).toEqual([2, 3])
+  page = await readNextWindow(page, read)
+  expect(page.canLoadMore).toBe(false)
   const days = [0, 30, 60, 90, 120, 150, 180, 210]
   expect(read.mock.calls).toEqual(days.map((start) => [start, 500]))
 })

@@ -1,3 +1,4 @@
+import type { Page } from '@/core/ui/page/paging'
 import { qxaCalendarDaysInterval } from './constants'
 import type { CalendarEvent } from './wire'
 
@@ -5,38 +6,26 @@ import type { CalendarEvent } from './wire'
 const maxEmptyWindows = 6
 
 /** How far the list of events has been read. */
-export interface EventList {
-  events: CalendarEvent[]
+export interface Position {
   /** The start of the first window, in seconds: the next ones join on to it. */
   since: number
-  daysLoaded: number
-  emptyWindows: number
-  canLoadMore: boolean
+  daysLoaded?: number
+  emptyWindows?: number
 }
 
-export const emptyList: EventList = {
-  events: [],
-  since: 0,
-  daysLoaded: 0,
-  emptyWindows: 0,
-  canLoadMore: false,
-}
-
-/** Extends the list by the next window that has events. An event in two windows is listed once. */
+/** Reads on to the next window that has events. */
 export async function readNextWindow(
-  list: EventList,
+  { since, daysLoaded = 0, emptyWindows = 0 }: Position,
   read: (daysToStart: number, since: number) => Promise<CalendarEvent[]>,
-): Promise<EventList> {
-  let { daysLoaded, emptyWindows } = list
+): Promise<Page<CalendarEvent> & Position> {
   while (emptyWindows < maxEmptyWindows) {
-    const found = await read(daysLoaded, list.since)
+    const found = await read(daysLoaded, since)
     daysLoaded += qxaCalendarDaysInterval
     if (found.length) {
-      const all = [...list.events, ...found.toSorted((a, b) => a.timestart - b.timestart)]
-      const events = [...new Map(all.map((event) => [event.id, event])).values()]
-      return { ...list, events, daysLoaded, emptyWindows, canLoadMore: true }
+      const items = found.toSorted((a, b) => a.timestart - b.timestart)
+      return { items, canLoadMore: true, since, daysLoaded, emptyWindows }
     }
     emptyWindows++
   }
-  return { ...list, daysLoaded, emptyWindows, canLoadMore: false }
+  return { items: [], canLoadMore: false, since }
 }

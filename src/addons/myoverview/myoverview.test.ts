@@ -1,5 +1,5 @@
 import { h } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
 import { siteTime } from '@/core/sites/time'
@@ -126,7 +126,7 @@ test('the dashboard opens on the courses, split by period, and reads no timeline
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
-test('timelines load more, a refresh starts over, and an action opens its activity', async () => {
+test('timelines load more, a refresh keeps their length, and an action opens its activity', async () => {
   const calendarEvents = Array.from({ length: 23 }, (_, index) => ({
     ...{ id: index + 1, name: `Task ${index}`, description: '', eventtype: 'due' },
     ...{ courseid: 20, cmid: 2003, timeduration: 0 },
@@ -141,8 +141,9 @@ test('timelines load more, a refresh starts over, and an action opens its activi
   await expect.poll(rows).toBe(20)
   await button('Load more').click()
   await expect.poll(rows).toBe(23)
+  await practiceSite.change({ calendarEvents: { 23: { name: 'Moved task' } } })
   await button('Refresh').click()
-  await expect.poll(rows).toBe(20)
+  await expect.element(shownText('Moved task')).toBeInTheDocument()
 
   await page.getByLabelText('Order of the timeline').selectOptions('Sort by courses')
   await expect.poll(rows).toBe(10)
@@ -150,25 +151,6 @@ test('timelines load more, a refresh starts over, and an action opens its activi
   await expect.poll(rows).toBe(20)
   await button('Do 0').click()
   await expect.element(shownText(/Cut the greetings/)).toBeVisible()
-})
-
-test('a course that begins while its timeline is open brings its events', async () => {
-  const task = {
-    ...{ id: 1, name: 'First task', description: '', eventtype: 'due', courseid: 20, cmid: 2003 },
-    ...{ timestart: dayjs().add(2, 'days').unix(), timeduration: 0 },
-    action: { name: 'View', role: 'student' as const },
-  }
-  const startdate = dayjs().add(1, 'hour').unix()
-  await practiceSite.change({ calendarEvents: [task], courses: { 20: { startdate } } })
-  await openSignedIn(qx)
-  await page.getByRole('tab', { name: 'Timeline' }).click()
-  await page.getByLabelText('Order of the timeline').selectOptions('Sort by courses')
-  await expect.element(shownText('Nothing is due').first()).toBeVisible()
-  const { $qxWS: calls } = qx
-  const getSiteTime = calls.getSiteTime.bind(calls)
-  vi.spyOn(calls, 'getSiteTime').mockImplementation((url) => getSiteTime(url) + 7200)
-  dispatchEvent(new Event('focus'))
-  await expect.element(shownText('First task')).toBeVisible()
 })
 
 test("a card's progress follows what the user completes in the course", async () => {

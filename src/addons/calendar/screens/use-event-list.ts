@@ -1,12 +1,13 @@
-import { computed, shallowRef, watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Course } from '@/core/components/courses/wire'
 import { siteTime } from '@/core/sites/time'
 import { useEvent } from '@/core/ui/events'
+import { usePaging } from '@/core/ui/page/paging'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { qxaCalendarDaysInterval, qxaCalendarDefaultNotifTimeChangedEvent } from '../constants'
-import { emptyList, readNextWindow, type EventList } from '../windows'
+import { readNextWindow, type Position } from '../windows'
 
 const failure = 'qxa.calendar.errorloadevents'
 
@@ -17,43 +18,29 @@ export function useEventList() {
   const courses = shallowRef<Course[]>()
   let isRefresh = false
 
-  const readOn = (from: EventList, refresh: boolean) =>
+  const readOn = (from: Position, refresh = false) =>
     readNextWindow(from, (days, since) =>
       calendar.getEvents(days, qxaCalendarDaysInterval, refresh, undefined, since),
     )
 
   async function read() {
     courses.value = await courseService.getUserCourses()
-    return readOn({ ...emptyList, since: siteTime(qx) }, isRefresh)
+    return readOn({ since: siteTime(qx) }, isRefresh)
   }
 
-  /** So that the list keeps its place. */
-  async function readAsMany() {
-    const { daysLoaded = 0 } = list.value ?? {}
-    let listed = await read()
-    while (listed.canLoadMore && listed.daysLoaded < daysLoaded)
-      listed = await readOn(listed, false)
-    return listed
-  }
-
-  const { data: list, ...screen } = useScreenData(read, {
+  const { data: first, ...screen } = useScreenData(read, {
     invalidate: () => {
       isRefresh = true
       return calendar.invalidateEventsList()
     },
     shows: ['qxaCalendar'],
-    update: (): unknown => screen.loadWith(readAsMany),
     failure,
   })
-  const events = computed(() => list.value?.events ?? [])
-
-  async function loadMore() {
-    const shown = list.value
-    if (!shown) return
-    const longer = await readOn(shown, false)
-    // A refresh may have replaced the list meanwhile.
-    if (list.value === shown) list.value = longer
-  }
+  const { items: events, ...paging } = usePaging(
+    () => first.value,
+    (_, previous) => readOn(previous),
+    ({ id }) => id,
+  )
 
   watch(events, (listed, before) => {
     // One that the list has had for long may have been moved since.
@@ -68,6 +55,5 @@ export function useEventList() {
       .catch(ignore('schedule reminders'))
   })
 
-  const canLoadMore = computed(() => !!list.value?.canLoadMore)
-  return { ...screen, courses, events, canLoadMore, loadMore }
+  return { ...screen, ...paging, courses, events }
 }

@@ -14,17 +14,17 @@ export interface Page<Item> {
  *   const { items, canLoadMore, loadMore } = usePaging(() => data.value?.page, readPage, idOf)
  *   <QxLoadMore v-if="canLoadMore" :action="loadMore" />
  */
-export function usePaging<Item>(
-  firstPage: () => Page<Item> | undefined,
-  /** `page` counts from 0. */
-  read: (page: number) => Promise<Page<Item>>,
+export function usePaging<Item, Cursor>(
+  firstPage: () => (Page<Item> & Cursor) | undefined,
+  /** `page` counts from 0. What `previous` has beside its items can tell where the next page begins. */
+  read: (page: number, previous: Page<Item> & Cursor) => Promise<Page<Item> & Cursor>,
   keyOf: (item: Item) => unknown,
   {
     /** What the list shows, such as a group. When that changes, the list starts with its first page. */
     subject = (): unknown => undefined,
   } = {},
 ) {
-  const pages = shallowRef<Page<Item>[]>([])
+  const pages = shallowRef<(Page<Item> & Cursor)[]>([])
   const latest = new Latest()
   let shownSubject: unknown
 
@@ -41,7 +41,8 @@ export function usePaging<Item>(
 
   async function readAgain(isLatest: () => boolean) {
     for (let index = 1; index < pages.value.length; index++) {
-      const fresh = await read(index).catch(ignore('read a page again'))
+      const reading = read(index, pages.value[index - 1])
+      const fresh = await reading.catch(ignore('read a page again'))
       if (!isLatest()) return
       if (fresh) pages.value = pages.value.with(index, fresh)
       if (fresh && !fresh.canLoadMore) pages.value = pages.value.slice(0, index + 1)
@@ -52,7 +53,7 @@ export function usePaging<Item>(
   async function loadMore() {
     const [first] = pages.value
     const index = pages.value.length
-    const page = await read(index)
+    const page = await read(index, pages.value[index - 1])
     if (pages.value[0] === first && pages.value.length === index) {
       pages.value = [...pages.value, page]
     }
