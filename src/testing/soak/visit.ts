@@ -18,7 +18,7 @@ export async function placeOf(qx: Services, moduleId: number) {
 export async function beforePlaying(qx: Services, moduleId: number, hasWaiting: boolean) {
   const { module, courseId } = await placeOf(qx, moduleId)
   const scope = effectScope()
-  const options = { invalidates: 'never', size: false } as const
+  const options = { size: false } as const
   const download = scope.run(() => useModuleDownload(qx, module, courseId, options))
   return download?.beforePlaying(hasWaiting).finally(() => scope.stop())
 }

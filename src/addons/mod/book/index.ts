@@ -6,5 +6,4 @@ export const book = defineActivity({
   type: 'book',
   services: { $qxaModBook: Book, $qxaModBookPrefetchHandler: BookPrefetch },
   screens: { index: () => import('./screens/index.vue') },
-  row: { invalidates: 'confirmed' },
 })

@@ -7,7 +7,6 @@ export const folder = defineActivity({
   services: { $qxaModFolder: Folder, $qxaModFolderPrefetchHandler: FolderPrefetch },
   screens: { index: () => import('./screens/index.vue') },
   row: {
-    invalidates: 'never',
     extend(row, { qx, module, courseId: courseid, sectionId: sectionid }) {
       row.action = () => qx.$qxNavigation.go('site.mod_folder', { module, courseid, sectionid })
     },

@@ -6,5 +6,4 @@ export const imscp = defineActivity({
   type: 'imscp',
   services: { $qxaModImscp: Imscp, $qxaModImscpPrefetchHandler: ImscpPrefetch },
   screens: { index: () => import('./screens/index.vue') },
-  row: { invalidates: 'confirmed' },
 })

@@ -25,7 +25,7 @@ export const lesson = defineActivity({
     player: () => import('./screens/player.vue'),
     userretake: () => import('./screens/user-retake.vue'),
   },
-  row: { invalidates: 'never', extend: (row) => (row.class = '') },
+  row: { extend: (row) => (row.class = '') },
   links,
   gradeLink: openGrade,
 })

@@ -6,5 +6,4 @@ export const page = defineActivity({
   type: 'page',
   services: { $qxaModPage: Page, $qxaModPagePrefetchHandler: PagePrefetch },
   screens: { index: () => import('./screens/index.vue') },
-  row: { invalidates: 'confirmed' },
 })

@@ -30,7 +30,7 @@ export const quiz = defineActivity({
     player: () => import('./screens/player.vue'),
     review: () => import('./screens/review.vue'),
   },
-  row: { invalidates: 'never', size: false },
+  row: { size: false },
   links: { review: reviewLink },
   gradeLink: true,
   configure: registerAccessRules,

@@ -12,5 +12,5 @@ export const resource = defineActivity({
     $qxaModResourcePrefetchHandler: ResourcePrefetch,
   },
   screens: { index: () => import('./screens/index.vue') },
-  row: { invalidates: 'confirmed', needsContents: true, extend: extendRow },
+  row: { needsContents: true, extend: extendRow },
 })

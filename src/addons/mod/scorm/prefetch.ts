@@ -54,10 +54,6 @@ export class ScormPrefetch extends ModulePrefetchHandler {
     return { revision: (await this.#getScorm(at)).sha1hash ?? '', timemod: 0 }
   }
 
-  override invalidateContent({ module, courseId, site }: Place) {
-    return this.qx.$qxaModScorm.invalidateContent(module.id, courseId, site.getId())
-  }
-
   override invalidateModule({ courseId, site }: Place) {
     return this.qx.$qxaModScorm.invalidateScormData(courseId, site.getId())
   }

@@ -320,7 +320,7 @@ export class CourseHelper {
    */
   async prefetchModule(
     screen: Pick<ModuleScreen, 'isDestroyed'>,
-    handler: Pick<ModulePrefetchHandler, 'invalidateContent' | 'prefetch'>,
+    handler: Pick<ModulePrefetchHandler, 'prefetch'> & Partial<ModulePrefetchHandler>,
     module: CourseModule,
     size: DownloadSize | number,
     refresh: boolean,
@@ -329,7 +329,7 @@ export class CourseHelper {
     const { $qxSitesManager: sites, $qxUtil: util } = this.qx
     const at = { module, courseId, site: await sites.getSite() }
     await util.confirmDownloadSize(size)
-    if (refresh) await handler.invalidateContent(at).catch(ignore('invalidate the module'))
+    if (refresh) await handler.invalidateContent?.(at).catch(ignore('invalidate the module'))
     await handler.prefetch(at, true).catch((error) => {
       if (screen.isDestroyed) return undefined
       util.showErrorModalDefault(error, 'qx.core.errordownloading')

@@ -44,7 +44,6 @@ function changeItem(id: number, changes: object) {
 async function download(moduleId = 134) {
   const site = await app.qx.$qxSitesManager.getSite()
   const at = { module: await app.findModule(moduleId), courseId: 2, site }
-  await app.qx.$qxaModFeedbackPrefetchHandler.invalidateContent(at)
   await app.qx.$qxaModFeedbackPrefetchHandler.prefetch(at)
 }
 

@@ -19,8 +19,6 @@ import type { CourseModule, Place } from '../types'
 import { componentOf } from './names'
 
 export interface DownloadOptions {
-  /** When an outdated download is invalidated: before the question (the default), or after it. */
-  invalidates?: 'first' | 'confirmed' | 'never'
   /** What the user is asked about, if not the size that the handler tells. `false` asks nothing. */
   size?: false | ((qx: Services, at: Place, isOutdated: boolean) => Promise<DownloadSize>)
   /** Downloads at once instead of through the queue, for a user who waits to open it. */
@@ -42,7 +40,7 @@ export function useModuleDownload(
   courseId: number,
   options: DownloadOptions = {},
 ) {
-  const { invalidates = 'first', size, immediate } = options
+  const { size, immediate } = options
   const { $qxCoursePrefetchDelegate: registry, $qxApp: app, $qxSitesManager: sites } = qx
   const screen = useModuleScreen()
   const status = ref<PackageStatus>()
@@ -97,19 +95,14 @@ export function useModuleDownload(
 
   async function confirmAndFetch(fetch: Fetch): Promise<void> {
     const { at, handler } = await locate()
-    const isOutdated = status.value === qxCoreOutdated
-    const invalidateContent = () => handler.invalidateContent(at)
-    if (isOutdated && invalidates === 'first') {
-      await invalidateContent().catch(ignore('invalidate the module'))
-    }
     let asked: DownloadSize | number = { size: 0, total: true }
     if (size !== false && !handler.isDownloading(at)) {
+      const isOutdated = status.value === qxCoreOutdated
       const measuring = size ? size(qx, at, isOutdated) : handler.getDownloadSize(at)
       asked = await sites.forCurrentUser(measuring)
     }
-    const refresh = isOutdated && invalidates === 'confirmed'
-    const fetching = { invalidateContent, prefetch: () => fetch(at, handler) }
-    await qx.$qxCourseHelper.prefetchModule(screen, fetching, module, asked, refresh, courseId)
+    const fetching = { prefetch: () => fetch(at, handler) }
+    await qx.$qxCourseHelper.prefetchModule(screen, fetching, module, asked, false, courseId)
   }
 
   /** An earlier download that is still up to date lacks nothing, and offline nobody expects more. */

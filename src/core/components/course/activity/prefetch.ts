@@ -42,10 +42,6 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
     return this.prefetch(at)
   }
 
-  override invalidateContent({ module, courseId, site }: Place): Promise<void> {
-    return this.service.invalidateContent(module.id, courseId, site.getId())
-  }
-
   /** On sites that do not list an intro's files, only their URLs can tell that they have changed. */
   protected withIntroDigest(
     revision: string,

@@ -9,7 +9,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { getSectionsModules } from '../sections'
-import { mapsId } from '../testing'
+import { mapsId, rewritePage } from '../testing'
 import type { ModuleRow } from '../types'
 import { useModuleDownload, type DownloadOptions } from './download'
 import { essay, handInFunction, type EssaySync } from './testing'
@@ -233,20 +233,19 @@ async function openOutdated(options?: DownloadOptions) {
   return download
 }
 
-test.each([
-  ['first', 1, 2],
-  ['confirmed', 0, 1],
-  ['never', 0, 0],
-] as const)('an outdated download invalidates "%s"', async (invalidates, declined, agreed) => {
-  const confirm = vi.spyOn(app.qx.$qxUtil, 'confirmDownloadSize')
-  confirm.mockRejectedValueOnce(undefined).mockResolvedValue(undefined)
-  const download = await openOutdated({ invalidates })
-  const invalidate = vi.spyOn(app.qx.$qxaModPagePrefetchHandler, 'invalidateContent')
+test('an update brings the new text once the user has agreed to its size', async () => {
+  const { $qxaModPage: pages, $qxCoursePrefetchDelegate: registry, $qxUtil: util } = app.qx
+  const module = await app.findModule(mapsId)
+  await registry.prefetchModule(module, 3)
+  await rewritePage(mapsId, 'New')
+  vi.spyOn(util, 'confirmDownloadSize').mockRejectedValueOnce(undefined).mockResolvedValue()
+  const download = await openOutdated()
   expect(await download.start()).toBe(false)
-  expect(invalidate).toHaveBeenCalledTimes(declined)
+  expect(download.status).toBe('outdated')
   expect(await download.start()).toBe(true)
-  expect(invalidate).toHaveBeenCalledTimes(agreed)
   expect([download.status, download.isBusy]).toEqual(['downloaded', false])
+  app.goOffline()
+  expect(await pages.getPageHtml(module.contents ?? [], mapsId)).toContain('New')
 })
 
 test('a player opens on an outdated download only offline, or for waiting work', async () => {

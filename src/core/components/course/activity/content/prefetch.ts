@@ -47,10 +47,6 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.getIntroFilesFromInstance(at.module, record)
   }
 
-  override async invalidateContent(at: Place): Promise<void> {
-    await Promise.all([this.invalidateModule(at), super.invalidateContent(at)])
-  }
-
   override invalidateModule({ module, courseId, site }: Place): Promise<void> {
     return this.#service.invalidateAnswers(module.id, courseId, site.getId())
   }
