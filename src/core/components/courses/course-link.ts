@@ -4,7 +4,8 @@ import { userConfirms } from '@/core/util-service/confirm'
 import { isGranted } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import type { LinkParams } from '../contentlinks/handler'
-import { isInvalidKey } from './records'
+import { qxCoursesEventMyCoursesUpdated } from './constants'
+import { enrol } from './enrolment'
 
 const enrolmentPage = /(\/enrol\/index\.php)|(\/course\/enrol\.php)/
 
@@ -64,31 +65,12 @@ export class CourseEntrance {
     return userConfirms(this.qx, 'qx.courses.confirmselfenrol')
   }
 
-  async #enrol(key = ''): Promise<boolean> {
-    const { $qxLang: language, $qxUtil: util } = this.qx
-    try {
-      await this.#withLoading(this.#sendEnrolment(key))
-      return true
-    } catch (failure) {
-      if (!isInvalidKey(failure)) {
-        util.showErrorModalDefault(failure, 'qx.courses.errorselfenrol')
-        return false
-      }
-      const title = language.instant('qx.courses.selfenrolment')
-      const prompt = util.showPrompt(' ', title, language.instant('qx.courses.password'))
-      // Opened last, so that it lies above the prompt.
-      if (key) util.showErrorModal(failure.message)
-      const nextKey = await prompt.catch(ignore('get an enrolment key'))
-      return nextKey !== undefined && this.#enrol(nextKey)
-    }
-  }
-
-  async #sendEnrolment(key: string) {
-    const { $qxCourses: courses, $qxSite: site } = this.qx
-    await courses.selfEnrol(this.courseId, key)
-    await new Promise((resolve) => setTimeout(resolve, enrolmentDelay))
-    // The lists of the user's courses show it.
-    await site.noteChange('completion', 'timeline')
+  async #enrol(): Promise<boolean> {
+    const { $qxEvents: events, $qxSite: site } = this.qx
+    if (!(await enrol(this.qx, this.courseId))) return false
+    events.triggerEverywhere(qxCoursesEventMyCoursesUpdated, site.getId() ?? '')
+    await this.#withLoading(new Promise((resolve) => setTimeout(resolve, enrolmentDelay)))
+    return true
   }
 
   async #offerBrowser(reason: unknown) {

@@ -6,7 +6,6 @@ import type { Services } from '@/kernel/services'
 import { qxCoreEventSiteBack } from '@/core/events'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
 import type { EntryInitialiser } from '@/core/ui/entries'
-import { isAnswer } from '@/core/util/failures'
 import { allPromises } from '@/core/util/promises'
 import {
   qxCoursesAccessMethods,
@@ -69,8 +68,6 @@ class CourseEntry {
   readonly latest = new Latest()
   readonly computed = Promise.withResolvers<OptionList>()
   isPending = true
-  /** Whether the site could not tell if some option applies. */
-  isUndecided = false
 
   constructor(
     readonly courseId: number,
@@ -91,9 +88,8 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
 
   constructor(qx: Services) {
     super(qx)
-    qx.$qxEvents.on(qxCoreEventSiteBack, () => {
-      for (const entry of this.#courses.values()) if (entry.isUndecided) void this.#compute(entry)
-    })
+    // The site could not tell of some options whether they apply.
+    qx.$qxEvents.on(qxCoreEventSiteBack, () => this.onUpdated())
   }
 
   protected override featureName(key: string): string {
@@ -212,10 +208,8 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
   async #compute(entry: CourseEntry) {
     const isLatest = entry.latest.begin()
     const siteId = this.qx.$qxSite.getId()
-    let isUndecided = false
-    const views = await this.#askHandlers(entry, (failure) => (isUndecided ||= !isAnswer(failure)))
+    const views = await this.#askHandlers(entry)
     if (!isLatest()) return
-    entry.isUndecided = isUndecided
     if (siteId && siteId === this.qx.$qxSite.getId()) {
       entry.handlers.splice(0, entry.handlers.length, ...views)
       if (this.#courses.get(entry.courseId) === entry) this.#loaded.add(entry.courseId)
@@ -224,10 +218,7 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     entry.computed.resolve(entry.handlers)
   }
 
-  async #askHandlers(
-    { courseId, access, request }: CourseEntry,
-    onFailure: (failure: unknown) => void,
-  ): Promise<OptionView[]> {
+  async #askHandlers({ courseId, access, request }: CourseEntry): Promise<OptionView[]> {
     const { navOptions, admOptions } = request
     const ask = async (handler: CourseOptionHandler, priority: number) => {
       if (!(await handler.isEnabledForCourse(courseId, access, navOptions, admOptions))) return []
@@ -235,10 +226,7 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     }
     const views = await Promise.all(
       this.entries.map(({ key, handler, priority }) =>
-        ask(handler, priority).catch((failure) => {
-          onFailure(failure)
-          ignore(`ask the course option ${key}`)(failure)
-        }),
+        ask(handler, priority).catch(ignore(`ask the course option ${key}`)),
       ),
     )
     return views.flatMap((view) => view ?? [])

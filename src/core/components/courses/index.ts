@@ -1,7 +1,7 @@
 import type { Module } from '@/kernel/module'
 import type { Params, ViewState } from '@/kernel/navigation/states'
 import { qxCoreEventLogout } from '@/core/events'
-import { qxaMyCoursesSideMenuPriority } from './constants'
+import { qxaMyCoursesSideMenuPriority, qxCoursesEventMyCoursesUpdated } from './constants'
 import { Courses } from './courses'
 import { CoursesDelegate } from './delegate'
 import { CoursesHandlers } from './handlers'
@@ -43,6 +43,9 @@ export const courses: Module = {
     )
   },
   run(qx) {
+    qx.$qxEvents.on(qxCoursesEventMyCoursesUpdated, (siteId) => {
+      if (siteId === qx.$qxSite.getId()) void qx.$qxSite.noteChange('completion', 'timeline')
+    })
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       qx.$qxCoursesDelegate.clearCoursesHandlers()
       qx.$qxCourses.clearCurrentCourses()

@@ -105,6 +105,8 @@ test('enrolling asks for the key until it is right, and the course joins the lis
 
   await qx.$qxNavigation.back(2)
   await expect.element(button('Statistics with Real Data')).toBeVisible()
+  // The screens above it leave with an animation.
+  await expect.poll(() => button('Refresh').elements()).toHaveLength(1)
 
   const filter = page.getByPlaceholder('Filter my courses')
   await practiceSite.fault({ on: 'get_users_courses', hold: true })

@@ -1,0 +1,32 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import { isInvalidKey } from './records'
+
+/**
+ * Enrols the user in a course of the current site, and asks for the key where the course needs one. Answers
+ * whether that is done. The user has been told when it is not.
+ */
+export async function enrol(
+  qx: Services,
+  courseId: number,
+  instanceId?: number,
+  key = '',
+): Promise<boolean> {
+  const { $qxCourses: courses, $qxLang: language, $qxSitesManager: sites, $qxUtil: util } = qx
+  const loading = util.showModalLoading()
+  const enrolling = sites.forCurrentUser(courses.selfEnrol(courseId, key, instanceId))
+  try {
+    return await enrolling.finally(() => loading.dismiss())
+  } catch (failure) {
+    if (!isInvalidKey(failure)) {
+      util.showErrorModalDefault(failure, 'qx.courses.errorselfenrol')
+      return false
+    }
+    const title = language.instant('qx.courses.selfenrolment')
+    const prompt = util.showPrompt(' ', title, language.instant('qx.courses.password'))
+    // Opened last, so that it lies above the prompt.
+    if (key) util.showErrorModal(failure.message)
+    const nextKey = await prompt.catch(ignore('get an enrolment key'))
+    return nextKey !== undefined && enrol(qx, courseId, instanceId, nextKey)
+  }
+}
