@@ -3,6 +3,7 @@ import type { Services } from '@/kernel/services'
 import { countAttemptsLeft, withoutDeleted } from '../attempts'
 import { calculateScormGrade, formatGrade, getAttemptGrade } from '../grades'
 import { whyUnsupported } from '../package'
+import { getAttemptState } from '../toc'
 import type { Attempts, Scorm } from '../types'
 
 export type Overview = NonNullable<Awaited<ReturnType<typeof readOverview>>>
@@ -13,22 +14,28 @@ export async function readOverview(qx: Services, scorm: Scorm) {
   const { $qxaModScorm: scorms } = qx
   const attempts = await scorms.getAttemptCount(scorm.id)
   const attempt = await qx.$qxaModScormHelper.determineAttemptToContinue(scorm, attempts)
-  const [state, grades, organizations, syncTime] = await Promise.all([
-    scorms.getAttemptState(scorm.id, attempt),
+  const [scos, grades, organizations, syncTime] = await Promise.all([
+    scorms.getScosWithData(scorm.id, '', attempt),
     // An attempt can be played without them.
     readGrades(qx, scorm, attempts).catch(ignore('read the grades')),
     scorms.getOrganizations(scorm.id),
     qx.$qxaModScormSync.getSyncTime(scorm.id),
   ])
   const last = attempts.lastAttempt.number
+  const attemptsLeft = countAttemptsLeft(withoutDeleted(scorm, attempts.online), last)
+  const unsupported = whyUnsupported(scorm)
+  const { incomplete, improvable } = getAttemptState(scos)
+  const mayEnter = !unsupported && (!scorm.lastattemptlock || attemptsLeft > 0 || incomplete)
   return {
     scorm,
     attempts,
-    attempt,
     attemptToContinue: attempt.number === last ? undefined : attempt.number,
-    attemptsLeft: countAttemptsLeft(withoutDeleted(scorm, attempts.online), last),
-    unsupported: whyUnsupported(scorm),
-    ...state,
+    unsupported,
+    incomplete,
+    mayEnter,
+    hasUsedAll: attemptsLeft <= 0 && !(mayEnter && improvable),
+    mayStartAnew: attempts.total > 0 && !scorm.forcenewattempt && !incomplete && attemptsLeft > 0,
+    scos,
     organizations,
     syncTime,
     grades,
