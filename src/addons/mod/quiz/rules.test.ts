@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { Answers } from '@/core/components/question/answers'
 import { OfflineAttemptsRule } from './accessrules/offline-attempts'
 import { OpenCloseDateRule } from './accessrules/time'
 import { getAttemptDueDate, getPagesFromLayoutAndQuestions, type Attempt } from './attempts'
@@ -93,7 +94,6 @@ test('the closer the end, the sooner a change is saved', async () => {
   let answer = 0
   const autoSave = new AutoSave({
     readAnswers: () => ({ answer: ++answer }),
-    hasAnswered: () => false,
     save: async () => savedAt.push((end - Date.now()) / 1000),
     timeLeft: () => (end - Date.now()) / 1000,
     onSaved() {},
@@ -113,8 +113,7 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
   const [onSaved, onFailed] = [vi.fn(), vi.fn()]
   const autoSave = new AutoSave({
     ...{ save, onSaved, onFailed },
-    readAnswers: () => ({ answer }),
-    hasAnswered: () => false,
+    readAnswers: (): Answers => (answer ? { answer } : {}),
     timeLeft: () => Infinity,
   })
   autoSave.startCheckChangesProcess(60)
@@ -143,7 +142,6 @@ test('what was answered before the first check is saved too', async () => {
   const autoSave = new AutoSave({
     save,
     readAnswers: () => ({ answer: 'a' }),
-    hasAnswered: () => true,
     timeLeft: () => Infinity,
     onSaved() {},
     onFailed() {},

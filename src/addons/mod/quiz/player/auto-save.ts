@@ -2,17 +2,15 @@ import { Latest } from '@/kernel/latest'
 import type { Answers } from '@/core/components/question/answers'
 import { deviceTime } from '@/core/util/times'
 
-/** Milliseconds between two checks, and until the baseline is taken. */
+/** Milliseconds between two checks. */
 const qxaModQuizCheckChangesInterval = 5000
-const baselineDelay = 2500
-/** Milliseconds. Changes that are this close to the end go with the player's own last submission. */
-const minDelay = 1000
+
+const nothing = '{}'
 
 /** The player's side of the auto-save. */
 export interface AutoSaveHost {
+  /** What the user has answered since the page was opened. */
   readAnswers(): Answers
-  /** Whether the user has answered something since the page was opened. */
-  hasAnswered(): boolean
   save(): Promise<unknown>
   /** Seconds until the attempt ends. */
   timeLeft(): number
@@ -24,93 +22,68 @@ export interface AutoSaveHost {
 export class AutoSave {
   /** Milliseconds. */
   #period = 0
-  #previous?: Answers
-  #checks?: { first: number; repeating: number }
-  #pending?: { timer: number; dueAt: number }
+  #timer = 0
+  /** What was last saved, as JSON. */
+  #saved = nothing
+  /** When the answers that differ from it are saved. Timers stand still while the machine sleeps; the clock does not. */
+  #dueAt?: number
   #isStopped = false
   readonly #latest = new Latest()
 
   constructor(private readonly host: AutoSaveHost) {}
 
-  /** `period` is in seconds; without one nothing is saved. A running check goes on as it is. */
+  /** Watches a page that was just opened. `period` is in seconds; without one nothing is saved. */
   startCheckChangesProcess(period = 0) {
-    if (this.#checks || this.#isStopped || !period) return
+    this.stopCheckChangesProcess()
+    if (!period || this.#isStopped) return
     this.#period = period * 1000
-    this.#previous = undefined
-    const check = () => this.#checkChanges()
-    this.#checks = {
-      first: window.setTimeout(check, baselineDelay),
-      repeating: window.setInterval(check, qxaModQuizCheckChangesInterval),
-    }
+    this.#timer = window.setInterval(() => this.#checkChanges(), qxaModQuizCheckChangesInterval)
     document.addEventListener('visibilitychange', this.#saveWhenHidden)
   }
 
   stopCheckChangesProcess() {
-    clearTimeout(this.#checks?.first)
-    clearInterval(this.#checks?.repeating)
-    this.#checks = undefined
+    this.cancelAutoSave()
+    clearInterval(this.#timer)
     document.removeEventListener('visibilitychange', this.#saveWhenHidden)
-  }
-
-  /** Cancels a pending save, and ignores the outcome of one in flight. */
-  cancelAutoSave() {
-    clearTimeout(this.#pending?.timer)
-    this.#pending = undefined
-    this.#latest.cancel()
   }
 
   /** For good. */
   stopAutoSaving() {
     this.#isStopped = true
-    this.cancelAutoSave()
     this.stopCheckChangesProcess()
   }
 
-  /** Phones suspend a hidden window, and may discard it without an event. */
-  readonly #saveWhenHidden = () => {
-    if (!document.hidden) return
-    this.#checkChanges()
-    if (this.#pending) void this.#save()
+  /** Puts a save off for one more period, and ignores the outcome of one in flight. */
+  cancelAutoSave() {
+    this.#saved = nothing
+    this.#dueAt = undefined
+    this.#latest.cancel()
   }
 
-  #checkChanges() {
-    if (this.#pending) {
-      // Timers stand still while the machine sleeps; the clock does not.
-      if (deviceTime() >= this.#pending.dueAt) void this.#save()
-      return
-    }
-    const previous = this.#previous
-    const answers = this.host.readAnswers()
-    if (previous && !hasChanged(previous, answers)) return
-    this.#previous = answers
-    // The baseline may hold what was answered before it was taken.
-    if (previous || this.host.hasAnswered()) this.#setAutoSaveTimer()
-  }
+  /** Phones suspend a hidden window, and may discard it without an event. */
+  readonly #saveWhenHidden = () => this.#checkChanges(document.hidden)
 
   /** Towards the end ever sooner: the last submission may come too late, or from another window first. */
-  #setAutoSaveTimer() {
-    const delay = Math.min(this.#period, this.host.timeLeft() * 500)
-    if (this.#pending || this.#isStopped || delay < minDelay) return
-    const timer = window.setTimeout(() => void this.#save(), delay)
-    this.#pending = { timer, dueAt: deviceTime() + delay }
+  #checkChanges(isLast = false) {
+    const answers = JSON.stringify(this.host.readAnswers())
+    const timeLeft = this.host.timeLeft()
+    if (answers === this.#saved || timeLeft <= 0) return
+    this.#dueAt ??= deviceTime() + Math.min(this.#period, timeLeft * 500)
+    const nextCheck = deviceTime() + qxaModQuizCheckChangesInterval
+    if (isLast || nextCheck > this.#dueAt) void this.#save(answers)
   }
 
-  async #save() {
-    this.cancelAutoSave()
+  async #save(answers: string) {
+    this.#saved = answers
+    this.#dueAt = undefined
     const isLatest = this.#latest.begin()
-    this.#previous = this.host.readAnswers()
     try {
       await this.host.save()
       if (isLatest()) this.host.onSaved()
     } catch (failure) {
       if (!isLatest()) return
+      this.#saved = nothing
       this.host.onFailed(failure)
-      this.#setAutoSaveTimer()
     }
   }
-}
-
-/** Fields that have gone are no change. */
-function hasChanged(previous: Answers, current: Answers): boolean {
-  return Object.entries(current).some(([name, value]) => String(value) !== String(previous[name]))
 }

@@ -3,7 +3,7 @@ import { Latest } from '@/kernel/latest'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { Answers } from '@/core/components/question/answers'
 import { limitTo } from '@/core/util/promises'
-import { isSameJson } from '@/core/util/records'
+import { isEmpty } from '@/core/util/records'
 import {
   areasOf,
   classifyAnswersInQuestions,
@@ -20,10 +20,6 @@ import { AttemptSession } from './session'
 /** Plays one open attempt on the device, whose synchronisation submits the answers later. */
 export class DeviceSession extends AttemptSession {
   override readonly offline = true
-  /** The answers to the attempt that waited on the device when the page was opened, or last saved. */
-  #waiting: AnswerGroups = new Map()
-  /** Serialises saves: a slow auto-save must not reopen an attempt that was finished meanwhile. */
-  readonly #saves = limitTo(1)
   readonly #copies = limitTo(1)
   readonly #latestCopy = new Latest()
 
@@ -31,8 +27,7 @@ export class DeviceSession extends AttemptSession {
     const { id } = this.attempt
     const answer = await this.quizzes.getAttemptData(id, page, this.preflight, this.#stored)
     const questions = await this.#withLocalStates(answer.questions)
-    this.#waiting = await this.#readWaiting()
-    this.showPage(page, { ...answer, questions }, this.#waiting)
+    this.showPage(page, { ...answer, questions }, await this.#readWaiting())
     // In a sequential quiz this locks the earlier pages, whose answers are not submitted yet.
     if (!isNavigationSequential(this.quiz)) this.logView(page)
     const storing = this.device.setAttemptCurrentPage(id, page, this.siteId)
@@ -46,71 +41,40 @@ export class DeviceSession extends AttemptSession {
     return this.#withLocalStates(await reading)
   }
 
-  /** The download may be older than what another device has answered since. */
-  protected override isDue(): boolean {
-    return false
-  }
-
   /** The device has them already. */
   protected override keepWhile<T>(_answers: Answers, send: () => Promise<T>): Promise<T> {
     return send()
   }
 
   override async saveAttempt(answers: Answers): Promise<void> {
-    await this.rejectOutdated(await this.#save(answers))
+    await this.processAttempt(answers)
   }
 
   /** A time-up only saves: the site decides what becomes of the attempt. */
-  override async processAttempt(
-    answers: Answers,
-    { finish, timeup }: Ending = {},
-  ): Promise<boolean> {
-    await this.keepNewer(await this.#save(answers, finish), answers, timeup)
+  override async processAttempt(answers: Answers, { finish = false }: Ending = {}) {
+    if (isEmpty(answers) && !finish) return false
+    const { quiz, attempt, questions, siteId } = this
+    const isLatest = this.#latestCopy.begin()
+    await this.device.processAttempt(quiz, attempt, questions, answers, finish, siteId)
+    if (finish) return false
+    const copying = this.#copies(() => this.#copyToSite(isLatest))
+    copying.catch(ignore('copy the answers to the site'))
     return false
-  }
-
-  protected override async keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
-    await this.#noteWaiting(outdated.map(({ slot }) => slot))
-    return super.keepNewer(outdated, answers, isOver)
   }
 
   override async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const { id } = this.attempt
-    await this.keepNewer(await this.#save(answers), answers)
+    await this.processAttempt(answers)
     // The page will show what the site has, so that needs all answers which wait for it.
     const slots = this.questions.map(({ slot }) => slot)
     const waiting = [...(await this.#readWaiting())].filter(([slot]) => slots.includes(slot))
     const submission = { ...answers, ...extractAnswersFromQuestions(new Map(waiting)) }
     const page = await super.pressButton(submission, button)
-    this.#waiting.clear()
     await Promise.all([
       this.device.removeQuestions(id, slots, this.siteId),
       super.readSummary().catch(ignore('download the summary')),
     ])
     return page
-  }
-
-  /** Keeps what another window has stored since the page was opened, and resolves with its questions. */
-  #save(answers: Answers, finish = false): Promise<QuizQuestion[]> {
-    const { quiz, attempt, siteId } = this
-    return this.#saves(async () => {
-      const groups = classifyAnswersInQuestions(answers)
-      const stored = await this.#readWaiting()
-      const outdated = this.questions.filter(
-        ({ slot }) => groups.has(slot) && !isSameJson(stored.get(slot), this.#waiting.get(slot)),
-      )
-      for (const { slot } of outdated) groups.delete(slot)
-      if (!groups.size && !finish) return outdated
-      const valid = extractAnswersFromQuestions(groups)
-      const isLatest = this.#latestCopy.begin()
-      await this.device.processAttempt(quiz, attempt, this.questions, valid, finish, siteId)
-      await this.#noteWaiting([...groups.keys()])
-      if (!finish) {
-        const copying = this.#copies(() => this.#copyToSite(isLatest))
-        copying.catch(ignore('copy the answers to the site'))
-      }
-      return outdated
-    })
   }
 
   /**
@@ -128,16 +92,6 @@ export class DeviceSession extends AttemptSession {
     const answers = extractAnswersFromQuestions(groups)
     await this.qx.$qxaModQuizOnline.saveAttempt(id, answers, this.preflight, this.siteId)
     if (groups.size === size && isLatest()) await this.device.noteCopied(id, this.siteId)
-  }
-
-  /** The user knows what waits for these questions. */
-  async #noteWaiting(slots: number[]) {
-    const waiting = await this.#readWaiting()
-    for (const slot of slots) {
-      const group = waiting.get(slot)
-      if (group) this.#waiting.set(slot, group)
-      else this.#waiting.delete(slot)
-    }
   }
 
   async #readWaiting(): Promise<AnswerGroups> {

@@ -52,19 +52,29 @@ test.each(modes)('two windows save what each has answered %s', async (_, isOffli
   expect(await answersOnSite()).toEqual(['0', 'blue'])
 })
 
-test.each(modes)(
-  'a newer answer %s gives way only to a user who knows of it',
-  async (_, isOffline) => {
-    await playIn(isOffline)
-    const [first, second] = [await openWindow(), await openWindow()]
-    await first.save({ [text]: 'blue' })
-    await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toMatch(/Questions: 2$/)
-    await second.save()
-    if (!isOffline) expect(await answersOnSite()).toEqual(['0', 'blue'])
-    await second.save({ [text]: 'green' })
-    expect(await answersOnSite()).toEqual(['0', 'green'])
-  },
-)
+test('a newer answer on the site gives way only to a user who knows of it', async () => {
+  const [first, second] = [await openWindow(), await openWindow()]
+  await first.save({ [text]: 'blue' })
+  await expect(second.save({ [text]: 'red', [choice]: '0' })).rejects.toMatch(/Questions: 2$/)
+  await second.save()
+  expect(await answersOnSite()).toEqual(['0', 'blue'])
+  await second.save({ [text]: 'green' })
+  expect(await answersOnSite()).toEqual(['0', 'green'])
+})
+
+test('an auto-save that succeeds late leaves newer answers on the device', async () => {
+  const { session, save } = await openWindow()
+  await practiceSite.fault({ on: 'mod_quiz_save_attempt', hold: true })
+  const check = { 'q1:2_:sequencecheck': '1' }
+  const saving = session.saveAttempt(session.pickAnswers({ [text]: 'blue', ...check }))
+  await expect.poll(() => practiceSite.requests('mod_quiz_save_attempt')).toHaveLength(1)
+  await practiceSite.fault({ on: 'mod_quiz_process_attempt', status: 502, times: 1 })
+  await expect(save({ [text]: 'green' })).rejects.toBeTruthy()
+  await practiceSite.clearFaults()
+  await saving
+  expect(session.isKept).toBe(true)
+  expect(await answersOnSite()).toEqual([undefined, 'green'])
+})
 
 test('a page that one window could not send stays on the device when another saves its own', async () => {
   const [first, second] = [await openWindow(), await openWindow()]

@@ -42,10 +42,6 @@ export class PageAnswers {
     }
   }
 
-  get slots(): number[] {
-    return [...this.#shown.keys()]
-  }
-
   /** Of a form's answers those that have to be saved, and those of the `needed` question. */
   pick(form: Answers, needed?: number): Answers {
     this.#form = classifyAnswersInQuestions(form)

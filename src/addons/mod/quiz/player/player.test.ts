@@ -419,21 +419,26 @@ test('when the site ends the attempt with a page that it takes, its review opens
   expect(button('OK').query()).toBeNull()
 })
 
-test('answers that come too late are not taken for sent, although nobody may review them', async () => {
-  await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })
-  await startTimed()
-  const timestart = Math.floor(Date.now() / 1000) - 500
-  await practiceSite.change({ quizAttempts: { 1: { timestart, state: 'finished' } } })
-  app.goOffline()
-  app.passTime(302)
-  await press('OK')
-  app.goOnline()
-  await expect
-    .element(shownText('This attempt is finished.').first(), { timeout: 15_000 })
-    .toBeVisible()
-  await press('OK')
-  await expect.element((await card(1)).getByRole('textbox')).toHaveValue('chlorophyll')
-})
+test.each([true, false])(
+  'who wakes the device after the end is told that the last answers are missing (no review: %s)',
+  async (forbidsReview) => {
+    await practiceSite.change({ quizzes: { 5: { forbidsReview } } })
+    await startTimed()
+    const timestart = Math.floor(Date.now() / 1000) - 500
+    await practiceSite.change({ quizAttempts: { 1: { timestart, state: 'finished' } } })
+    app.goOffline()
+    app.passTime(302)
+    await press('OK')
+    app.goOnline()
+    await expect
+      .element(shownText(/^Your answers arrived after the time.*“chlorophyll”$/).first(), {
+        timeout: 15_000,
+      })
+      .toBeVisible()
+    await press('OK')
+    await waitForState(app.qx, forbidsReview ? 'site.mod_quiz' : 'site.mod_quiz-review')
+  },
+)
 
 test('what never arrived is not taken for sent when the site has ended the attempt by itself', async () => {
   await practiceSite.change({ quizzes: { 5: { forbidsReview: true } } })

@@ -1,11 +1,7 @@
 import { nextTick, shallowReactive } from 'vue'
 import { ignore, logFailure } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import {
-  getBasicAnswers,
-  getQuestionSlotFromName,
-  type Answers,
-} from '@/core/components/question/answers'
+import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
 import { handIn } from '@/core/components/course/activity/hand-in'
 import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
@@ -80,8 +76,7 @@ export class Player {
     this.#continues = !!params.continues
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
-      readAnswers: () => this.#readForm(),
-      hasAnswered: () => this.#hasAnswered(),
+      readAnswers: () => state.session?.pickAnswers(this.#readForm()) ?? {},
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
       timeLeft() {
         const { session } = state
@@ -166,15 +161,13 @@ export class Player {
       send: async (isFirst) => {
         if (await this.#goesOn(session)) return true
         const send = () => this.#whileAdmitted(isFirst ? () => this.#behindModal(end) : end)
-        if (!(await this.#inTurn(send))) {
-          // The submission may have told the site's time.
-          if (!session.attempt.preview) return this.#goesOn(session)
-          this.#isPastPreview = true
-          this.#showEnd(session)
+        if (await this.#inTurn(send)) {
+          await this.screen.close()
           return true
         }
-        await this.screen.close()
-        return true
+        this.#isPastPreview = !!session.attempt.preview
+        this.#showEnd(session)
+        return this.#isPastPreview
       },
     })
   }
@@ -184,7 +177,7 @@ export class Player {
     await this.#send('qxa.mod_quiz.erroraction', async (session) => {
       const slot = getQuestionSlotFromName(name)
       const page = await session.pressButton(await this.#prepareAnswers(slot), { [name]: value })
-      this.#onSubmitted()
+      this.state.autoSaveError = undefined
       this.#showPage(session, page)
     })
   }
@@ -317,8 +310,6 @@ export class Player {
       previous: number > 0 && !isNavigationSequential(quiz) ? number - 1 : undefined,
       next: nextpage,
     }
-    this.#autoSave.cancelAutoSave()
-    this.#autoSave.stopCheckChangesProcess()
     this.#autoSave.startCheckChangesProcess(quiz.autosaveperiod)
   }
 
@@ -327,14 +318,10 @@ export class Player {
     const { state } = session.attempt
     const takesPages = state === ATTEMPT_IN_PROGRESS && !!this.state.page
     if (isAttemptFinished(state) || !(takesPages || ending)) return false
-    const isEarly = await session.processAttempt(await this.#prepareAnswers(), ending)
-    this.#onSubmitted()
-    return isEarly
-  }
-
-  #onSubmitted() {
     this.#autoSave.cancelAutoSave()
+    const isEarly = await session.processAttempt(await this.#prepareAnswers(), ending)
     this.state.autoSaveError = undefined
+    return isEarly
   }
 
   /** Resolves to false if the site finds that there is time left. */
@@ -435,11 +422,6 @@ export class Player {
 
   #readForm(): Answers {
     return this.state.page ? this.qx.$qxQuestionHelper.getAnswersFromForm(this.screen.form()) : {}
-  }
-
-  #hasAnswered(): boolean {
-    const answers = this.state.session?.pickAnswers(this.#readForm()) ?? {}
-    return Object.keys(getBasicAnswers(answers)).length > 0
   }
 
   /** What the user has answered on the page, and all of the question whose button is pressed. */

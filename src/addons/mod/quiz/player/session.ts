@@ -1,3 +1,4 @@
+import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import {
@@ -5,7 +6,7 @@ import {
   getQuestionSlotFromName,
   type Answers,
 } from '@/core/components/question/answers'
-import { noteSiteTime, siteTime } from '@/core/sites/time'
+import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
 import { asRefusal, isRefusal } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
@@ -27,13 +28,7 @@ import { hasArrived } from '../sync/outcome'
 import { deadlineOf, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
-import {
-  ATTEMPT_ABANDONED,
-  ATTEMPT_IN_PROGRESS,
-  type AttemptPage,
-  type QuizQuestion,
-  type QuizRecord,
-} from '../wire'
+import { ATTEMPT_IN_PROGRESS, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
 import { PageAnswers } from './page-answers'
 
 /** How a save went. */
@@ -57,8 +52,9 @@ export class AttemptSession {
   #submitted: Answers[] = []
   /** The page's questions that have moved on since it was read, and whose new step the answers may take. */
   readonly #steps = new Map<number, QuizQuestion>()
-  /** A finish or time-up got no reply. If it has arrived, the site refuses every later submission. */
-  #mayHaveEnded = false
+  readonly #latestSave = new Latest()
+  /** What the site has by an auto-save, which counts when it ends the attempt by itself. */
+  #autoSaved?: Answers
 
   constructor(
     protected readonly qx: Services,
@@ -66,7 +62,7 @@ export class AttemptSession {
     /** As the last page that was opened has it. */
     public attempt: Attempt,
     protected readonly preflight: PreflightData,
-    protected readonly siteId?: string,
+    readonly siteId?: string,
   ) {}
 
   /** Reads a page, and makes it the current one. */
@@ -78,14 +74,15 @@ export class AttemptSession {
 
   async #loadPage(page: number): Promise<AttemptPage> {
     const answer = await this.#readPage(page)
-    if (this.#submitted.length) this.#noteSiteTime(answer.attempt)
     this.showPage(page, answer)
     return answer
   }
 
   /** `waiting` are the answers on the device, which the page shows in place of the site's. */
   protected showPage(page: number, { attempt, questions }: AttemptPage, waiting?: AnswerGroups) {
-    this.#page = new PageAnswers(questions, waiting, (...shown) => this.isDue(...shown))
+    // A download may be older than what another device has answered since.
+    const isDue = this.offline ? undefined : this.isAutoSaved.bind(this)
+    this.#page = new PageAnswers(questions, waiting, isDue)
     this.questions = questions
     this.attempt = { ...attempt, currentpage: page, endtime: this.attempt.endtime }
     this.#submitted = []
@@ -96,11 +93,6 @@ export class AttemptSession {
     this.quizzes
       .logViewAttempt(this.attempt.id, page, this.preflight, this.siteId)
       .catch(ignore('log the view'))
-  }
-
-  /** Whether an answer is to be saved although the user has not changed it. */
-  protected isDue(question: QuizQuestion, answers: Answers): boolean {
-    return this.isAutoSaved(question, answers)
   }
 
   /**
@@ -124,7 +116,6 @@ export class AttemptSession {
 
   /** Every question of the attempt. */
   readSummary(): Promise<QuizQuestion[]> {
-    this.#submitted = []
     return this.quizzes.getAttemptSummary(this.attempt.id, this.preflight, this.#reading)
   }
 
@@ -142,8 +133,9 @@ export class AttemptSession {
     const { preflight, siteId } = this
     const save = (valid: Answers) =>
       this.qx.$qxaModQuizOnline.saveAttempt(this.attempt.id, valid, preflight, siteId)
-    const sending = this.keepWhile(answers, () => this.#sendValid(answers, save))
-    await this.rejectOutdated((await sending).outdated)
+    const { outdated } = await this.keepWhile(answers, () => this.#sendValid(answers, save))
+    this.#autoSaved = answers
+    await this.#rejectOutdated(outdated)
   }
 
   /**
@@ -155,20 +147,26 @@ export class AttemptSession {
     const isEnding = !!ending.finish || !!ending.timeup
     if (isEmpty(answers) && !isEnding) return false
     const { attempt } = this
-    const canArrive = isEnding && this.qx.$qxApp.isOnline(this.qx.$qxSite.getURL())
+    let hasReply = true
     const submit = () =>
       this.#submit(answers, ending).catch(async (failure) => {
-        this.#mayHaveEnded ||= canArrive && !isRefusal(failure)
-        const result = isEnding || this.#mayHaveEnded ? await this.#findEnd(answers, ending) : ''
-        return result ? { result, outdated: [] } : Promise.reject(failure)
+        // The reply was lost, or the site has ended the attempt by itself.
+        const state = isEnding ? await this.#readState() : undefined
+        if (!state || state === attempt.state) throw failure
+        hasReply = false
+        return { result: state, outdated: [] }
       })
     const { result: state, outdated } = await this.keepWhile(answers, submit)
     this.attempt = { ...this.attempt, state }
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
-    if (isEarly) this.#noteSiteTime(await this.#findOnSite().catch(ignore('compare the clocks')))
     const isOver = !!ending.timeup && !isEarly
-    if (await this.#hasArrived(attempt, state, this.#submitted.at(-1))) {
-      await this.keepNewer(outdated, answers, isOver)
+    const { quiz, preflight, siteId } = this
+    const sent = this.#submitted.at(-1) ?? {}
+    const isLikely = isSameJson(answers, this.#autoSaved)
+    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
+    const looking = hasArrived(this.qx, submission, !hasReply)
+    if (await looking.catch(ignore('look for the answers'))) {
+      await this.#keepNewer(outdated, answers, isOver)
     } else {
       const reason = this.qx.$qxLang.instant('qxa.mod_quiz.erroranswerslate')
       await this.#tellLoss(reason, classifyAnswersInQuestions(answers), isOver)
@@ -176,32 +174,12 @@ export class AttemptSession {
     return isEarly
   }
 
-  /** The attempt's state, if it has ended with these answers although no reply said so. */
-  async #findEnd(answers: Answers, { timeup }: Ending): Promise<string | undefined> {
-    const find = async () => {
-      const state = (await this.#findOnSite())?.state
-      if (!state || state === ATTEMPT_IN_PROGRESS) return undefined
-      // No answer of such an attempt counts.
-      if (state === ATTEMPT_ABANDONED) return timeup ? state : undefined
-      const sent = await this.#asSent(answers)
-      return (await this.#hasArrived(this.attempt, state, sent, true)) ? state : undefined
-    }
-    return find().catch(ignore('look whether the attempt has ended'))
-  }
-
-  #hasArrived(attempt: Attempt, state: string, answers: Answers = {}, isLost = false) {
-    const { quiz, preflight, siteId } = this
-    const isLikely = isLost && (this.#mayHaveEnded || isEmpty(answers))
-    const submission = { quiz, attempt, state, answers, preflight, siteId, isLikely }
-    return hasArrived(this.qx, submission, isLost)
-  }
-
   /** Sends a behaviour's button. Resolves with the updated page. */
   async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
     const isPressed = await this.#hasPressed(answers, button)
     const submit = () => this.#submit(isPressed ? answers : { ...answers, ...button })
     const { outdated } = await this.keepWhile(answers, submit)
-    await this.keepNewer(outdated, answers)
+    await this.#keepNewer(outdated, answers)
     return this.#loadPage(this.attempt.currentpage)
   }
 
@@ -224,12 +202,15 @@ export class AttemptSession {
     if (isEmpty(answers)) return send()
     const { quiz, attempt, questions, siteId } = this
     const slots = [...classifyAnswersInQuestions(answers).keys()]
+    const isLatest = this.#latestSave.begin()
     this.isKept = await promiseWorks(
       this.device.processAttempt(quiz, attempt, questions, answers, false, siteId),
     )
-    const drop = () => {
+    const drop = async () => {
+      // A newer save has put newer answers there.
+      if (!isLatest()) return
       this.isKept = false
-      return this.device
+      await this.device
         .removeQuestions(attempt.id, slots, siteId)
         .catch(ignore('drop the kept answers'))
     }
@@ -249,9 +230,7 @@ export class AttemptSession {
     const send = async (valid: Answers) => {
       const sent = await this.#asSent(valid)
       this.#submitted.push(sent)
-      await this.device
-        .noteUnconfirmed(attempt.id, sent, !!ending?.finish, siteId)
-        .catch(ignore('note a submission'))
+      await this.device.noteUnconfirmed(attempt.id, sent, siteId).catch(ignore('note a submission'))
       return online.processAttempt(attempt.id, valid, preflight, ending, siteId)
     }
     return this.#sendValid(answers, send, ending?.timeup)
@@ -310,7 +289,7 @@ export class AttemptSession {
   }
 
   /** The newer answers stay, unless the user changes those in the form once more after reading this. */
-  protected async keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
+  async #keepNewer(outdated: QuizQuestion[], answers: Answers, isOver = false) {
     const lost = classifyAnswersInQuestions(answers)
     for (const slot of lost.keys()) {
       const question = outdated.find((each) => each.slot === slot)
@@ -318,7 +297,7 @@ export class AttemptSession {
       if (question) this.#page.leaveUnsaved(slot)
       else lost.delete(slot)
     }
-    const told = this.rejectOutdated(outdated)
+    const told = this.#rejectOutdated(outdated)
     return isOver ? told.catch((reason) => this.#tellLoss(reason, lost, isOver)) : told
   }
 
@@ -328,7 +307,7 @@ export class AttemptSession {
     return isOver ? this.qx.$qxUtil.showErrorModal(text) : Promise.reject(text)
   }
 
-  protected async rejectOutdated(outdated: QuizQuestion[]): Promise<void> {
+  async #rejectOutdated(outdated: QuizQuestion[]): Promise<void> {
     // An information item has no number, and nothing to lose.
     const numbers = outdated.flatMap(({ number }) => number ?? [])
     if (!numbers.length) return
@@ -354,21 +333,16 @@ export class AttemptSession {
     this.attempt = { ...this.attempt, endtime }
   }
 
-  /** Call it right after a submission, which sets the attempt's `timemodified` to the site's time. */
-  #noteSiteTime({ timemodified }: Pick<Attempt, 'timemodified'> = this.attempt) {
-    const isNew = timemodified > this.attempt.timemodified
-    if (isNew) noteSiteTime(this.qx, timemodified)
-  }
-
   /** Whether the site still takes answers. */
   async isInProgress(): Promise<boolean> {
-    const attempt = await this.#findOnSite().catch(ignore('look whether the attempt is open'))
-    return attempt?.state === ATTEMPT_IN_PROGRESS
+    return (await this.#readState()) === ATTEMPT_IN_PROGRESS
   }
 
-  async #findOnSite(): Promise<Attempt | undefined> {
-    const attempts = await this.quizzes.getUserAttempts(this.quiz.id, this.#reading)
-    return attempts.find(({ id }) => id === this.attempt.id)
+  async #readState(): Promise<string | undefined> {
+    const attempts = await this.quizzes
+      .getUserAttempts(this.quiz.id, this.#reading)
+      .catch(ignore('look whether the attempt is open'))
+    return attempts?.find(({ id }) => id === this.attempt.id)?.state
   }
 
   /** As the site gets them, which may refuse some characters. */

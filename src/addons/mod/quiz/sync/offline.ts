@@ -42,8 +42,6 @@ export interface WaitingAttempt {
   finished: boolean
   /** Submissions that were sent but not confirmed: the site may have them. */
   unconfirmed?: Answers[]
-  /** Whether one of them was meant to finish the attempt. */
-  isFinishUnconfirmed?: boolean
   /** Whether the site has all answers as an auto-save. */
   isCopied?: boolean
 }
@@ -133,25 +131,11 @@ export class QuizOffline {
   }
 
   /** Notes a submission that is about to be sent, because its reply may be lost. */
-  noteUnconfirmed(
-    attemptId: number,
-    submission: Answers,
-    finish: boolean,
-    siteId?: string,
-  ): Promise<void> {
+  noteUnconfirmed(attemptId: number, submission: Answers, siteId?: string): Promise<void> {
     const isOther = (earlier: Answers) => JSON.stringify(earlier) !== JSON.stringify(submission)
     return this.#modify(attemptId, siteId, (stored) => {
-      if (!stored) return undefined
-      const unconfirmed = [...(stored.unconfirmed?.filter(isOther) ?? []), submission]
-      return { ...stored, unconfirmed, isFinishUnconfirmed: finish || stored.isFinishUnconfirmed }
-    })
-  }
-
-  /** Takes the note of a refused submission back, given the record from before: it cannot have arrived. */
-  restoreUnconfirmed(before: WaitingAttempt, siteId?: string): Promise<void> {
-    const { id, unconfirmed, isFinishUnconfirmed } = before
-    return this.#modify(id, siteId, (stored) => {
-      return stored && { ...stored, unconfirmed, isFinishUnconfirmed }
+      const unconfirmed = [...(stored?.unconfirmed?.filter(isOther) ?? []), submission]
+      return stored && { ...stored, unconfirmed }
     })
   }
 

@@ -2,9 +2,10 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Answers } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
+import { isEmpty } from '@/core/util/records'
 import { isAttemptFinished, timeLeftIn, type Attempt } from '../attempts'
 import type { PreflightData } from '../online'
-import { ATTEMPT_OVERDUE, type QuizRecord } from '../wire'
+import { ATTEMPT_ABANDONED, ATTEMPT_OVERDUE, type QuizRecord } from '../wire'
 import { showsSubmission } from './answers'
 
 /** Seconds after the end in which every site still takes what is sent as the time runs out. */
@@ -31,6 +32,9 @@ export interface Submission {
 export async function hasArrived(qx: Services, submission: Submission, isLost = false) {
   const { attempt, state, answers, preflight, siteId, isLikely = false } = submission
   const { $qxaModQuiz: quizzes } = qx
+  // Nothing of an abandoned attempt counts, also if the site has it.
+  if (state === ATTEMPT_ABANDONED) return false
+  if (isEmpty(answers)) return true
   if (!isLost && !(await mayBeIgnored(qx, submission))) return true
   const reading = isAttemptFinished(state)
     ? quizzes.findAttemptReview(attempt.id, siteId).then((review) => review?.questions)
@@ -39,8 +43,7 @@ export async function hasArrived(qx: Services, submission: Submission, isLost = 
   return shown ? showsSubmission(shown, answers) : isLikely
 }
 
-async function mayBeIgnored(qx: Services, { quiz, attempt, state, answers, siteId }: Submission) {
-  if (!Object.keys(answers).length) return false
+async function mayBeIgnored(qx: Services, { quiz, attempt, state, siteId }: Submission) {
   if (attempt.state === ATTEMPT_OVERDUE || state === ATTEMPT_OVERDUE) return true
   const now = siteTime(qx, await qx.$qxSitesManager.getSite(siteId))
   const isOver = (each: Attempt) => timeLeftIn(quiz, each, now) <= -latency

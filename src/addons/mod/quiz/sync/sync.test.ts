@@ -123,7 +123,6 @@ test.each([
   ['answers, and a review', given, {}],
   ['an essay, and a review', essay, { pages: [[bank.wilting]] }],
   ['answers, but no review', given, { forbidsReview: true }],
-  ['no answers', {}, {}],
 ])('a finish that arrived without a reply is no lost work, with %s', async (_, answers, quiz) => {
   await practiceSite.change({ quizzes: { 2: quiz } })
   await answerOffline(true, answers)
@@ -132,6 +131,13 @@ test.each([
   const gateway = { status: 200, body: { request_id: 'a1' } }
   await practiceSite.fault({ on: 'get_attempt_review', times: 1, ...gateway })
   await expect(sync()).rejects.not.toBeInstanceOf(Error)
+  expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+})
+
+test('a finish without answers that arrived without a reply is no lost work', async () => {
+  await answerOffline(true, {})
+  await practiceSite.fault({ on: process, lose: true, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
   expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
 })
 
@@ -144,16 +150,6 @@ test('without a review, an attempt that the site finished when its time ran out 
   const finished = { state: 'finished', timefinish: timeclose + 60 }
   await practiceSite.change({ quizAttempts: { 1: finished } })
   expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
-})
-
-test('without a review, what the site has refused is not taken for sent when the attempt ends elsewhere', async () => {
-  await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
-  await answerOffline()
-  const refuse = { errorcode: 'no', message: 'Not now.' }
-  await practiceSite.fault({ on: process, refuse, times: 1 })
-  await expect(sync()).rejects.toBeDefined()
-  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
-  expect((await sync()).warnings).toContainEqual(expect.stringContaining('was discarded'))
 })
 
 test('a site without emoji gets the finished attempt, and its lost reply counts as one', async () => {

@@ -25,13 +25,7 @@ import { qxaModQuizComponent, qxaModQuizEventAutomSynced, qxaModQuizSyncTime } f
 import { hasArrived } from './outcome'
 import type { WaitingAttempt } from './offline'
 import { gatherPreflightData } from '../accessrules/preflight'
-import {
-  ATTEMPT_ABANDONED,
-  ATTEMPT_FINISHED,
-  ATTEMPT_OVERDUE,
-  type QuizQuestion,
-  type QuizRecord,
-} from '../wire'
+import { ATTEMPT_FINISHED, ATTEMPT_OVERDUE, type QuizQuestion, type QuizRecord } from '../wire'
 
 export interface QuizItem {
   instance: number
@@ -155,15 +149,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const finish = waiting.finished && isWhole
     const answers = extractAnswersFromQuestions(kept)
     const sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(answers)
-    await this.#offline
-      .noteUnconfirmed(attempt.id, sent, finish, siteId)
-      .catch(ignore('note a submission'))
-    const sending = online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
-    const state = await sending.catch(async (failure) => {
-      const undo = () => this.#offline.restoreUnconfirmed(waiting, siteId)
-      if (isRefusal(failure)) await undo().catch(ignore('take back the note of a submission'))
-      throw failure
-    })
+    await this.#offline.noteUnconfirmed(attempt.id, sent, siteId).catch(ignore('note a submission'))
+    const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
 
     if (!isWhole) {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
@@ -172,9 +159,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     }
     const isLikely = waiting.isCopied
     const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
-    // Nothing of an abandoned attempt counts, also if the site has it.
-    const counts = state !== ATTEMPT_ABANDONED && (await hasArrived(this.qx, submission))
-    if (!counts && kept.size) await this.#warn(run, 'erroranswerslate', kept)
+    if (kept.size && !(await hasArrived(this.qx, submission)))
+      await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
   }
 
@@ -204,14 +190,14 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
   /** Whether the attempt has ended on the site with these answers, by an auto-save or a lost reply. */
   async #hasArrived(
     quiz: QuizRecord,
-    { id, isCopied, isFinishUnconfirmed }: WaitingAttempt,
+    { id, finished, isCopied, unconfirmed }: WaitingAttempt,
     attempt: Attempt | undefined,
     siteId: string,
   ) {
     if (attempt?.state !== ATTEMPT_FINISHED) return false
     // The site may have closed the attempt itself when its time ran out.
     const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
-    const isOurs = !!isFinishUnconfirmed && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
+    const isOurs = finished && !!unconfirmed && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const answers = await site.asSent(await this.#offline.getAttemptAnswers(id, siteId))
     const submission = { quiz, attempt, state: attempt.state, answers, preflight: {}, siteId }
