@@ -56,15 +56,6 @@ export function useScreenFocus(findPage: () => HTMLElement | undefined) {
   }
 }
 
-/** Adds the class `qx-tabbing` to the document once the user has pressed Tab. */
-export function useTabbingClass() {
-  const onKeydown = ({ key }: KeyboardEvent) => {
-    if (key === 'Tab') document.documentElement.classList.add('qx-tabbing')
-  }
-  addEventListener('keydown', onKeydown)
-  onUnmounted(() => removeEventListener('keydown', onKeydown))
-}
-
 /** Whether an element can still have the focus, and was not moved. `path` is that of its last event. */
 function isInPlace(path: EventTarget[]): boolean {
   const element = path[0] as Element
