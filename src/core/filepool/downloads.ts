@@ -104,12 +104,9 @@ export class Downloads {
       })
     }
     const download: Download = new Job((report, signal) =>
-      this.#inTurn(wanted, () => this.#downloadAndSave(wanted, path, report, signal))
-        .catch(async (failure) => {
-          await this.#removeOrphanedFolder(wanted.siteId).catch(ignore('remove an orphaned folder'))
-          throw failure
-        })
-        .finally(() => this.#running.delete(id)),
+      this.#inTurn(wanted, () => this.#downloadAndSave(wanted, path, report, signal)).finally(() =>
+        this.#running.delete(id),
+      ),
     )
     const { siteId, fileId, revision, maxBytes } = wanted
     this.#running.set(id, { download, siteId, fileId, revision, maxBytes })
@@ -157,8 +154,7 @@ export class Downloads {
       fileId,
       url,
       downloaded: deviceTime(),
-      // In doubt it is fetched again when it is next needed.
-      stale: file.isDoubtful,
+      stale: false,
       revision,
       timemodified,
       isexternalfile,
@@ -176,13 +172,6 @@ export class Downloads {
       throw error
     }
     return this.records.addressOf(file, entry)
-  }
-
-  /** A download that outlasts its account creates the account's folder again. */
-  async #removeOrphanedFolder(siteId: string): Promise<void> {
-    const { $qxFS: files, $qxSitesManager: sites } = this.qx
-    if (!siteId || (await sites.getSitesIds()).includes(siteId)) return
-    await files.removeDir(files.getSiteFolder(siteId))
   }
 
   async #transfer(

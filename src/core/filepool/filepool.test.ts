@@ -486,51 +486,25 @@ test('a queued file still comes for the component that is left, and for it alone
 test.each([
   ['a site', () => pool.removeAllFiles(siteId)],
   ['a package', () => pool.removeFilesByComponent(siteId, component, 5)],
-])(
-  'deleting the files of %s ends its downloads, which are never complete then',
-  async (_of, remove) => {
-    const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
-    await student.practice.fault({ on: 'pond.mp3', hold: true })
-    // As an activity does that also reads from the site.
-    await pool.storePackageStatus(siteId, component, 5, 'downloading')
-    const arrived = pool.addFilesToQueueByUrl(siteId, list, component, 5)
-    await vi.waitFor(async () => expect(await student.downloadsOf('pond.mp3')).toBe(1))
-    await remove()
-    await expect(arrived).rejects.toBeUndefined()
-    await pool.storePackageStatus(siteId, component, 5, 'downloaded', 1, 1)
-    expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('notdownloaded')
+])('deleting the files of %s ends its downloads', async (_of, remove) => {
+  const list = ['Checklist.pdf', 'pond.mp3', 'cells.jpg'].map(student.file)
+  await student.practice.fault({ on: 'pond.mp3', hold: true })
+  const arrived = pool.prefetchPackage(siteId, list, component, 5)
+  await vi.waitFor(async () => expect(await student.downloadsOf('pond.mp3')).toBe(1))
+  await remove()
+  await expect(arrived).rejects.toBeUndefined()
+  expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('notdownloaded')
 
-    const db = await pool.getSiteDb(siteId)
-    expect(await db.count(qxFilepoolStore)).toBe(0)
-    expect(await db.count(qxFilepoolLinksStore)).toBe(0)
-    const folder = pool.getFilepoolFolderPath(siteId)
-    expect(await files.getDirectorySize(folder).catch(() => 0)).toBe(0)
+  const db = await pool.getSiteDb(siteId)
+  expect(await db.count(qxFilepoolStore)).toBe(0)
+  expect(await db.count(qxFilepoolLinksStore)).toBe(0)
+  const folder = pool.getFilepoolFolderPath(siteId)
+  expect(await files.getDirectorySize(folder).catch(() => 0)).toBe(0)
 
-    await student.practice.clearFaults()
-    await pool.prefetchPackage(siteId, list, component, 5)
-    expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('downloaded')
-  },
-)
-
-test.each([
-  ['a site', 'removeDir', () => pool.removeAllFiles(siteId)],
-  ['a package', 'removeFile', () => pool.removeFilesByComponent(siteId, component, 5)],
-] as const)(
-  'a download that begins while the files of %s are being deleted is not complete',
-  async (_of, removal, remove) => {
-    const list = [student.file('cells.jpg')]
-    await pool.prefetchPackage(siteId, list, component, 5)
-    const removeFromDisk = files[removal].bind(files)
-    vi.spyOn(files, removal).mockImplementationOnce(async (path) => {
-      await pool.storePackageStatus(siteId, component, 5, 'downloading')
-      await pool.addFilesToQueueByUrl(siteId, list, component, 5)
-      return removeFromDisk(path)
-    })
-    await remove()
-    await pool.storePackageStatus(siteId, component, 5, 'downloaded', 1, 1)
-    expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('notdownloaded')
-  },
-)
+  await student.practice.clearFaults()
+  await pool.prefetchPackage(siteId, list, component, 5)
+  expect(await pool.getPackageCurrentStatus(siteId, component, 5)).toBe('downloaded')
+})
 
 test('a package of which the disk has lost a file does not count as downloaded', async () => {
   const list = ['Checklist.pdf', 'cells.jpg'].map(student.file)

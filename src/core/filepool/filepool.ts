@@ -348,29 +348,27 @@ export class Filepool {
     componentId?: ComponentId,
   ): Promise<void> {
     const hasEnded = (use: FileUse) => isUseOf(use, component, componentId)
-    try {
-      const cancelled = await this.#queue.cancel(siteId, hasEnded)
-      const fileIds = cancelled.map(({ fileId }) => fileId)
-      await this.#downloads.cancel(siteId, fileIds)
-      await this.#files.removeAll(siteId, component, componentId)
-    } finally {
-      // Last, as a download may have begun meanwhile.
-      await this.#statuses.abandon(siteId, component, componentId)
-    }
+    const cancelled = await this.#queue.cancel(siteId, hasEnded)
+    const fileIds = cancelled.map(({ fileId }) => fileId)
+    await this.#downloads.cancel(siteId, fileIds)
+    await this.#files.removeAll(siteId, component, componentId)
+  }
+
+  /** Resolves once none of a site's downloads writes any more. */
+  async cancelDownloads(siteId: string): Promise<void> {
+    await this.#queue.cancel(siteId)
+    await this.#downloads.cancel(siteId)
   }
 
   /** Ends a site's downloads, and deletes its files with all records of them. */
   async removeAllFiles(siteId: string): Promise<void> {
-    await this.#queue.cancel(siteId)
-    await this.#downloads.cancel(siteId)
+    await this.cancelDownloads(siteId)
     // Records first: a file that then fails to delete is simply downloaded again.
     const db = await this.getSiteDb(siteId)
     await Promise.all([db.removeAll(qxFilepoolStore), db.removeAll(qxFilepoolLinksStore)])
     try {
       await this.qx.$qxFS.removeDir(this.getFilepoolFolderPath(siteId)).catch(ignoreMissing)
     } finally {
-      // Last, as a download may have begun meanwhile.
-      await this.#statuses.abandon(siteId)
       await this.#statuses.clearAllPackagesStatus(siteId)
     }
   }

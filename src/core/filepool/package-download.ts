@@ -4,6 +4,7 @@ import { qxCoreDownloaded, qxCoreDownloading } from '@/core/constants'
 import { ignoreLost } from '@/core/files/errors'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TransferProgress } from '@/core/sites/types'
+import { InFlight } from '@/core/util/in-flight'
 import { getPackageId, getRevisionFromFileList, getTimemodifiedFromFileList } from './ids'
 import type { PackageStatuses } from './package-status'
 import type { ComponentId, ContentFile, PackageProgress, PackageRecord } from './types'
@@ -26,7 +27,7 @@ type GetFile = (file: ContentFile, path?: string) => Job<unknown, TransferProgre
 
 /** Downloads packages, deduplicating concurrent requests. */
 export class PackageDownloads {
-  readonly #running = new Map<string, PackageDownload>()
+  readonly #running = new InFlight<PackageDownload>()
 
   constructor(private readonly statuses: PackageStatuses) {}
 
@@ -37,13 +38,10 @@ export class PackageDownloads {
   /** Joins the download of the package that is under way, or begins one. */
   start(request: PackageRequest, getFile: GetFile): PackageDownload {
     const key = keyOf(request.siteId, request.component, request.componentId)
-    const running = this.#running.get(key)
-    if (running) return running
-    const download: PackageDownload = new Job((report) =>
-      this.#download(request, getFile, report).finally(() => this.#running.delete(key)),
+    return this.#running.join(
+      key,
+      () => new Job((report) => this.#download(request, getFile, report)),
     )
-    this.#running.set(key, download)
-    return download
   }
 
   async #download(

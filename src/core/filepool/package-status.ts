@@ -9,22 +9,12 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
-import type { DBHandle } from '@/core/database'
 import { deviceTime } from '@/core/util/times'
 import { fixComponentId, getPackageId } from './ids'
 import { qxFilepoolPackagesStore } from './records'
 import type { ComponentId, PackageRecord } from './types'
 
 type Revision = PackageRecord['revision']
-
-const qxCoreEventDownloadsAbandoned = 'qx_downloads_abandoned'
-
-declare module '@/core/events' {
-  interface EventMap {
-    /** The names of downloads whose files were deleted, in any window. */
-    [qxCoreEventDownloadsAbandoned]: string[]
-  }
-}
 
 /** In rising precedence for the combined status of several packages. */
 const statusesByWeight: PackageStatus[] = [
@@ -40,14 +30,7 @@ const statusesByWeight: PackageStatus[] = [
  * always triggers the event, even when it is unchanged.
  */
 export class PackageStatuses {
-  /** The running downloads of which files were deleted meanwhile, so that they will never be complete. */
-  readonly #abandoned = new Set<string>()
-
-  constructor(private readonly qx: Services) {
-    qx.$qxEvents.on(qxCoreEventDownloadsAbandoned, (runs) => {
-      for (const run of runs) this.#abandoned.add(run)
-    })
-  }
+  constructor(private readonly qx: Services) {}
 
   /**
    * An omitted revision or time keeps its stored value. An unchanged status is not written again.
@@ -56,15 +39,11 @@ export class PackageStatuses {
     siteId: string,
     component: string,
     componentId: ComponentId | undefined,
-    given: PackageStatus,
+    status: PackageStatus,
     revision?: Revision,
     timemodified?: number,
   ): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    const run = nameRun(db, getPackageId(component, componentId))
-    const isAbandoned = given === qxCoreDownloaded && this.#abandoned.has(run)
-    const status = isAbandoned ? qxCoreNotDownloaded : given
-    if (isAbandoned || given === qxCoreDownloading) this.#abandoned.delete(run)
     const stored = await this.#find(siteId, component, componentId)
     const record: PackageRecord = {
       id: getPackageId(component, componentId),
@@ -87,18 +66,6 @@ export class PackageStatuses {
     }
     if (stored?.status !== status) await db.insert(qxFilepoolPackagesStore, record)
     this.#announce(siteId, record)
-  }
-
-  /** Keeps the running downloads of a site, or those of a component, in any window, from counting as complete. */
-  async abandon(siteId: string, component?: string, componentId?: ComponentId): Promise<void> {
-    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
-    const records = await db.getAll<PackageRecord>(qxFilepoolPackagesStore)
-    const isMeant = (record: PackageRecord) =>
-      record.status === qxCoreDownloading &&
-      (component === undefined || record.component === component) &&
-      (componentId === undefined || record.componentId === fixComponentId(componentId))
-    const runs = records.filter(isMeant).map(({ id }) => nameRun(db, id))
-    this.qx.$qxEvents.triggerEverywhere(qxCoreEventDownloadsAbandoned, runs)
   }
 
   /** The status, compared against the site's current revision and modification time. */
@@ -260,11 +227,6 @@ export class PackageStatuses {
       status,
     })
   }
-}
-
-/** Package ids repeat from one account to the next. */
-function nameRun(db: DBHandle, packageId: string): string {
-  return `${db.getName()}:${packageId}`
 }
 
 /**

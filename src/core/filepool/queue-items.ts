@@ -23,12 +23,6 @@ const end = [[]]
 
 /** The persisted download queue, shared by all sites. */
 export class QueueItems {
-  /**
-   * Hints for the cursor, by account: IndexedDB has to skip deleted entries, so a scan from the start gets
-   * slower with every item the store has held.
-   */
-  readonly #headHints = new Map<string, QueueItem['sortorder']>()
-
   constructor(private readonly qx: Services) {}
 
   find({ siteId, fileId }: Pick<PoolFile, 'siteId' | 'fileId'>): Promise<QueueItem | undefined> {
@@ -38,8 +32,6 @@ export class QueueItems {
 
   async save(item: QueueItem): Promise<void> {
     await this.#db.insert(qxFilepoolQueueStore, item)
-    const hint = this.#headHints.get(item.siteId)
-    if (hint && indexedDB.cmp(item.sortorder, hint) < 0) this.#headHints.delete(item.siteId)
   }
 
   /** Resolves to whether it was removed. */
@@ -59,20 +51,12 @@ export class QueueItems {
   }
 
   async next(siteId: string): Promise<QueueItem | undefined> {
-    const hint = this.#headHints.get(siteId)
-    const item =
-      (hint && (await this.#from(siteId, hint, 1))[0]) ?? (await this.#from(siteId, start, 1))[0]
-    if (item) this.#headHints.set(siteId, item.sortorder)
-    else this.#headHints.delete(siteId)
-    return item
+    return (await this.all(siteId, 1))[0]
   }
 
-  all(siteId: string): Promise<QueueItem[]> {
-    return this.#from(siteId, start)
-  }
-
-  #from(siteId: string, key: QueueItem['sortorder'] | [], limit?: number): Promise<QueueItem[]> {
-    return this.#query(['>=', [siteId, key], '<', [siteId, end]], limit)
+  /** In the order in which they are processed. */
+  all(siteId: string, limit?: number): Promise<QueueItem[]> {
+    return this.#query(['>=', [siteId, start], '<', [siteId, end]], limit)
   }
 
   async #query(range: Range, limit?: number): Promise<QueueItem[]> {

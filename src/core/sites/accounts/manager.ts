@@ -474,7 +474,9 @@ export class SitesManager {
     // The files go even if the record cannot; that failure is reported last.
     await settleAll([removed])
     this.qx.$qxEvents.triggerElsewhere(qxCoreEventSiteChangedElsewhere, site.getId())
-    await deleteFolder(site)
+    // From here on none can begin.
+    await this.qx.$qxFilepool.cancelDownloads(site.getId())
+    await site.deleteFolder()
     await removed
   }
 
@@ -488,13 +490,6 @@ export class SitesManager {
     const record: CurrentSiteRecord = { id: currentSiteKey, siteid: siteId }
     await this.qx.$qxApp.getDB().insert(qxCoreCurrentSiteStore, record)
   }
-}
-
-/** Retries: each download that is still running may add a file while the folder is being removed. */
-async function deleteFolder(site: Site, retries = 8): Promise<void> {
-  await site
-    .deleteFolder()
-    .catch((error) => (retries ? deleteFolder(site, retries - 1) : Promise.reject(error)))
 }
 
 async function readConfig(site: Site): Promise<SiteConfig | undefined> {

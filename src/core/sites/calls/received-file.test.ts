@@ -53,15 +53,14 @@ test.each([
 })
 
 test.each([
-  ['a page without a size', page, 'text/html', 'a/index.html', { filesize: 0 }, false],
-  ['a page of another size', page, 'text/html', 'a/index.html', { filesize: 9 }, true],
+  ['a page without a size', page, 'text/html', 'a/index.html', { filesize: 0 }],
+  ['a page of another size', page, 'text/html', 'a/index.html', { filesize: 9 }],
   [
     'data that reads like an error',
     refusal,
     'application/json',
     'a/b.json',
     { filesize: refusal.length },
-    false,
   ],
   [
     'a table in HTML under the name of a sheet',
@@ -69,17 +68,13 @@ test.each([
     'application/vnd.ms-excel',
     'a/b.xls',
     { filesize: 1 },
-    false,
   ],
-  ['a document that the site calls HTML', '%PDF-1.4 …', 'text/html', key, { filesize: 1 }, false],
-  ['a drawing that the site calls HTML', drawing, 'text/html', 'a/map.svg', {}, false],
-  ['data that the site calls HTML', '[1, 2]', 'text/html', 'a/b.json', { filesize: 9 }, true],
-  ['a sheet that the site calls HTML', '"Name","Mark"', 'text/html', 'a/b.csv', {}, false],
-  ['a whole page without a size', login, 'text/html', 'a/index.html', { filesize: 0 }, true],
-  ['a file of no known type and size', page, 'text/html', 'a/file.php?id=5', {}, false],
-])(
-  '%s is taken for the file, and perhaps with a doubt',
-  async (_what, content, type, url, listed, isDoubtful) => {
-    expect(await receive(content, type, url, listed)).toBe(isDoubtful)
-  },
-)
+  ['a document that the site calls HTML', '%PDF-1.4 …', 'text/html', key, { filesize: 1 }],
+  ['a drawing that the site calls HTML', drawing, 'text/html', 'a/map.svg', {}],
+  ['data that the site calls HTML', '[1, 2]', 'text/html', 'a/b.json', { filesize: 9 }],
+  ['a sheet that the site calls HTML', '"Name","Mark"', 'text/html', 'a/b.csv', {}],
+  ['a whole page without a size', login, 'text/html', 'a/index.html', { filesize: 0 }],
+  ['a file of no known type and size', page, 'text/html', 'a/file.php?id=5', {}],
+])('%s is taken for the file', async (_what, content, type, url, listed) => {
+  await expect(receive(content, type, url, listed)).resolves.toBeUndefined()
+})

@@ -22,29 +22,26 @@ const maxReplyLength = 1_000_000
 
 /**
  * Rejects with a `TransferError` when the login page of a network or an error of the site came with
- * status 200 in place of a file. Resolves to whether the content is in doubt: a page in place of another
- * page can be told by its size alone, which the site may have wrong.
+ * status 200 in place of a file.
  */
 export async function checkReceivedFile(
   file: FileEntry & ReceivedFile,
   url: string,
   { filesize, mimetype }: ListedFile,
-): Promise<boolean> {
+): Promise<void> {
   const { size, contentType } = file
   const isText = !contentType || /^\s*text\/|html|json/i.test(contentType)
-  if (size === filesize || !isText || size > maxReplyLength) return false
+  if (size === filesize || !isText || size > maxReplyLength) return
   const text = (await (await file.file()).text()).trimStart()
   // As with HTTP 403, the token may have expired.
   if (isSiteError(text)) throw new TransferError(TransferError.CONNECTION_ERR, 403)
   const format = formatOfReply(text, contentType)
-  if (!format) return false
+  if (!format) return
   const extension = guessExtensionFromUrl(url)
   // A script of the site can send any file.
   const expected = (extension !== 'php' && getMimeType(extension)) || mimetype
   const isExpected = expected ? format.test(expected) : !filesize
   if (!isExpected) throw new TransferError(TransferError.NO_ANSWER)
-  // Sites list pages that they generate without a size. These are seldom whole documents.
-  return !!filesize || /^<(!doctype|html|head|meta|title)\b/i.test(text)
 }
 
 /**

@@ -15,8 +15,6 @@ export interface DownloadedFile extends FileEntry {
   path: string
   /** Empty without `addExtension`; `undefined` when neither the path nor the MIME type gives one. */
   extension: string | undefined
-  /** Whether it may be something else that came in place of the file. */
-  isDoubtful: boolean
 }
 
 /** Extensions of online documents, which say nothing about the downloaded format. */
@@ -42,10 +40,10 @@ export function downloadFile(
     try {
       const transfer = qx.$qxEmulatorFileTransfer.download(url, temporary)
       const received = await follow(transfer, report, signal)
-      const isDoubtful = await checkReceivedFile(received, url, listed)
+      await checkReceivedFile(received, url, listed)
       const type = received.contentType.split(';')[0].trim()
       const place = addExtension ? settleExtension(url, path, type) : { path, extension: '' }
-      return { ...(await qx.$qxFS.moveFile(temporary, place.path)), ...place, isDoubtful }
+      return { ...(await qx.$qxFS.moveFile(temporary, place.path)), ...place }
     } catch (failure) {
       const removal = qx.$qxFS.removeFile(temporary).catch(ignoreMissing)
       await removal.catch(ignore('remove what was received'))
