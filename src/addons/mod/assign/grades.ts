@@ -37,6 +37,8 @@ export interface SiteGrade {
   feedback?: Feedback
   /** Of the latest attempt, from 0. */
   attemptnumber?: number
+  /** When that was submitted. */
+  submittedat?: number
   /** What this device has sent lately, for the user alone or for the whole team. */
   sent?: SentGrade[]
 }
@@ -113,6 +115,15 @@ function hasNewAttempt(
   { attemptnumber = 0 }: Pick<SiteGrade, 'attemptnumber'>,
 ): boolean {
   return attemptnumber > Math.max(0, waiting.attemptnumber)
+}
+
+/** Whether the student has replaced the submission that the grader has read: nobody would read the new one. */
+export function isReplacedSince(
+  waiting: WaitingGrade,
+  site: Pick<SiteGrade, 'attemptnumber' | 'submittedat'>,
+): boolean {
+  const { submittedat = Infinity } = waiting
+  return !hasNewAttempt(waiting, site) && (site.submittedat ?? 0) > submittedat
 }
 
 /** Whether a grade that this device has sent is the reason. The new attempt's own grade says nothing of it. */
@@ -234,16 +245,4 @@ export function withNewerGradebook(waiting: WaitingGrade, site: SiteGrade): Wait
     else merged.outcomes[item.itemnumber] = position
   }
   return merged
-}
-
-/** The same for a form that is still open: there, what its user has changed since it was `opened` counts. */
-export function withChoices(
-  merged: WaitingGrade,
-  { grade, outcomes }: GradingValues,
-  opened: GradingForm,
-): WaitingGrade {
-  const chosen = Object.entries(outcomes).filter(
-    ([itemNumber, position]) => position !== opened.outcomes[Number(itemNumber)],
-  )
-  return { ...merged, grade, outcomes: { ...merged.outcomes, ...Object.fromEntries(chosen) } }
 }

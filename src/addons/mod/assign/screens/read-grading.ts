@@ -15,18 +15,14 @@ export type Grading = NonNullable<Awaited<ReturnType<typeof readGrading>>>
  */
 export async function readReview(qx: Services, subject: Subject & { submitId: number }) {
   const { assign, courseId: courseid, submitId: userid } = subject
-  const reading = readNewGrade(qx, assign, { courseid, userid }).then(
-    () => false,
-    // Without a reason the site lacks the function, and there is nothing to wait for.
-    (failure) => !!failure,
-  )
-  const isCached = (await qx.$qxSite.unlessSilent(reading))?.data ?? true
+  const reading = readNewGrade(qx, assign, { courseid, userid })
+  await qx.$qxSite.unlessSilent(reading).catch(ignore('read the current grade'))
   const details = await readSubmission(qx, subject)
-  return { details, grading: await readGrading(qx, details, isCached) }
+  return { details, grading: await readGrading(qx, details) }
 }
 
 /** The grading form of a participant; none when the site or the module has no grading. */
-async function readGrading(qx: Services, details: SubmissionDetails, isCached: boolean) {
+async function readGrading(qx: Services, details: SubmissionDetails) {
   const { assign, courseId, userId, feedback, attempt, submission } = details
   const { $qxaModAssign: assigns, $qxCourse: course } = qx
   const info =
@@ -52,12 +48,9 @@ async function readGrading(qx: Services, details: SubmissionDetails, isCached: b
     ...openGradingForm(assign, site, canSave && editsOutcomes, waiting),
     team,
     canSave,
-    isCached,
     isOutdated: false,
     submittedat: submission.timemodified ?? 0,
     shown: waiting ?? ('nothing' as const),
-    // A waiting grade may be sent while the form that shows it is open.
-    known: waiting ? undefined : sent,
     maxGrade: Number(info.grade),
     scale: info.scale || undefined,
     plugins: feedback?.plugins ?? getPluginsEnabled(assign, 'assignfeedback'),

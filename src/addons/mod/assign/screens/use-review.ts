@@ -48,8 +48,8 @@ export function useReview() {
     const seen = data.value?.grading
     if (!review.grading || !seen || seen.isOutdated || !(await hasDataToSave())) return review
     // The form keeps what was typed, and so does not show a newer grade of somebody else.
-    const { onlinetimemodified, onlinegradedat, shown, known, submittedat } = seen
-    const base = { onlinetimemodified, onlinegradedat, shown, known, submittedat }
+    const { onlinetimemodified, onlinegradedat, shown, submittedat } = seen
+    const base = { onlinetimemodified, onlinegradedat, shown, submittedat }
     return { ...review, grading: { ...review.grading, ...base } }
   }
 

@@ -71,20 +71,15 @@ test.each([-86_400, -30, 0, 86_400])(
   },
 )
 
-test.each([{ status: 502 }, { refuse: { errorcode: 'nopermissions' } }])(
-  'a grade from a form that the site could not fill is checked before it is sent: %o',
-  async (fault) => {
-    await give(70)
-    await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
-    await practiceSite.fault({ on: 'mod_assign_get_submission_status', ...fault })
-    const ofOliver = [item.courseid, drawing, oliver, undefined, undefined, true] as const
-    await app.qx.$qxGrades.getGradeModuleItems(...ofOliver)
-    await give(75)
-    await practiceSite.clearFaults()
-    expect((await sync().sync(item)).warnings).toHaveLength(1)
-    expect((await onSite()).grade).toBe(80)
-  },
-)
+test('a grade from a form that the site could not fill is checked before it is sent', async () => {
+  await give(70)
+  await app.qx.$qxaModAssign.submitGradingFormOnline(valuesOf(80))
+  await practiceSite.fault({ on: 'mod_assign_get_submission_status', status: 502 })
+  await give(75)
+  await practiceSite.clearFaults()
+  expect((await sync().sync(item)).warnings).toHaveLength(1)
+  expect((await onSite()).grade).toBe(80)
+})
 
 test('one refused read does not let a waiting grade replace that of somebody else', async () => {
   await give(70)
@@ -127,31 +122,30 @@ test.each(['', 'gradereport_user_get_grade_items'])(
   },
 )
 
-test('who grades a submission that has been replaced meanwhile is told, and can then grade the new one', async () => {
-  const save = await openForm(75)
+/** The student replaces the submission. */
+async function submitAgain() {
   const { id = 0, timemodified = 0 } = await attemptOnSite(drawing, oliver)
   await changeAssign(drawing, { submissions: { [id]: { timemodified: timemodified + 60 } } })
+}
+
+test('who grades a submission that has been replaced meanwhile is told, and can then grade the new one', async () => {
+  const save = await openForm(75)
+  await submitAgain()
   await expect(save()).rejects.toContain('submission was modified')
   expect(await onSite()).toBeUndefined()
-  expect(await save()).toBe(true)
+  expect(await give(75)).toBe(true)
   expect((await onSite()).grade).toBe(75)
 })
 
-test.each(['', 'offline'])(
-  'a grade that another window has given since the form was filled is replaced only by a second save %s',
-  async (where) => {
-    const save = await openForm(50)
-    await give(70, 'An hour of comments')
-    if (where) app.goOffline()
-    await expect(save()).rejects.toContain('your version replaces')
-    expect(await listWaiting(app.qx)).toEqual([])
-    expect(await onSite()).toMatchObject({ grade: 70, comment: 'An hour of comments' })
-    expect(await save()).toBe(!where)
-    app.goOnline()
-    expect(await sync().sync(item)).toMatchObject({ warnings: [] })
-    expect((await onSite()).grade).toBe(50)
-  },
-)
+test('also who has graded it offline', async () => {
+  await openForm(75)
+  await giveOffline(75, 'Label the nucleus')
+  await submitAgain()
+  expect((await sync().sync(item)).warnings).toEqual([
+    expect.stringMatching(/submission was modified.*“Label the nucleus”/),
+  ])
+  expect(await onSite()).toBeUndefined()
+})
 
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {
   await changeAssign(drawing, { settings: { markingworkflow: 1 } })

@@ -96,6 +96,8 @@ export interface GradeBase {
    * gradebook can be newer than that. In records of earlier versions, `onlinetimemodified` stands in.
    */
   onlinegradedat?: number
+  /** When the submission was last changed that the grader has read. */
+  submittedat?: number
   /** The group that submits together; 0 for those without one. */
   team?: number
 }

@@ -21,6 +21,7 @@ import {
   hasReopened,
   isGradedSince,
   isOnSite,
+  isReplacedSince,
   reconcile,
   toSentGrade,
   withNewerGradebook,
@@ -217,9 +218,14 @@ export class WaitingSender {
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
+    return this.#giveUpGrade(given, 'qxa.mod_assign.warningsubmissiongrademodified')
+  }
+
+  async #giveUpGrade(given: WaitingGrade, reason: string): Promise<never> {
+    const { qx, assign, siteId } = this
     // The next form may be opened without a connection.
     await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
-    return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
+    return this.#conflict(reason)
   }
 
   /** Checks a grade for conflicts. It is then to be sent with what others have changed beside it. */
@@ -239,7 +245,6 @@ export class WaitingSender {
     { teamGrade, ...waiting }: WaitingGrade,
     saveProgress: SaveProgress<WaitingGrade>,
   ): Promise<void> {
-    const { qx, assign, siteId } = this
     if (teamGrade) {
       let current = teamGrade
       await this.sendGrade(teamGrade, (changes) => {
@@ -249,21 +254,35 @@ export class WaitingSender {
       await saveProgress({ teamGrade: undefined })
     }
     if (!waiting.isSaved) {
-      const { site, values } = await this.prepareGrade(waiting)
-      const account = await qx.$qxSitesManager.getSite(siteId)
-      const sent = await account.asSent(toSentGrade(values, account.getUserId()))
-      // The site's grade can read like this one and still be an earlier one.
-      const isGiven = isGradedSince(waiting, site.feedback) && isOnSite(sent, site.feedback)
-      if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
-        await this.#sentGrades.add(values)
-        await saveProgress({ ...values, isUnconfirmed: true })
-        await qx.$qxaModAssign.submitGradingFormOnline(values, siteId)
-        await this.#sentGrades.settle(values)
-      }
-      await saveProgress({ isSaved: true })
+      await this.sendPrepared(waiting, await this.prepareGrade(waiting), saveProgress)
     }
     // If this fails, the record has to stay, for the same reason as above.
-    await lookUp(readNewGrade(qx, assign, waiting, { siteId }))
+    await lookUp(readNewGrade(this.qx, this.assign, waiting, { siteId: this.siteId }))
+  }
+
+  /**
+   * Sends a grade as `prepareGrade` has left it, unless it has arrived before. Rejects when the student has
+   * submitted something else since the form was opened.
+   */
+  async sendPrepared(
+    waiting: WaitingGrade,
+    { site, values }: Awaited<ReturnType<WaitingSender['prepareGrade']>>,
+    saveProgress: SaveProgress<WaitingGrade>,
+  ): Promise<void> {
+    const account = await this.qx.$qxSitesManager.getSite(this.siteId)
+    const sent = await account.asSent(toSentGrade(values, account.getUserId()))
+    // The site's grade can read like this one and still be an earlier one.
+    const isGiven = isGradedSince(waiting, site.feedback) && isOnSite(sent, site.feedback)
+    if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
+      if (isReplacedSince(waiting, site)) {
+        return this.#giveUpGrade(waiting, 'qxa.mod_assign.warningsubmissionmodified')
+      }
+      await this.#sentGrades.add(values)
+      await saveProgress({ ...values, isUnconfirmed: true })
+      await this.qx.$qxaModAssign.submitGradingFormOnline(values, this.siteId)
+      await this.#sentGrades.settle(values)
+    }
+    await saveProgress({ isSaved: true })
   }
 
   async #checkForConflict(waiting: WaitingSubmission, current?: ShownSubmission) {

@@ -4,9 +4,9 @@ import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/s
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal, refuseWrite } from '@/core/util/failures'
+import { isRefusal, lookUp } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
-import { isSameJson, uniqueArray } from '@/core/util/records'
+import { uniqueArray } from '@/core/util/records'
 import {
   qxaModAssignComponent,
   qxaModAssignEventAutomSynced,
@@ -19,16 +19,14 @@ import {
   type GradeBase,
   type GradingValues,
   type Key,
-  type SentGrade,
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
-import { scaleItems, withChoices, type GradingForm } from '../grades'
+import { scaleItems } from '../grades'
 import { nameParticipant } from '../participants'
 import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
 import { addToWaiting, inOrder, mustPrecede } from './grade-order'
 import { readNewGrade, tellOfNewer, WaitingSender, whyUnread } from './send-waiting'
-import { SentGrades } from './sent-grades'
 import type { Assignment, Plugin } from '../wire'
 
 export interface AssignItem {
@@ -51,15 +49,9 @@ export interface OwnWork {
 
 /** What a grading form was filled from. */
 export interface OpenedGrade extends GradeBase {
-  form: GradingForm
-  isCached: boolean
-  /** Of the submission that the grader has read: when it was last changed. */
-  submittedat?: number
   /** A refused save has told the user of a newer grade, which the next one replaces, or of a newer submission. */
   isOutdated?: boolean
   shown?: Shown<WaitingGrade>
-  /** What this device had sent when the form was filled; none once the user has been told of more. */
-  known?: SentGrade[]
 }
 
 /**
@@ -202,61 +194,49 @@ export class AssignSync extends ActivitySync<AssignItem> {
 
   /**
    * Saves a grade. It is stored for later only on sites that list grade items, which tell whether the
-   * gradebook has changed. If the form came from the cache, the grade is only stored, like a submission in
-   * `saveSubmission`.
+   * gradebook has changed.
    */
   async submitGradingForm(
     values: GradingValues,
     courseid: number,
     opened: OpenedGrade,
   ): Promise<boolean> {
-    const { form, isCached, onlinetimemodified, onlinegradedat, team, shown } = opened
+    const { onlinetimemodified, onlinegradedat, submittedat, team, shown } = opened
     const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
     const { assignmentid, userid } = values
     const siteId = site.getId() ?? ''
     const store = this.#offline.grades
     const mayWait = await grades.isGradeItemsAvalaible(siteId)
-    const base = { onlinetimemodified, onlinegradedat, team }
+    const base = { onlinetimemodified, onlinegradedat, submittedat, team }
     const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(this.qx) }
-    const sentGrades = new SentGrades(this.qx, siteId)
-    // Also when the grade has to wait: a synchronisation takes what any window has sent for known.
-    await this.#checkOtherWindows(sentGrades, record, opened)
-    const { sent } = await this.sendOrKeep(
+    const saving = this.sendOrKeep(
       { instance: assignmentid, courseid },
       {
         store,
         replaces: { assignmentid, userid },
         shown,
         follows: (earlier) => mustPrecede(earlier, record),
-        waits: mayWait ? (isCached ? 'always' : 'if-needed') : 'never',
+        waits: mayWait ? 'if-needed' : 'never',
         send: async (_upload, keepNow) => {
           const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
           const sender = new WaitingSender(this.qx, assign, siteId)
           const here = await this.qx.$qxSitesManager.getSite(siteId)
-          const preparing = sender.prepareGrade(record)
-          const prepared = mayWait ? here.inTime(preparing) : preparing
-          const { site: latest, values: merged } = await prepared.catch((failure) => {
-            opened.isOutdated = isRefusal(failure)
-            return tellOfNewer(this.qx, failure)
+          const preparing = here.inTime(sender.prepareGrade(record))
+          const prepared = await preparing.catch((failure) => tellOfNewer(this.qx, failure))
+          await sender.sendPrepared(record, prepared, (changes) => {
+            Object.assign(record, changes)
+            return keepNow()
           })
-          const { submittedat = 0 } = latest
-          if (submittedat > (opened.submittedat ?? Infinity)) {
-            // The site would count it as graded, although nobody has read it.
-            Object.assign(opened, { submittedat, isOutdated: true })
-            return refuseWrite(this.qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified'))
-          }
-          await sentGrades.add(record)
-          record.isUnconfirmed = true
-          await keepNow()
-          await assigns.submitGradingFormOnline(withChoices(merged, values, form), siteId)
-          record.isSaved = true
-          await sentGrades.settle(record)
-          if (mayWait) await this.#readNewGrade(record, siteId)
+          if (mayWait) await lookUp(readNewGrade(this.qx, assign, record, { siteId }))
         },
         keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
       },
       siteId,
     )
+    const { sent } = await saving.catch((failure) => {
+      opened.isOutdated = isRefusal(failure)
+      return Promise.reject(failure)
+    })
     return sent
   }
 
@@ -338,17 +318,6 @@ export class AssignSync extends ActivitySync<AssignItem> {
       .catch(ignore('read the new status', () => Promise.reject()))
   }
 
-  /** The same for a grade. */
-  async #readNewGrade(grade: WaitingGrade, siteId?: string) {
-    const { assignmentid, courseid } = grade
-    const read = async () => {
-      const { $qxaModAssign: assigns } = this.qx
-      const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
-      await readNewGrade(this.qx, assign, grade, { siteId })
-    }
-    await read().catch(ignore('read the new grade', () => Promise.reject()))
-  }
-
   /**
    * What the user has seen: the work that waited, which may have been sent since, or else the site's version,
    * which a teammate may have submitted since.
@@ -378,18 +347,6 @@ export class AssignSync extends ActivitySync<AssignItem> {
   #listRecords(match: { assignmentid?: number }, siteId: string) {
     const { submissions, grades } = this.#offline
     return Promise.all([submissions.list(match, siteId), grades.list(match, siteId)])
-  }
-
-  /** Rejects, once, when another window has graded since the form was filled. */
-  async #checkOtherWindows(sentGrades: SentGrades, grade: WaitingGrade, opened: OpenedGrade) {
-    const { known } = opened
-    opened.known = undefined
-    const isKnown = (sent: SentGrade) => !known || known.some((each) => isSameJson(each, sent))
-    if ((await sentGrades.list(grade)).every(isKnown)) return
-    opened.isOutdated = true
-    const { $qxLang: language } = this.qx
-    const reason = language.instant('qxa.mod_assign.warningsubmissiongrademodified')
-    await language.translateAndReject('qx.core.errornewerversion', { reason })
   }
 
   #blankRecord({ assign, courseId, submission }: OwnWork): WaitingSubmission {
