@@ -106,7 +106,7 @@ export class WaitingStore<R extends object> {
   }
 
   /** A record's attachments. Those that are gone from the device are left out. */
-  async restoreFiles(record: R, siteId: string): Promise<Attachment[]> {
+  async restoreFiles(record: R, siteId = this.#currentSiteId): Promise<Attachment[]> {
     const lists = this.options.filesOf?.(record) ?? []
     const restored = lists.map(({ folder, files = noFiles }) =>
       this.qx.$qxFileUploaderHelper.restoreAttachments(this.#pathOf(folder, siteId), files),

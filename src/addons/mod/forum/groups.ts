@@ -26,8 +26,6 @@ interface Asking {
   cmid: number
   cid: number
   siteId?: string
-  /** Reads the user's own groups anew; they have no cache key to invalidate. */
-  refresh?: boolean
 }
 
 /** What the form for a new discussion offers. A download reads the same, to have it cached. */
@@ -61,14 +59,15 @@ export async function readPostingOptions(qx: Services, asking: Asking): Promise<
 /** With visible groups a user sees all of them, but may post only in some. */
 async function filterGroups(qx: Services, allowed: GroupOption[], asking: Asking) {
   const { $qxaModForum: forums } = qx
-  const { forumid, cid, siteId, refresh } = asking
+  const { forumid, cid, siteId } = asking
   if (await forums.isCanAddDiscussionAvailable(siteId)) {
     const ask = ({ id }: GroupOption) =>
       forums.canAddDiscussion(forumid, id, { siteId }).catch(ignore('ask who may post'))
     const answers = await Promise.all(allowed.map(ask))
     return allowed.filter((_, index) => answers[index]?.status ?? true)
   }
-  const own = await qx.$qxGroups.getUserGroupsInCourse(cid, refresh, siteId)
+  // Anew, since they have no cache key that a refresh could invalidate.
+  const own = await qx.$qxGroups.getUserGroupsInCourse(cid, true, siteId)
   return own.length ? allowed.filter(({ id }) => own.some((group) => group.id === id)) : allowed
 }
 

@@ -29,11 +29,4 @@ export const forum = defineActivity({
       }),
     },
   },
-  configure(qx) {
-    qx.$qxUpdateManager.registerStep({
-      version: 2018,
-      site: () => import('./migration'),
-      othersInBackground: true,
-    })
-  },
 })

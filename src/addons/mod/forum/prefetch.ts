@@ -88,7 +88,7 @@ export class ForumPrefetch extends ActivityPrefetch {
   async #fetchGroups({ courseId, site }: Place, { id, cmid, cancreatediscussions }: ForumRecord) {
     const siteId = site.getId()
     if (cancreatediscussions && (await this.service.isCreateDiscussionEnabled(siteId))) {
-      await readPostingOptions(this.qx, { forumid: id, cmid, cid: courseId, siteId, refresh: true })
+      await readPostingOptions(this.qx, { forumid: id, cmid, cid: courseId, siteId })
     } else {
       await this.qx.$qxGroups.getActivityAllowedGroupsIfEnabled(cmid, undefined, siteId)
     }

@@ -135,7 +135,7 @@ async function fillIn<P extends WaitingPost>(user: User<Data>, form: Form<P>) {
     if (waiting && random.chance(0.25)) {
       return await user.discard(slot, () => sync.discard(item, form.store, waiting))
     }
-    const files = await reviseFiles(user, waiting ? await sync.restoreFiles(waiting) : [], 2)
+    const files = await reviseFiles(user, waiting ? await form.store.restoreFiles(waiting) : [], 2)
     const message = reviseText(user, mark, waiting?.message)
     const subject = waiting?.subject ?? user.words()
     const post = { ...form.post, subject, message, options: {} }

@@ -68,7 +68,7 @@ async function findForum(
 }
 
 async function convertOfflineReplyToOnline(qx: Services, reply: WaitingReply): Promise<ShownPost> {
-  const attachments = await qx.$qxaModForumSync.restoreFiles(reply)
+  const attachments = await qx.$qxaModForumOffline.replies.restoreFiles(reply)
   return {
     ...waitingAuthor(qx),
     id: false,

@@ -32,7 +32,6 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   /** Fixed at the first attempt to post, so that a second one is known to be the same discussion. */
   let timecreated = params.timecreated
   let mustRestore = !!timecreated
-  let refresh = false
   let release: (() => void) | undefined
   let waiting: WaitingDiscussion | undefined
 
@@ -47,7 +46,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     if (mustRestore) await restore()
     const [forum, options, canAttach] = await Promise.all([
       forums.getForum(cid, cmid),
-      readPostingOptions(qx, { ...params, refresh }),
+      readPostingOptions(qx, params),
       forums.canAddAttachments(),
     ])
     if (options.groups?.length === 0) {
@@ -68,7 +67,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
       draft.reset({
         subject: post.subject,
         text: post.message,
-        files: await sync.restoreFiles(post),
+        files: await discussions.restoreFiles(post),
       })
       const flags = { subscribe: !!discussionsubscribe, pin: !!discussionpinned }
       Object.assign(settings, flags, { groupid: post.groupid })
@@ -79,7 +78,6 @@ export function useNewDiscussion(params: NewDiscussionParams) {
   }
 
   function invalidate() {
-    refresh = true
     return allPromises([
       groups.invalidateActivityGroupInfo(cmid),
       forums.invalidateCanAddDiscussion(forumid),

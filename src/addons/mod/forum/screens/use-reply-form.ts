@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { useServices } from '@/kernel/vue'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { deviceTime } from '@/core/util/times'
+import { qxaModForumReplyDiscussionEvent } from '../constants'
 import { keyOf, type ShownPost } from '../posts'
 import type { Thread } from './read-discussion'
 import type { WaitingReply } from '../sync/offline'
@@ -11,8 +12,6 @@ import { usePostDraft } from './use-post-draft'
 interface Discussion {
   item(): ForumItem & { discussionid: number }
   thread(): Thread | undefined
-  /** A reply was sent, stored or discarded. */
-  onChanged(): void
 }
 
 interface Target {
@@ -29,7 +28,7 @@ interface Target {
 export type ReplyForm = ReturnType<typeof useReplyForm>
 
 /** The one reply form of a discussion. It belongs to the screen, and outlasts the drawn posts. */
-export function useReplyForm({ item, thread, onChanged }: Discussion) {
+export function useReplyForm({ item, thread }: Discussion) {
   const qx = useServices()
   const { $qxaModForumSync: sync, $qxLang: language, $qxText: texts, $qxUtil: util } = qx
   const { replies } = qx.$qxaModForumOffline
@@ -77,7 +76,7 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
       // A synchronisation that was running may have sent it.
       const reply = await replies.find({ postid: post.parent, userid: post.userid })
       if (!reply) return close()
-      const files = await sync.restoreFiles(reply)
+      const files = await replies.restoreFiles(reply)
       draft.reset({ subject: reply.subject, text: reply.message, files })
       const [key, postid] = [keyOf(post), post.parent]
       target.value = { key, post, postid, isEditing: true, waiting: reply }
@@ -112,7 +111,9 @@ export function useReplyForm({ item, thread, onChanged }: Discussion) {
 
   function finish() {
     close()
-    onChanged()
+    const { instance: forumid, discussionid } = item()
+    const data = { forumid, discussionid, cmid: thread()?.cmid }
+    qx.$qxEvents.trigger(qxaModForumReplyDiscussionEvent, data)
   }
 
   return { draft, target, shownReplies, showReply, editReply, send, cancel, discard }

@@ -79,7 +79,7 @@ interface OldFields {
 }
 
 /** The post in the current format; the same object if it has that already. */
-export function upgradePost<P extends WaitingPost>(post: P & OldFields): P {
+function upgradePost<P extends WaitingPost>(post: P & OldFields): P {
   if (post.options && !('subscribe' in post) && !('attachments' in post)) return post
   const { subscribe, attachments, ...rest } = post
   const options = {

@@ -275,16 +275,14 @@ test('two accounts on two sites are synchronised while nobody is signed in', asy
   )
 })
 
-test('without a group none is sent at once, but all participants later', async () => {
+test('without a group none is sent, at once or later', async () => {
   const ungrouped = { ...discussion, forumid: 5, courseid: 3, groupid: 0 }
   await sync().addNewDiscussion(ungrouped, [])
   await offline(() => sync().addNewDiscussion(ungrouped, []))
   await sync().syncAll()
   const requests = await practiceSite.requests(add)
-  expect(requests.map(({ parameters }) => Reflect.get(Object(parameters), 'groupid'))).toEqual([
-    undefined,
-    '-1',
-  ])
+  expect(requests).toHaveLength(2)
+  for (const { parameters } of requests) expect(parameters).not.toHaveProperty('groupid')
 })
 
 test.each([

@@ -57,15 +57,8 @@ export class ForumSync extends ActivitySync<ForumItem> {
     shown?: Shown<WaitingDiscussion>,
   ): Promise<number | false> {
     const { forumid, userid, timecreated } = post
-    const kept = { ...post, groupid: post.groupid || allParticipants }
-    return this.#save(
-      this.#offline.discussions,
-      { forumid, userid, timecreated },
-      post,
-      files,
-      shown,
-      kept,
-    )
+    const replaces = { forumid, userid, timecreated }
+    return this.#save(this.#offline.discussions, replaces, post, files, shown)
   }
 
   /** Resolves to whether the reply was sent. Without a `forumid` it cannot wait. */
@@ -76,12 +69,6 @@ export class ForumSync extends ActivitySync<ForumItem> {
   ): Promise<boolean> {
     const { postid, userid } = post
     return !!(await this.#save(this.#offline.replies, { postid, userid }, post, files, shown))
-  }
-
-  /** The attachments of a waiting post. */
-  async restoreFiles(post: WaitingPost, siteId?: string): Promise<Attachment[]> {
-    const stored = post.options.attachmentsid
-    return stored ? this.files(siteId).restore(folderOf(post), stored) : []
   }
 
   protected async waitingItems(siteId: string): Promise<ForumItem[]> {
@@ -116,13 +103,12 @@ export class ForumSync extends ActivitySync<ForumItem> {
     this.qx.$qxEvents.trigger(qxaModForumManualSyncedEvent, data)
   }
 
-  async #save<P extends WaitingPost>(
-    store: WaitingStore<P>,
-    replaces: Partial<P>,
-    post: P,
+  async #save(
+    store: WaitingStore<WaitingPost>,
+    replaces: Partial<WaitingPost>,
+    post: WaitingPost,
     files: Attachment[],
-    shown?: Shown<P>,
-    kept = post,
+    shown?: Shown<WaitingPost>,
   ): Promise<number | false> {
     const siteId = this.qx.$qxSite.getId()
     const result = await this.sendOrKeep(itemOf(post), {
@@ -132,23 +118,26 @@ export class ForumSync extends ActivitySync<ForumItem> {
       creates: true,
       key: this.#keyOf(post),
       waits: post.forumid ? 'if-needed' : 'never',
-      send: (upload) => this.#send(post, files, () => upload(files, post.forumid), siteId),
+      send: () => this.#send(store, post, files, siteId),
       async keep(keepFiles) {
         const attachmentsid = await keepFiles(folderOf(post), files)
-        return files.length ? { ...kept, options: { ...post.options, attachmentsid } } : kept
+        return files.length ? { ...post, options: { ...post.options, attachmentsid } } : post
       },
     })
     return result.sent && result.answer
   }
 
-  async #sendWaiting<P extends WaitingPost>(run: SyncRun, store: WaitingStore<P>, of: Partial<P>) {
+  async #sendWaiting(
+    run: SyncRun,
+    store: WaitingStore<WaitingPost>,
+    of: Partial<WaitingPost>,
+  ): Promise<void> {
     const { siteId } = run
     await run.send(store, await store.list(of, siteId), {
       send: async (post) => {
         const stored = post.options.attachmentsid
         const files = stored ? await this.files(siteId).restoreAll(folderOf(post), stored) : []
-        const upload = () => this.files(siteId).upload(files, post.forumid)
-        await this.#send(post, files, upload, siteId)
+        await this.#send(store, post, files, siteId)
       },
       warning: ({ name }, error) => this.deletedWarning(name, error),
     })
@@ -156,13 +145,12 @@ export class ForumSync extends ActivitySync<ForumItem> {
 
   /** Resolves with the id that the site has for the discussion or reply. */
   async #send(
+    store: WaitingStore<WaitingPost>,
     post: WaitingPost,
     files: Attachment[],
-    upload: () => Promise<number>,
     siteId?: string,
   ) {
     const { $qxaModForum: forums } = this.qx
-    const { discussions, replies } = this.#offline
     const { subject, message, options } = post
     const version: PostVersion = { subject, message, files: await identifyFiles(files) }
     if (!('postid' in post)) version.groupid = post.groupid || allParticipants
@@ -172,17 +160,16 @@ export class ForumSync extends ActivitySync<ForumItem> {
         ? forums.replyPostOnline(post, sent, siteId)
         : forums.addNewDiscussionOnline(post.forumid, sent, post.groupid, siteId)
     }
-    const isWaiting = async () =>
-      !!(await ('postid' in post ? replies.reread(post, siteId) : discussions.reread(post, siteId)))
     const write = {
       key: this.#keyOf(post),
       version,
       ...('postid' in post
         ? searchReply(forums, post, siteId)
         : searchDiscussion(forums, post, siteId)),
-      prepare: async () => (files.length ? upload() : undefined),
+      prepare: async () =>
+        files.length ? this.files(siteId).upload(files, post.forumid) : undefined,
       send,
-      isWaiting,
+      isWaiting: async () => !!(await store.reread(post, siteId)),
     }
     const id = await this.sendOnce(write, siteId)
     // Without a connection a new discussion could not be opened. While this waited, it would be shown twice.
