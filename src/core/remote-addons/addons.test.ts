@@ -132,18 +132,6 @@ test('a damaged package is not used, and is downloaded again at the next login',
   expect(await site.requests('test-good.zip')).toHaveLength(1)
 })
 
-test('a package that is slow to arrive holds up only the add-ons that need it', async () => {
-  await offer({ quick: {}, slow: {}, patient: { needs: ['slow'] } })
-  await site.fault({ on: 'test-slow.zip', hold: true })
-  const qx = start()
-  await signInAndLoad(qx)
-  expect(ran).toEqual(['quick'])
-  const loaded = addonsLoaded(qx)
-  await site.clearFaults()
-  await loaded
-  expect(ran).toEqual(['quick', 'slow', 'patient'])
-})
-
 test('a package that keeps failing is tried again without setting up the others anew', async () => {
   await offer({ good: {}, bad: {} })
   await site.fault({ on: 'test-bad.zip', status: 503 })

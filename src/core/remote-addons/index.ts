@@ -9,7 +9,7 @@ import {
   qxCoreEventSiteBack,
 } from '@/core/events'
 import { isAnswer } from '@/core/util/failures'
-import { allPromises, settleAll, within } from '@/core/util/promises'
+import { allPromises, settleAll } from '@/core/util/promises'
 import { AddonLoading } from './loading'
 import { AddonPackages } from './packages'
 import { getModuleName, getRemoteAddonName, type RemoteAddon, type RemoteAddons } from './records'
@@ -69,14 +69,8 @@ export class AddonManager {
     return this.#packages.storeStatus(siteId, addon, status)
   }
 
-  /**
-   * Resolves to the site's add-ons whose packages are up to date or could be updated. `ready` fills as the
-   * packages arrive.
-   */
-  async downloadRemoteAddons(
-    siteId = this.#currentSite(),
-    ready: RemoteAddons = new Map(),
-  ): Promise<RemoteAddons> {
+  /** Resolves to the site's add-ons whose packages are up to date or could be updated. */
+  async downloadRemoteAddons(siteId = this.#currentSite()): Promise<RemoteAddons> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const reading = site.read('tool_mobile_get_plugins_supporting_mobile', {}, { getFromCache: 0 })
     const { plugins = [] } = await reading.catch((failure) => {
@@ -84,6 +78,7 @@ export class AddonManager {
       return Promise.reject(failure)
     })
     this.#isUnreached = false
+    const ready: RemoteAddons = new Map()
     const download = async (addon: RemoteAddon) => {
       if (site.isFeatureDisabled(`remoteAddOn_${getRemoteAddonName(addon)}`)) return
       await this.downloadRemoteAddon(addon, siteId)
@@ -190,30 +185,15 @@ export const remoteAddons: Module = {
   },
 }
 
-/** Milliseconds for which add-ons wait for slower packages, so that they come together. */
-const batchWindow = 5000
-
 async function installAddons(qx: Services): Promise<void> {
   const { $qxAddonManager: manager, $qxEvents: events, $qxSitesManager: sites } = qx
   const siteId = sites.getCurrentSite()?.getId()
   if (!siteId) return
-  const ready: RemoteAddons = new Map()
-  const load = async () => {
-    const { size } = ready
-    const before = manager.hasRemoteAddonsLoaded()
-    // What an add-on needs may have arrived since the last attempt.
-    for (const addon of ready.values()) addon.loadPromise ||= undefined
-    await manager.loadRemoteAddons(ready, siteId).catch(ignore('load every remote add-on'))
-    if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded() > before) {
-      events.trigger(qxCoreEventRemoteAddonsLoaded)
-    }
-    return size
-  }
-  const arrived = manager.downloadRemoteAddons(siteId, ready)
-  for (let loaded = 0; ;) {
-    const isComplete = !!(await within(batchWindow, arrived))
-    if (ready.size > loaded) loaded = await load()
-    if (isComplete) return
+  const ready = await manager.downloadRemoteAddons(siteId)
+  const before = manager.hasRemoteAddonsLoaded()
+  await manager.loadRemoteAddons(ready, siteId).catch(ignore('load every remote add-on'))
+  if (sites.isCurrentSite(siteId) && manager.hasRemoteAddonsLoaded() > before) {
+    events.trigger(qxCoreEventRemoteAddonsLoaded)
   }
 }
 

@@ -1,6 +1,7 @@
 import { ExpectedError, ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreDownloaded, qxCoreNotDownloaded, type PackageStatus } from '@/core/constants'
+import { InFlight } from '@/core/util/in-flight'
 import { getRemoteAddonName, hasValidName, type RemoteAddon } from './records'
 
 /** The file pool component of the packages. */
@@ -10,7 +11,7 @@ const addonsFolder = 'remoteaddons'
 
 /** Keeps the packages of each site's add-ons, unpacked and up to date. */
 export class AddonPackages {
-  readonly #running = new Map<string, Promise<void>>()
+  readonly #running = new InFlight<Promise<void>>()
 
   constructor(private readonly qx: Services) {}
 
@@ -30,14 +31,9 @@ export class AddonPackages {
   async update(siteId: string, addon: RemoteAddon): Promise<void> {
     if (!hasValidName(addon)) throw new ExpectedError('The name of the add-on is not valid.')
     const folder = this.folderOf(siteId, addon)
-    const running = this.#running.get(folder)
-    if (running) return running
     // Another window, which would unpack into the same folder, may have updated it meanwhile.
-    const update = navigator.locks
-      .request(`download ${folder}`, () => this.#update(siteId, addon, folder))
-      .finally(() => this.#running.delete(folder))
-    this.#running.set(folder, update)
-    return update
+    const update = () => this.#update(siteId, addon, folder)
+    return this.#running.join(folder, () => navigator.locks.request(`download ${folder}`, update))
   }
 
   async #update(siteId: string, addon: RemoteAddon, folder: string): Promise<void> {

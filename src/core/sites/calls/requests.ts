@@ -321,10 +321,7 @@ export class SiteRequests {
   /** Triggers the marker's event and rejects with its text. */
   async #raiseAccountEvent(marker: ErrorMarker, params: CallParams): Promise<never> {
     const siteid = this.site.getId()
-    if (marker === qxCoreUnicodeNotSupported) {
-      const isRefusing = await this.refusedCharacters.noteFailure()
-      if (!isRefusing) return this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
-    }
+    if (marker === qxCoreUnicodeNotSupported) await this.refusedCharacters.noteFailure()
     // No id yet means a sign-in is under way, and that shows the failure itself.
     else if (siteid) this.#announce(marker, siteid, params)
     return this.qx.$qxLang.translateAndReject(markerTexts[marker])

@@ -48,10 +48,8 @@ export function getCacheId(method: string, data: CallParams): string {
  */
 export class ResponseCache {
   readonly #invalidations: Invalidations
-  /** When the requests of the answers that were stored in this run began, by their ids. */
+  /** When the requests of the answers that were stored in this run began, or these were amended, by their ids. */
   readonly #asked = new Map<string, number>()
-  /** When stored answers were last amended, by their ids. */
-  readonly #amended = new Map<string, number>()
   /** The answers that a full disk has not taken, by their ids. What is stored there is older. */
   readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()
 
@@ -83,7 +81,7 @@ export class ResponseCache {
   async amend(amendments: Amendments): Promise<void> {
     const amendAll = ([key, change]: [string, Amendments[string]]) =>
       this.getDb()?.changeAll<CacheEntry>(qxCoreWSCacheStore, ['key', '=', key], (entry) => {
-        this.#amended.set(entry.id, tick())
+        this.#asked.set(entry.id, tick())
         return { ...entry, data: change(entry.data as never), expirationtime: 0 }
       })
     const amending = Object.entries(amendments).map(amendAll)
@@ -115,16 +113,9 @@ export class ResponseCache {
     this.#unstored.set(entry.id, { entry: copy(entry), asked })
   }
 
-  /** Whether any answer passes a test. Never rejects. */
-  async has(test: (data: unknown) => boolean): Promise<boolean> {
-    const reading = this.getDb()?.getAll<CacheEntry>(qxCoreWSCacheStore)
-    const entries = await reading?.catch(ignore('look through the response cache'))
-    return !!entries?.some(({ data }) => test(data))
-  }
-
   /** Whether the stored answer is newer than one to a request that began at `asked`. */
   isOvertaken(id: string, asked: number): boolean {
-    return Math.max(this.#askedAt(id), this.#amended.get(id) ?? 0) > asked
+    return this.#askedAt(id) > asked
   }
 
   /** When a cache key was last invalidated, by the logical clock; 0 for never. */

@@ -11,9 +11,6 @@ interface Ongoing {
 export class SharedRequests {
   readonly #ongoing = new Map<string, Ongoing>()
 
-  /** One that never settles is shared for `timeout` milliseconds only. */
-  constructor(private readonly timeout: number) {}
-
   /** A request that began before `since` is not joined: its answer may be out of date. */
   async share<T>(key: string, request: () => Promise<T>, since = 0): Promise<T> {
     const running = this.#ongoing.get(key)
@@ -27,10 +24,8 @@ export class SharedRequests {
     const ongoing = { began: tick(), answer: request(), callers: 0 }
     this.#ongoing.set(key, ongoing)
     const forget = () => {
-      clearTimeout(timer)
       if (this.#ongoing.get(key) === ongoing) this.#ongoing.delete(key)
     }
-    const timer = setTimeout(forget, this.timeout)
     ongoing.answer.then(forget, forget)
     return ongoing
   }

@@ -161,7 +161,7 @@ test('sizes and types are asked apart, and types once', async () => {
   const [size, type] = await Promise.all([...ask(), ...ask()])
   expect([typeof size, type]).toEqual(['number', 'application/pdf'])
   await qx.$qxWS.getRemoteFileMimeType(url)
-  expect(await practiceSite.requests('pluginfile')).toHaveLength(2)
+  expect(await practiceSite.requests('pluginfile')).toHaveLength(1)
   expect(await qx.$qxWS.getRemoteFileSize(`${siteurl}/none`)).toBe(-1)
   expect(await qx.$qxWS.getRemoteFileMimeType(`${siteurl}/none`)).toBe('')
 })

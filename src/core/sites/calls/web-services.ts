@@ -4,6 +4,7 @@ import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
 import { asRefusal } from '@/core/util/failures'
 import { param } from '@/core/util/form'
+import { InFlight } from '@/core/util/in-flight'
 import {
   contentTooLarge,
   describeFailure,
@@ -57,9 +58,8 @@ export interface SyncError {
  * token.
  */
 export class WebServices {
-  readonly #calls = new SharedRequests(qxWSTimeout)
-  readonly #sizes = new SharedRequests(qxWSTimeout)
-  readonly #types = new SharedRequests(qxWSTimeout)
+  readonly #calls = new SharedRequests()
+  readonly #fileHeaders = new InFlight<Promise<HttpAnswer['headers'] | undefined>>()
   /** These two by site URL. */
   readonly #throttles = new Map<string, Throttle>()
   readonly #responses = new Map<string, ResponseWatch>()
@@ -186,23 +186,25 @@ export class WebServices {
   }
 
   /** A remote file's Content-Length, or -1. Never rejects. */
-  getRemoteFileSize(url: string): Promise<number> {
-    return this.#sizes.share(url, async () => {
-      const headers = await this.#head(url).catch(ignore('read the headers of a file'))
-      return parseInt(headers?.['content-length'] ?? '', 10) || -1
-    })
+  async getRemoteFileSize(url: string): Promise<number> {
+    const headers = await this.#readFileHeaders(url)
+    return parseInt(headers?.['content-length'] ?? '', 10) || -1
   }
 
   /** A remote file's MIME type, or an empty string. Never rejects. */
   async getRemoteFileMimeType(url: string, ignoreCache = false): Promise<string> {
     const known = this.#knownTypes.get(url)
     if (known !== undefined && !ignoreCache) return known
-    return this.#types.share(url, async () => {
-      const headers = await this.#head(url).catch(ignore('read the headers of a file'))
-      const type = headers?.['content-type']?.split(';')[0] ?? ''
-      if (headers) this.#knownTypes.set(url, type)
-      return type
-    })
+    const headers = await this.#readFileHeaders(url)
+    const type = headers?.['content-type']?.split(';')[0] ?? ''
+    if (headers) this.#knownTypes.set(url, type)
+    return type
+  }
+
+  #readFileHeaders(url: string) {
+    return this.#fileHeaders.join(url, () =>
+      this.#head(url).catch(ignore('read the headers of a file')),
+    )
   }
 
   async #head(url: string, headers = {}): Promise<HttpAnswer['headers']> {
