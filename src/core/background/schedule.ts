@@ -129,8 +129,7 @@ export class CronDelegate {
     const failed: TaskRecord[] = []
     const run = async (record: TaskRecord) => {
       const { name, task } = record
-      const work = () =>
-        this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.catchUp?.())
+      const work = () => this.#withTimeLimit(name, async () => task.catchUp?.())
       await this.#queue(work).catch((failure) => {
         if (!isRefusal(failure)) failed.push(record)
         return Promise.reject(failure)
@@ -170,11 +169,6 @@ export class CronDelegate {
     void this.#scheduleFromLastRun(record)
   }
 
-  #stop(record: TaskRecord) {
-    record.isStarted = false
-    this.#cancelTimer(record)
-  }
-
   /** No task runs before the application is ready: migrations, languages and files come first. */
   async #scheduleFromLastRun(record: TaskRecord) {
     await this.qx.$qxApp.ready()
@@ -208,7 +202,7 @@ export class CronDelegate {
     }
     if (usesNetwork(task) && !this.qx.$qxApp.isOnline()) {
       this.#log.debug(`Cannot execute hook because device is offline: ${name}`)
-      this.#stop(record)
+      record.isStarted = false
       return Promise.reject()
     }
     if (!isForced && isSync(task) && (await this.#mustWaitForWifi())) {
@@ -228,7 +222,7 @@ export class CronDelegate {
     const { name, task } = record
     this.#log.debug(`Executing hook: ${name}`)
     try {
-      await this.#withTimeLimit(qxCoreCronMaxTimeProcess, name, async () => task.execute(siteId))
+      await this.#withTimeLimit(name, async () => task.execute(siteId))
     } catch (failure) {
       logFailure(`Execution of hook '${name}' failed`, failure)
       this.#runAfter(record, qxCoreCronMinInterval)
@@ -239,9 +233,9 @@ export class CronDelegate {
     this.#runAfter(record, this.#interval(task))
   }
 
-  async #withTimeLimit(ms: number, name: string, work: () => Promise<unknown>) {
+  async #withTimeLimit(name: string, work: () => Promise<unknown>) {
     const limit = Promise.withResolvers<void>()
-    const cancelLimit = this.qx.$qxClock.after(ms, () => {
+    const cancelLimit = this.qx.$qxClock.after(qxCoreCronMaxTimeProcess, () => {
       this.#log.debug(`Resolving execution of hook '${name}' because it took too long.`)
       limit.resolve()
     })

@@ -48,7 +48,10 @@ export class Synchroniser {
 
   /** When the item was last synchronised, in milliseconds; 0 for never. */
   async getSyncTime(id: SyncItemId, siteId?: string): Promise<number> {
-    const record = await this.#read<{ time: number }>(qxCoreSynchronizationStore, id, siteId)
+    const database = await this.#database(siteId)
+    const record = await database
+      .find<{ time: number }>(qxCoreSynchronizationStore, [this.component, id])
+      .catch(ignore('read the synchronisation time'))
     return record?.time ?? 0
   }
 
@@ -208,11 +211,6 @@ export class Synchroniser {
     this.qx.$qxEvents.triggerElsewhere(qxCoreEventSyncBlocked, blocked)
     const params = { $a: this.translatedModuleName() }
     return this.qx.$qxLang.translateAndReject('qx.core.errorsyncblocked', params)
-  }
-
-  async #read<T>(store: string, id: SyncItemId, siteId?: string): Promise<T | undefined> {
-    const database = await this.#database(siteId)
-    return database.find<T>(store, [this.component, id]).catch(ignore(`read from ${store}`))
   }
 
   #item(id: SyncItemId): WarnedItem {

@@ -74,7 +74,7 @@ test('every write asks for strict durability', async () => {
   await replies.replaceUnchanged(reply, { ...reply, text: 'new' })
   await replies.remove(reply)
   const writes = transaction.mock.calls.filter(
-    ([name, mode]) => name === 'replies' && mode === 'readwrite',
+    ([name, mode]) => String(name) === 'replies' && mode === 'readwrite',
   )
   expect(writes.map(([, , options]) => options?.durability)).toEqual(['strict', 'strict', 'strict'])
 })

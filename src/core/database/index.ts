@@ -119,8 +119,7 @@ export class DBHandle {
   }
 
   getAll<T>(store: string): Promise<T[]> {
-    const select = (database: IDBPDatabase) => this.#select(database.transaction(store).store, [])
-    return this.#run('values', select) as Promise<T[]>
+    return this.#query(store, [])
   }
 
   /** Calls back with every record of the store. */
@@ -133,7 +132,6 @@ export class DBHandle {
     // Copy now: the caller may mutate the record, and a reactive proxy cannot be cloned.
     const plain = copy(record)
     return this.#run('put', async (database) => {
-      this.#requireKeyFields(store, plain)
       const writable = this.#writable(database, store)
       return (await commit(writable, [writable.put(plain, key)]))[0]
     })
@@ -141,15 +139,7 @@ export class DBHandle {
 
   /** Inserts or replaces records in one transaction: all of them or none. */
   insertEach(store: string, records: object[]): Promise<void> {
-    const plain = copy(records)
-    return this.#run('put', async (database) => {
-      for (const record of plain) this.#requireKeyFields(store, record)
-      const writable = this.#writable(database, store)
-      await commit(
-        writable,
-        plain.map((record) => writable.put(record)),
-      )
-    })
+    return this.transact([{ store, put: records }])
   }
 
   /** Changes several stores in one transaction: all of it happens, or nothing. */
@@ -235,13 +225,9 @@ export class DBHandle {
   }
 
   /** Removes records in one transaction. */
-  async removeEach(store: string, keys: unknown[]): Promise<void> {
+  removeEach(store: string, keys: unknown[]): Promise<void> {
     for (const key of keys) this.#unstored.delete(noteIdOf(store, key))
-    await this.#run('remove', (database) => {
-      const writable = this.#writable(database, store)
-      const deletions = keys.map((key) => writable.delete(key as IDBValidKey))
-      return commit(writable, deletions)
-    })
+    return this.transact([{ store, remove: keys }])
   }
 
   /**
@@ -300,39 +286,37 @@ export class DBHandle {
     limit = Infinity,
   ): Promise<T[]> {
     const enough = limit < Infinity && !order && !reverse ? limit : undefined
-    const records = await this.#query(`Error querying ${store} on`, store, condition, enough)
+    const records = await this.#query(store, condition, enough)
     if (order) records.sort((a, b) => compare(a[order], b[order]))
     if (reverse) records.reverse()
     return records.slice(0, limit) as T[]
   }
 
   where<T>(store: string, ...condition: Condition): Promise<T[]> {
-    return this.#query('Error getting where from db', store, condition)
+    return this.#query(store, condition)
   }
 
   /** `value` is a list of values for an index over several fields. */
   whereEqual<T>(store: string, field: string, value: unknown): Promise<T[]> {
-    return this.#query('Error getting where equal from db', store, [field, '=', value])
+    return this.#query(store, [field, '=', value])
   }
 
   async count(store: string, condition: Condition | [] = []): Promise<number> {
-    const failure = 'Error counting on db'
-    if (condition.length) return (await this.#query(failure, store, condition)).length
-    return this.#attempt((database) => database.count(store), this.#reporter(failure))
+    if (condition.length) return (await this.#query(store, condition)).length
+    return this.#run('count', (database) => database.count(store))
   }
 
   /** Sets fields on every matching record; the values must hold the store's key. */
   update(store: string, values: object, condition: Condition | [] = []): Promise<number> {
     const plain = copy(values)
-    const update = async (database: IDBPDatabase) => {
+    return this.#run('update', async (database) => {
       this.#requireKeyFields(store, plain)
       const writable = this.#writable(database, store)
       const records = await this.#select(writable, condition)
       const changed = records.map((record) => ({ ...record, ...plain }))
       await putAll(writable, changed)
       return records.length
-    }
-    return this.#attempt(update, this.#reporter(`Error updating ${store} on`))
+    })
   }
 
   #get<T>(store: string, key: unknown): Promise<T | undefined> {
@@ -350,27 +334,22 @@ export class DBHandle {
     return database.transaction(store, 'readwrite', { durability }).store
   }
 
-  #run<T>(operation: string, run: Work<T>): Promise<T> {
-    return this.#attempt(run, (error) => this.#report(operation, error))
-  }
-
   #query<T = StoredRecord>(
-    failure: string,
     store: string,
     condition: Condition | [],
     enough?: number,
   ): Promise<T[]> {
     const select = (database: IDBPDatabase) =>
       this.#select(database.transaction(store).store, condition, enough) as Promise<T[]>
-    return this.#attempt(select, this.#reporter(failure))
+    return this.#run('query', select)
   }
 
-  async #attempt<T>(run: Work<T>, report: (error: unknown) => void): Promise<T> {
+  async #run<T>(operation: string, run: Work<T>): Promise<T> {
     if (this.#isClosed) return Promise.reject()
     try {
       return await run(await this.#open())
     } catch (error) {
-      report(error)
+      this.#report(operation, error)
       const isStorageFailure = error instanceof DOMException && storageFailures.includes(error.name)
       return Promise.reject(isStorageFailure ? error : undefined)
     }
@@ -379,10 +358,6 @@ export class DBHandle {
   #report(operation: string, error: unknown) {
     this.log.error(`Error executing function ${operation} to DB ${this.name}`)
     this.log.error(String(error))
-  }
-
-  #reporter(failure: string): (error: unknown) => void {
-    return (error) => this.log.error(`${failure} ${this.name}. ${error}`)
   }
 
   /** The connection, reopened after an upgrade has closed it: another window's, or that for new stores. */
