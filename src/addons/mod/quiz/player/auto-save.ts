@@ -70,7 +70,7 @@ export class AutoSave {
     if (answers === this.#saved || timeLeft <= 0) return
     this.#dueAt ??= deviceTime() + Math.min(this.#period, timeLeft * 500)
     const nextCheck = deviceTime() + qxaModQuizCheckChangesInterval
-    if (isLast || nextCheck > this.#dueAt) void this.#save(answers)
+    if (isLast || nextCheck >= this.#dueAt) void this.#save(answers)
   }
 
   async #save(answers: string) {
