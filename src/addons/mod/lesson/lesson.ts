@@ -33,7 +33,6 @@ type Kind =
 const keyOf = (kind: Kind, ...ids: (number | undefined)[]) =>
   [qxaModLessonComponent, kind, ...ids].join(':')
 
-const kindsWithOneKey: Kind[] = ['lessonWithPswrd', 'accessInfo', 'pages', 'pagesJumps']
 const progressKinds: Kind[] = ['accessInfo', 'contentPagesViewed', 'questionsAttempts', 'timers']
 
 const withPassword = (data: CallParams, password?: string) =>
@@ -58,15 +57,14 @@ export class Lesson extends ActivityService<LessonRecord> {
     return this.find(courseId, 'id', lessonId, how)
   }
 
-  /** A password that does not open the lesson is forgotten, and with `validate` fails the call. */
-  async getLessonWithPassword(lessonid: number, how: LessonCall, validate = true) {
+  /** Fails with a password that does not open the lesson, and forgets it. */
+  async getLessonWithPassword(lessonid: number, how: LessonCall) {
     const key = keyOf('lessonWithPswrd', lessonid)
     const method = 'mod_lesson_get_lesson'
     const answer = await this.#readProtected(method, { lessonid }, key, how)
     const lesson = withLimits(answer.lesson)
     if (lesson.ongoing !== undefined) return lesson
     await this.removeStoredPassword(lessonid, how.siteId).catch(ignore('forget the password'))
-    if (!validate) return lesson
     await this.invalidate([key], how.siteId).catch(ignore('invalidate the lesson'))
     return this.qx.$qxLang.translateAndReject('qxa.mod_lesson.loginfail')
   }
@@ -101,8 +99,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   /** A reviewed page holds the user's answers, so it bypasses the cache both ways. */
-  getPageData(lessonid: number, pageId: number | string, how: LessonCall) {
-    const pageid = parseInt(String(pageId), 10)
+  getPageData(lessonid: number, pageid: number, how: LessonCall) {
     const data = { lessonid, pageid, review: Number(!!how.review), returncontents: 1 }
     const key = keyOf('pageData', lessonid, pageid)
     const reading: LessonCall = how.review ? { ...how, cache: 'never' } : how
@@ -239,12 +236,7 @@ export class Lesson extends ActivityService<LessonRecord> {
   }
 
   async #invalidateKinds(kinds: Kind[], lessonId: number, siteId?: string) {
-    const site = await this.site(siteId)
-    const invalidate = (kind: Kind) =>
-      kindsWithOneKey.includes(kind)
-        ? site.invalidateWsCacheForKey(keyOf(kind, lessonId))
-        : site.invalidateWsCacheForKeyStartingWith(keyOf(kind, lessonId))
-    await allPromises(kinds.map(invalidate))
+    await allPromises(kinds.map((kind) => this.invalidatePrefix(keyOf(kind, lessonId), siteId)))
   }
 
   #readProtected<Name extends string>(

@@ -7,21 +7,15 @@ export function formatPercent({ $qxLang: language }: Services, percent: number):
   return language.instant('qx.core.percentagenumber', { $a: roundToDecimals(percent, 2) })
 }
 
-export function getRetakeLabel(
-  qx: Services,
-  retake: RetakeSummary,
-  includeDuration = false,
-): string {
-  const { grade, timestart = 0, timeend = 0 } = retake
+export function getRetakeLabel(qx: Services, retake: RetakeSummary): string {
+  const { grade, timestart = 0 } = retake
   const isFinished = (grade !== null && grade !== undefined) || !!retake.end
-  return qx.$qxLang.instant(`qxa.mod_lesson.retakelabel${includeDuration ? 'full' : 'short'}`, {
+  return qx.$qxLang.instant('qxa.mod_lesson.retakelabelshort', {
     retake: retake.try + 1,
     grade: isFinished
       ? formatPercent(qx, grade ?? 0)
       : qx.$qxLang.instant('qxa.mod_lesson.notcompleted'),
     timestart: timestart ? dayjs.unix(timestart).format('LLL') : '',
-    duration:
-      isFinished && includeDuration ? qx.$qxUtil.formatTimeInstant(timeend - timestart) : '',
   })
 }
 

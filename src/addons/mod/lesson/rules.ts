@@ -37,18 +37,11 @@ export function reviewPageOf({ data }: RetakeEnd): number | undefined {
   return parseInt(extractUrlParams(String(data.reviewlesson?.value ?? '')).pageid, 10) || undefined
 }
 
-/**
- * The timer of the current retake. Timers do not tell their retake, and one that was begun offline has none:
- * the last one may then belong to the earlier retake, whose steps on the site are given.
- */
-export function currentTimerOf(
-  timers: Timer[],
-  access: AccessInformation,
-  earlierSteps: { timeseen: number }[],
-): Timer | undefined {
+/** The timer of the current retake, if that has one: the last timer may belong to the earlier retake. */
+export function currentTimerOf(timers: Timer[], access: AccessInformation): Timer | undefined {
   const last = timers.at(-1)
-  if (!last || last.completed) return undefined
-  if (!access.attemptscount || leftDuringTimed(access)) return last
-  const isNewer = earlierSteps.every(({ timeseen }) => last.starttime > timeseen)
-  return earlierSteps.length && isNewer ? last : undefined
+  const isBegun = !access.attemptscount || leftDuringTimed(access)
+  // Some sites do not say which timers are completed.
+  const isOver = last?.completed ?? !isBegun
+  return isOver ? undefined : last
 }

@@ -222,16 +222,6 @@ test('a play without credit leaves the attempt as it was, and marks only new par
   expect(await onSite()).toEqual({ 1: { 2: passed, 3: { 'cmi.core.lesson_status': 'browsed' } } })
 })
 
-test('a clock that is set back changes no order of attempts', async () => {
-  const store = await app.qx.$qxaModScormOffline.open(item.instance)
-  await store.createNewAttempt(2, 1, [])
-  vi.spyOn(app.qx.$qxWS, 'getSiteTime').mockReturnValue(siteTime(app.qx) - 86_400)
-  const reopened = await app.qx.$qxaModScormOffline.open(item.instance)
-  await reopened.createNewAttempt(2, 2, [])
-  const [first, second] = await reopened.getAttempts()
-  expect(second.timecreated).toBeGreaterThanOrEqual(first.timecreated)
-})
-
 test('an attempt that cannot be kept is deleted only once its warning is stored', async () => {
   const store = await app.qx.$qxaModScormOffline.open(item.instance)
   const earlier = siteTime(app.qx) - 60

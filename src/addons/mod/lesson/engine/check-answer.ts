@@ -161,7 +161,6 @@ function checkAnswerNumerical(check: Check): Partial<Verdict> {
   })
   return {
     ...decidedBy(matching, check),
-    useranswer: number,
     studentanswer: number,
     userresponse: number,
   }

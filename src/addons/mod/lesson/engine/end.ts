@@ -34,7 +34,6 @@ export function describeEnd(
   return {
     data: Object.fromEntries(entries),
     messages: notice ? [{ message: notice }] : [],
-    warnings: [],
   }
 }
 

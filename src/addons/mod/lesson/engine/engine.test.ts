@@ -3,13 +3,7 @@ import type { LessonRecord, Page, PageAnswer } from '../wire'
 import { checkAnswer } from './check-answer'
 import { describeEnd } from './end'
 import { emptyGrade, lessonGrade } from './grade'
-import {
-  calculateProgress,
-  createPagesIndex,
-  findLastPageSeen,
-  getNewPageId,
-  withoutSeen,
-} from './pages'
+import { calculateProgress, createPagesIndex, getNewPageId, withoutSeen } from './pages'
 import { processPage } from './process-page'
 import { currentTimerOf } from '../rules'
 import type { Setting } from './types'
@@ -197,21 +191,12 @@ test.each([
 })
 
 test.each([
-  ['the first retake', 0, [], true],
-  ['a new retake, after answers to the earlier one', 1, [{ timeseen: 7 }], false],
-  ['a retake that began after the earlier one', 1, [{ timeseen: 3 }], true],
-  ['a new retake, after one without an answer', 1, [], false],
-])('the last timer, of 0:05, and %s', (_, attemptscount, steps, isCurrent) => {
-  const access = { ...settingOf().access, attemptscount }
-  expect(!!currentTimerOf([{ starttime: 1 }, { starttime: 5 }], access, steps)).toBe(isCurrent)
-})
-
-test('a retake continues after what was done last on the device', () => {
-  const question = { pageid: 10, newpageid: 11, timemodified: 5 }
-  const view = (timemodified: number) => ({ pageid: 11, newpageid: 12, timemodified })
-  expect(findLastPageSeen(question, [{ pageid: 9, timeseen: 9 }], [])).toBe(11)
-  expect(findLastPageSeen(question, [], [view(4)])).toBe(11)
-  expect(findLastPageSeen(question, [], [view(6)])).toBe(12)
-  expect(findLastPageSeen(undefined, [{ pageid: 9, timeseen: 9 }], [view(1)])).toBe(12)
-  expect(findLastPageSeen(undefined, [], [])).toBeUndefined()
+  ['the first retake', { attemptscount: 0 }, undefined, true],
+  ['a new retake', { attemptscount: 1 }, undefined, false],
+  ['a retake that has begun', { lastpageseen: 2, leftduringtimedsession: true }, undefined, true],
+  ['a new retake, if the site says that it is over', { attemptscount: 1 }, 1, false],
+  ['a new retake, if the site says that it goes on', { attemptscount: 1 }, 0, true],
+])('the last timer and %s', (_, state, completed, isCurrent) => {
+  const access = { ...settingOf().access, attemptscount: 1, ...state }
+  expect(!!currentTimerOf([{ starttime: 5, completed }], access)).toBe(isCurrent)
 })

@@ -9,7 +9,7 @@ import {
   LESSON_RANDOMPAGE,
   LESSON_UNSEENBRANCHPAGE,
 } from '../constants'
-import type { Page, PageAnswer, PageEntry, PageView, PossibleJump } from '../wire'
+import type { Page, PageAnswer, PageEntry, PossibleJump } from '../wire'
 import type { Jumps, PageIndex, Setting } from './types'
 
 const forwardJumps = [
@@ -121,22 +121,4 @@ export function calculateProgress(
     }
   }
   return valid.length ? Math.round((100 * viewed.size) / valid.length) : 0
-}
-
-interface Step {
-  pageid: number
-  newpageid: number
-  timemodified: number
-}
-
-/** Where an interrupted retake continues. What was played offline is newer than any view on the site. */
-export function findLastPageSeen(
-  question: Step | undefined,
-  onlineViews: PageView[],
-  offlineViews: Step[],
-): number | undefined {
-  const view = offlineViews.toSorted((a, b) => b.timemodified - a.timemodified).at(0)
-  if (question && question.timemodified >= (view?.timemodified ?? 0)) return question.newpageid
-  if (view) return view.newpageid || view.pageid
-  return onlineViews.toSorted((a, b) => b.timeseen - a.timeseen).at(0)?.pageid
 }

@@ -50,7 +50,6 @@ export interface Verdict {
   studentanswerformat?: 1
   /** The answer as it is recorded. */
   userresponse: unknown
-  useranswer?: number
 }
 
 /** A question attempt, whether the site or the device has it. */
@@ -77,5 +76,4 @@ export interface Grade {
 export interface RetakeEnd {
   data: Record<string, EndEntry | undefined>
   messages?: Message[]
-  warnings?: unknown[]
 }

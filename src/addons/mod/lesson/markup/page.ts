@@ -23,7 +23,6 @@ export interface PageButton {
 }
 
 interface Control {
-  id: string
   name: string
   disabled: boolean
 }
@@ -33,18 +32,16 @@ export interface QuestionForm {
   /** What the controls edit, beginning with the page's hidden values. */
   model: Submitted
   submitLabel?: string
-  template?: 'multichoice' | 'shortanswer' | 'essay' | 'matching'
   multi?: boolean
-  options?: (Control & { value: string; checked: boolean; text: string })[]
+  options?: (Control & { value: string; text: string })[]
   input?: {
-    id: string
     name: string
     type: 'text' | 'number'
     maxlength?: number
     readonly: boolean
   }
   /** The text is `model[name][property]`. */
-  textarea?: { id: string; fullName: string; name: string; property: string }
+  textarea?: { fullName: string; name: string; property: string }
   /** An essay that was handed in already. */
   useranswer?: string
   rows?: (Control & { text: string; options: { value: string; label: string }[] })[]
@@ -105,35 +102,34 @@ export function getQuestionFromPageData({ pagecontent = '', page }: PageData): Q
 function readChoices(container: Element): Fields {
   const radios = inputsOf(container, 'radio')
   const multi = !radios.length
-  const options = (multi ? inputsOf(container, 'checkbox') : radios).map((input) => {
-    const { id, name, value, checked, disabled, parentElement } = input
+  const inputs = multi ? inputsOf(container, 'checkbox') : radios
+  const options = inputs.map((input) => {
+    const { name, value, disabled, parentElement } = input
     input.remove()
-    return { id, name, value, checked, disabled, text: parentElement?.innerHTML.trim() ?? '' }
+    return { name, value, disabled, text: parentElement?.innerHTML.trim() ?? '' }
   })
-  const chosen = options.filter(({ checked }) => checked)
+  const chosen = inputs.filter(({ checked }) => checked)
   const model = Object.fromEntries(chosen.map(({ name, value }) => [name, multi || value]))
-  return { template: 'multichoice', multi, options, model }
+  return { multi, options, model }
 }
 
 function readInput(container: Element, type: 'text' | 'number'): Fields {
   const control = inputsOf(container, 'text', 'number').at(0)
-  if (!control) return { template: 'shortanswer' }
-  const { id, name, value, maxLength, readOnly } = control
+  if (!control) return {}
+  const { name, value, maxLength, readOnly } = control
   return {
-    template: 'shortanswer',
-    input: { id, name, type, maxlength: maxLength < 0 ? undefined : maxLength, readonly: readOnly },
+    input: { name, type, maxlength: maxLength < 0 ? undefined : maxLength, readonly: readOnly },
     model: value ? { [name]: type === 'number' ? parseFloat(toPlainNumber(value)) : value } : {},
   }
 }
 
 function readEssay(container: Element): Fields {
   const control = container.querySelector('textarea')
-  if (!control)
-    return { template: 'essay', useranswer: container.querySelector('.reviewessay')?.innerHTML }
+  if (!control) return { useranswer: container.querySelector('.reviewessay')?.innerHTML }
   const fullName = control.name || 'answer[text]'
   const [outer, inner] = fullName.split(/[[\]]/)
-  const textarea = { id: control.id, fullName, name: outer || 'answer', property: inner || 'text' }
-  return { template: 'essay', textarea, model: { [textarea.name]: {} } }
+  const textarea = { fullName, name: outer || 'answer', property: inner || 'text' }
+  return { textarea, model: { [textarea.name]: {} } }
 }
 
 function readRows(container: Element): Fields {
@@ -142,12 +138,12 @@ function readRows(container: Element): Fields {
     const label = row.querySelector('label')
     const select = row.querySelector('select')
     if (!label || !select?.options.length) return []
-    const { id, name, disabled } = select
+    const { name, disabled } = select
     model[name] = select.value
     const options = [...select.options].map(({ value, text }) => ({ value, label: text }))
-    return { id, name, disabled, text: label.innerHTML.trim(), options }
+    return { name, disabled, text: label.innerHTML.trim(), options }
   })
-  return { template: 'matching', rows, model }
+  return { rows, model }
 }
 
 /** The values to send. As in a posted form, a box that is not ticked is left out. */

@@ -67,11 +67,9 @@ export class OfflineRetake {
     return { ...data, ...(await this.#calculateOfflineData()), messages }
   }
 
-  /** `sentAfter` is set when the page was sent to the site first, and the reply was lost. */
   async processPage(
     { page, answers = [], displaymenu }: ShownPage,
     data: Submitted,
-    sentAfter?: number,
   ): Promise<ProcessResult> {
     const earlier = (await this.#attempts()).filter(({ pageid }) => pageid === page.id)
     const { pages, jumps } = this.setting
@@ -79,13 +77,12 @@ export class OfflineRetake {
     const setting = { ...this.setting, jumps: withoutSeen(pages, jumps, page, seenIds) }
     const { result, record } = processPage(setting, { page, answers }, data, earlier.length)
     if (record) {
-      const attempt = { ...this.id, ...record, pageid: page.id, type: page.type, data, sentAfter }
+      const attempt = { ...this.id, ...record, pageid: page.id, type: page.type, data }
       await this.qx.$qxaModLessonOffline.processPage(attempt, this.how.siteId)
     }
     const messages = getPageProcessMessages(this.setting, result)
     return {
       ...result,
-      warnings: [],
       displaymenu,
       messages,
       ...(await this.#calculateOfflineData()),

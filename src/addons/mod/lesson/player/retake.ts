@@ -41,7 +41,6 @@ export class Retake {
   #tally?: Promise<Tally | undefined>
   /** The last page sent, if its reply was lost, and its count on the site before (see `Tally`). */
   #unconfirmed?: { submitted: string; sentAfter?: number }
-  #isEndUnconfirmed = false
   /** Whether a player is left to show a refusal. */
   #isOpen = () => true
   /** The launch of a timed retake, by `performance.now()`, and how many timers the site had before it. */
@@ -153,8 +152,7 @@ export class Retake {
       async () => this.#startOfLast(await this.#readTimers()),
       async () => {
         const timers = (await this.#readTimers().catch(ignore('read the timers'))) ?? []
-        const current = currentTimerOf(timers, access, await this.#readEarlierSteps())
-        return current?.starttime ?? this.#launchTime
+        return currentTimerOf(timers, access)?.starttime ?? this.#launchTime
       },
     )
     const [start] = await Promise.all([reading, this.renewTimeLimit()])
@@ -201,15 +199,6 @@ export class Retake {
     return !!lesson.timelimit && !access.canmanage
   }
 
-  async #readEarlierSteps() {
-    const { lesson, access } = this.play
-    if (!access.attemptscount) return []
-    const earlier = await this.#lessons
-      .getRetakeOnline(lesson.id, access.attemptscount - 1, this.#how)
-      .catch(ignore('read the earlier retake'))
-    return earlier ? [...earlier.attempts, ...earlier.views] : []
-  }
-
   async readPages(): Promise<Page[]> {
     // The download has just read them.
     const how = { ...this.#how, cache: undefined }
@@ -225,19 +214,11 @@ export class Retake {
 
   processPage(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
     let kept: Promise<ProcessResult> | undefined
-    const keep = () => (kept ??= this.#keepOnDevice(shown, data))
+    const keep = () => (kept ??= this.#onDevice().then((device) => device.processPage(shown, data)))
     return this.connection.write(
       (hasLeft) => this.#inTurn(() => this.#processOnline(shown.page, data, keep, hasLeft)),
-      async () => {
-        const result = await keep()
-        this.#unconfirmed = undefined
-        return result
-      },
+      keep,
     )
-  }
-
-  async #keepOnDevice(shown: ShownPage, data: Submitted): Promise<ProcessResult> {
-    return (await this.#onDevice()).processPage(shown, data, this.#sentAfter(shown.page, data))
   }
 
   /** Resolves with nothing when the retake has ended on the site already, and there is no report. */
@@ -252,7 +233,7 @@ export class Retake {
       // On a silent site the end waits on the device.
       const inTime = await this.qx.$qxSite.unlessSilent(this.#synchronise())
       const { end, isOver } = inTime?.data ?? {}
-      if (end || isOver) return end
+      if (isOver) return end
       // The end would shut out an answer that has not arrived.
       if (!isOffline && (await hasWaiting()))
         return this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
@@ -283,10 +264,9 @@ export class Retake {
       this.qx.$qxaModLessonOffline
         .forgetAnswer(lesson.id, page.id, siteId)
         .catch(ignore('forget the answer'))
-    // On a full disk a part of it may be there.
     const keeping = this.connection.mayFallBack ? keep() : this.#keepUnjudged(page, data)
     await keeping.catch(ignore('keep the answer'))
-    const recovered = this.#unconfirmed && (await this.#recover(page, data))
+    const recovered = await this.#recover(page, data)
     if (recovered) {
       await forget()
       return recovered
@@ -330,8 +310,8 @@ export class Retake {
     // A changed answer takes the place of the one that has failed.
     await this.qx.$qxaModLessonOffline.forgetAnswer(lesson.id, page.id, siteId)
     const verdict = { newpageid: page.id, answerid: 0, correct: false, userAnswer: undefined }
-    const sent = { pageid: page.id, type: page.type, data, sentAfter: this.#sentAfter(page, data) }
-    await this.qx.$qxaModLessonOffline.processPage({ ...this.#id, ...sent, ...verdict }, siteId)
+    const answer = { ...this.#id, ...verdict, pageid: page.id, type: page.type, data }
+    await this.qx.$qxaModLessonOffline.processPage(answer, siteId)
   }
 
   /** Once the retake has been ended on another device, the site counts what is done here for the next one. */
@@ -346,22 +326,18 @@ export class Retake {
 
   /** If the site has counted this answer, and only its reply was lost, resolves with the next page. */
   async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
-    if (this.play.review) return undefined
+    const sent = this.#unconfirmed
+    if (!sent || this.play.review) return undefined
     const tally = await this.#readTally()
     this.#tally = Promise.resolve(tally)
-    const hasArrived = tally.of(page.id) > (this.#sentAfter(page, data) ?? Infinity)
-    if (!hasArrived) return undefined
+    const { submitted, sentAfter = Infinity } = sent
+    if (submitted !== describe(page, data) || !(tally.of(page.id) > sentAfter)) return undefined
     const { lastpageseen } = await this.#lessons.getAccessInformation(
       this.play.lesson.id,
       this.#how,
     )
     this.#unconfirmed = undefined
     return { newpageid: lastpageseen || page.id, inmediatejump: true }
-  }
-
-  #sentAfter(page: Page, data: Submitted): number | undefined {
-    const sent = this.#unconfirmed
-    return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined
   }
 
   #readTally(): Promise<Tally> {
@@ -381,8 +357,7 @@ export class Retake {
     // The device has the end by now, and the next synchronisation sends it.
     if (hasLeft()) return Promise.reject()
     if (isOver) {
-      if (!this.#isEndUnconfirmed)
-        this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_lesson.warningretakefinished')
+      this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_lesson.warningretakefinished')
       return undefined
     }
 
@@ -390,10 +365,8 @@ export class Retake {
     const forget = async () =>
       !hasLeft() && offline.deleteRetake(lesson.id, siteId).catch(ignore('forget the end'))
     if (isNoted) await this.#keepEnd({ outoftime, unconfirmed: true })
-    this.#isEndUnconfirmed = !review
     try {
       const end = await this.#lessons.finishRetakeOnline(lesson.id, outoftime, this.#how)
-      this.#isEndUnconfirmed = false
       if (isNoted && (await promiseWorks(hasEnded()))) await forget()
       return end
     } catch (error) {
@@ -417,7 +390,7 @@ export class Retake {
   /** Sends what waits. After a failure the retake stays on the device, and nothing is shown. */
   async #synchronise(): Promise<{ end?: RetakeEnd; isOver?: boolean }> {
     const { $qxaModLessonSync: sync } = this.qx
-    const { lesson, access, siteId } = this.play
+    const { lesson, siteId } = this.play
     const wasFinished = await this.#isFinishedOffline()
     const result = await sync
       .sync({ instance: lesson.id, isPlaying: true }, { siteId, mayAsk: true, ignoreBlock: true })
@@ -427,9 +400,7 @@ export class Retake {
     this.#unconfirmed = undefined
     this.connection.isOffline = false
     await sync.showSyncWarnings([lesson.id], siteId)
-    if (wasFinished || !result.warnings.length) return { end: result.end, isOver: wasFinished }
-    const now = await this.#lessons.getAccessInformation(lesson.id, { siteId })
-    return { isOver: now.attemptscount !== access.attemptscount }
+    return { end: result.end, isOver: wasFinished }
   }
 
   /** Only the site can start the clock of a timed retake. */

@@ -1,7 +1,5 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import { qxaModLessonTypeStructure } from '../constants'
-import { findLastPageSeen } from '../engine/pages'
 import { tryStoredPassword } from '../password'
 import { isLessonOffline, leftDuringTimed, needsOnlyPassword } from '../rules'
 import type { LessonRecord } from '../wire'
@@ -45,15 +43,8 @@ export async function findStartPage(qx: Services, entry: Entry, continues: boole
   const { lesson, access, hasOffline, canContinue } = entry
   if (!hasOffline && (!canContinue || lesson.timelimit)) return undefined
   if (!continues) return access.firstpageid
-  return hasOffline ? getLastPageSeen(qx, lesson.id, access.attemptscount) : access.lastpageseen
-}
-
-async function getLastPageSeen(qx: Services, lessonid: number, retake: number) {
-  const offline = qx.$qxaModLessonOffline
-  const [question, onlineViews = [], offlineViews] = await Promise.all([
-    offline.getLastQuestionPageAttempt(lessonid, retake),
-    qx.$qxaModLesson.getContentPagesViewedOnline(lessonid, retake).catch(ignore('read the views')),
-    offline.attempts.list({ lessonid, retake, type: qxaModLessonTypeStructure }),
-  ])
-  return findLastPageSeen(question, onlineViews, offlineViews)
+  if (!hasOffline) return access.lastpageseen
+  const place = { lessonid: lesson.id, retake: access.attemptscount }
+  const last = await qx.$qxaModLessonOffline.getLastAttempt(place)
+  return last && (last.newpageid || last.pageid)
 }

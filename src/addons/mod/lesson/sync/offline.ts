@@ -4,9 +4,10 @@ import { WaitingStore } from '@/core/background/waiting-store'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import { siteTime } from '@/core/sites/time'
+import { qxaModLessonTypeQuestion } from '../constants'
 import type { Recorded } from '../engine/process-page'
 import type { Submitted } from '../engine/types'
-import { isQuestionPage, typedTexts } from '../rules'
+import { typedTexts } from '../rules'
 
 export const qxaModLessonRetakesStore = 'qxa_mod_lesson_retakes'
 export const qxaModLessonPageAttemptsStore = 'qxa_mod_lesson_page_attempts'
@@ -42,11 +43,10 @@ export interface RetakeId {
   retake: number
 }
 
-/** The retake of a lesson that is played offline. Times are in seconds. */
+/** The end of a retake. Times are in seconds. */
 export interface WaitingRetake extends RetakeId {
   finished: boolean
   outoftime?: boolean
-  lastquestionpage?: number
   /**
    * The finish was sent and may have arrived. The record stays until the cached access information has the
    * next retake's number; otherwise offline play would be stored for this one, and discarded later.
@@ -93,13 +93,11 @@ export class LessonOffline {
     const times = earlier.map((each) => each.timemodified + 1)
     const timemodified = Math.max(await this.#now(siteId), ...times)
     await this.attempts.put({ ...attempt, timemodified }, siteId)
-    if (!isQuestionPage(attempt.type)) return
-    await this.#changeRetake(attempt, { lastquestionpage: attempt.pageid }, siteId)
   }
 
   /** Call it before the latest answer to a page is sent. See `WaitingAttempt` for `sentAfter`. */
   async noteSending(lessonid: number, pageid: number, sentAfter?: number, siteId?: string) {
-    const latest = (await this.attempts.list({ lessonid, pageid }, siteId)).at(-1)
+    const latest = await this.getLastAttempt({ lessonid, pageid }, siteId)
     if (latest) await this.attempts.noteAttempt(latest, { ...latest, sentAfter }, siteId)
   }
 
@@ -107,7 +105,6 @@ export class LessonOffline {
   async forgetAnswer(lessonid: number, pageid: number, siteId?: string): Promise<void> {
     for (const each of await this.attempts.list({ lessonid, pageid }, siteId))
       await this.attempts.remove(each, siteId)
-    await this.deleteRetake(lessonid, siteId)
   }
 
   /** Marks a retake as finished. One that is marked already stays as it is, such as after a restart. */
@@ -118,7 +115,8 @@ export class LessonOffline {
   ) {
     // By lesson only: `id.retake` is one higher once the finish has reached the site.
     if (await this.hasFinishedRetake(id.lessonid, siteId)) return
-    await this.#changeRetake(id, { finished: true, ...end }, siteId)
+    const timemodified = await this.#now(siteId)
+    await this.retakes.put({ ...id, ...end, finished: true, timemodified }, siteId)
   }
 
   async deleteRetake(lessonid: number, siteId?: string): Promise<void> {
@@ -131,19 +129,24 @@ export class LessonOffline {
   }
 
   async hasOfflineData(lessonid: number, siteId?: string): Promise<boolean> {
-    return (await this.retakes.has({ lessonid }, siteId)) || this.attempts.has({ lessonid }, siteId)
+    const isFinished = await this.hasFinishedRetake(lessonid, siteId)
+    return isFinished || this.attempts.has({ lessonid }, siteId)
   }
 
-  async getLastQuestionPageAttempt(lessonid: number, retake: number, siteId?: string) {
-    const pageid = (await this.retakes.find({ lessonid, retake }, siteId))?.lastquestionpage
-    // Records are listed in key order, so those of one page are oldest first.
-    return pageid
-      ? (await this.attempts.list({ lessonid, retake, pageid }, siteId)).at(-1)
-      : undefined
+  getLastQuestionPageAttempt(lessonid: number, retake: number, siteId?: string) {
+    return this.getLastAttempt({ lessonid, retake, type: qxaModLessonTypeQuestion }, siteId)
+  }
+
+  async getLastAttempt(match: Partial<WaitingAttempt>, siteId?: string) {
+    const attempts = await this.attempts.list(match, siteId)
+    return attempts.sort((a, b) => a.timemodified - b.timemodified).at(-1)
   }
 
   async getAllLessonsWithData(siteId?: string): Promise<number[]> {
-    const lists = await Promise.all([this.attempts.list({}, siteId), this.retakes.list({}, siteId)])
+    const lists = await Promise.all([
+      this.attempts.list({}, siteId),
+      this.retakes.list({ finished: true }, siteId),
+    ])
     return [...new Set(lists.flat().map(({ lessonid }) => lessonid))]
   }
 
@@ -159,17 +162,6 @@ export class LessonOffline {
 
   async #now(siteId?: string): Promise<number> {
     return siteTime(this.qx, await this.qx.$qxSitesManager.getSite(siteId))
-  }
-
-  /** The store has one record for each lesson, so a record of another retake is replaced. */
-  async #changeRetake(
-    { lessonid, courseid, retake }: RetakeId,
-    changes: Partial<WaitingRetake>,
-    siteId?: string,
-  ) {
-    const stored = await this.retakes.find({ lessonid, retake }, siteId)
-    const record = stored ?? { lessonid, courseid, retake, finished: false }
-    await this.retakes.put({ ...record, ...changes, timemodified: await this.#now(siteId) }, siteId)
   }
 }
 

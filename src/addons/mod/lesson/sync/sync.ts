@@ -58,17 +58,13 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
   ) {
     const { attempts: pages, retakes } = this.#offline
     const attempts = await pages.list({ lessonid }, run.siteId)
-    const ends = await retakes.list({ lessonid, finished: true }, run.siteId)
     const target = attempts.length
-      ? await this.#findTarget([...attempts, ...ends], pages.placeOf(attempts[0]), run, mayAsk)
+      ? await this.#findTarget(attempts, pages.placeOf(attempts[0]), run, mayAsk)
       : undefined
     if (target) await this.#sendAttempts(attempts, target)
 
-    const retake = await retakes.find({ lessonid }, run.siteId)
-    if (!retake?.finished) {
-      if (retake) await retakes.removeUnchanged(retake, run.siteId)
-      return {}
-    }
+    const retake = await retakes.find({ lessonid, finished: true }, run.siteId)
+    if (!retake) return {}
     // Before `#findTarget`, which fails once a lesson that allows only one attempt is finished.
     if (retake.unconfirmed && (await lookUp(this.#hasEnded(retake, run)))) {
       await run.sent(retakes, retake)
@@ -94,7 +90,6 @@ export class LessonSync extends ActivitySync<LessonItem, Finished> {
     this.qx.$qxEvents.trigger(qxaModLessonAutomSyncedEvent, data)
   }
 
-  /** `work` is all that waits for the lesson. */
   async #findTarget(
     work: RetakeId[],
     waiting: RecordPlace,

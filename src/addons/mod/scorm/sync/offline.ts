@@ -70,10 +70,7 @@ export class ScormOffline {
     const database = await this.qx.$qxSitesManager.getSiteDb(site.getId())
     for (const { name } of offlineStores) database.useStrictDurability(name)
     const owner = { scormid, userid: Number(site.getUserId()) }
-    const store = new AttemptStore(database, owner, () => siteTime(this.qx, site))
-    // A new attempt must be newer than these.
-    await store.getAttempts()
-    return store
+    return new AttemptStore(database, owner, () => siteTime(this.qx, site))
   }
 
   async getAllAttempts(siteId: string): Promise<AttemptRecord[]> {
@@ -87,9 +84,6 @@ export class ScormOffline {
  * synchronously: this keeps the order of the calls, and works even in a window that is closing.
  */
 export class AttemptStore {
-  /** The newest `timecreated`. */
-  #latest = 0
-
   constructor(
     private readonly database: DBHandle,
     private readonly owner: Owner,
@@ -98,14 +92,9 @@ export class AttemptStore {
   ) {}
 
   /** By their numbers. */
-  async getAttempts(): Promise<AttemptRecord[]> {
+  getAttempts(): Promise<AttemptRecord[]> {
     const { scormid, userid } = this.owner
-    const records: AttemptRecord[] = await this.database.whereEqual(attemptsStore, 'scormAndUser', [
-      scormid,
-      userid,
-    ])
-    this.#latest = Math.max(this.#latest, ...records.map(({ timecreated }) => timecreated))
-    return records
+    return this.database.whereEqual(attemptsStore, 'scormAndUser', [scormid, userid])
   }
 
   getAttempt(attempt: number): Promise<AttemptRecord> {
@@ -129,16 +118,8 @@ export class AttemptStore {
   }
 
   async createNewAttempt(courseid: number, attempt: number, tracks: ScoTrack[], copy?: SiteCopy) {
-    // A clock that was set back between two attempts must not change their order.
-    this.#latest = Math.max(this.now(), this.#latest)
-    const record = {
-      ...this.owner,
-      attempt,
-      courseid,
-      timecreated: this.#latest,
-      timemodified: this.now(),
-      ...copy,
-    }
+    const times = { timecreated: this.now(), timemodified: this.now() }
+    const record = { ...this.owner, attempt, courseid, ...times, ...copy }
     await this.database.transact([
       { store: attemptsStore, put: [record] },
       { store: tracksStore, put: this.#toRecords(attempt, tracks) },
