@@ -1,9 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
+import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
-import { mountForTest } from '@/testing/mount'
-import QxOverlays from '../overlays/QxOverlays.vue'
 import { confine, measureFingers, unzoomed, zoomAt } from './zoom'
 
 test('what lies under the fingers follows them', () => {
@@ -32,8 +31,8 @@ test('an image is moved no further than to its edge', () => {
 
 test('an image opens on the whole window until the user goes back or elsewhere', async () => {
   const qx = bootForTest()
-  await qx.$qxLang.start()
-  mountForTest(qx, QxOverlays)
+  await openApplication(qx)
+  await vi.waitFor(() => expect(qx.$qxNavigation.current?.name).toBe('qx_login.site'))
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"/>'
   const image = { url: `data:image/svg+xml,${encodeURIComponent(picture)}`, alt: 'A pond' }
   const shown = page.getByRole('img', { name: 'A pond' })

@@ -126,7 +126,7 @@ test('a dialog is not answered by somebody who goes on typing, until the keys ha
   field.focus()
   await userEvent.keyboard('Hello! you{Enter}{Escape} are')
   const question = page.getByRole('alertdialog')
-  await expect.element(question.getByRole('alert')).toHaveTextContent('just opened')
+  await expect.element(page.getByText('just opened')).toBeVisible()
   await expect.element(question).toBeVisible()
   expect(onAnswer).not.toHaveBeenCalled()
   await vi.waitFor(

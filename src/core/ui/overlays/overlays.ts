@@ -36,8 +36,8 @@ export interface ServiceDialog {
 }
 
 /**
- * The state of the overlays that belong to no screen: dialogs, popups, the loading overlay, the
- * image viewer and the toast. `QxOverlays` renders it.
+ * The state of the overlays that belong to no screen: dialogs, popups, the loading overlay and the toast.
+ * `QxOverlays` renders it.
  */
 export class Overlays {
   readonly popups: Popup[] = shallowReactive([])
@@ -45,7 +45,6 @@ export class Overlays {
   readonly #running = shallowReactive(new Set<LoadingContent>())
   /** The newest content of the loading overlay. */
   readonly loading = computed(() => [...this.#running].at(-1))
-  readonly image = shallowRef<ImageContent>()
   readonly toast = shallowRef<{ text: string }>()
   #endToast = () => {}
 
@@ -124,12 +123,9 @@ export class Overlays {
   }
 
   /** Opens the image viewer until the user closes it or navigates. */
-  showImage(content: ImageContent) {
-    this.image.value = content
-    const stopListening = this.qx.$qxNavigation.on('start', () => {
-      this.image.value = undefined
-      stopListening()
-    })
+  showImage(image: ImageContent) {
+    const load = () => import('../image-viewer/QxImageViewer.vue')
+    const close: () => void = this.showDialog(load, { image, onClose: () => close() })
   }
 
   /** Shows a toast for `duration` milliseconds, or until the next navigation. */

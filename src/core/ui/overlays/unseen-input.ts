@@ -14,13 +14,10 @@ const noticeTime = 2500
  * on typing while a dialog or another screen opens, a key that is held down or pressed twice, and the
  * second tap of a double tap. Whoever types is told so; a double press or tap counts as one.
  */
-export function useUnseenInput({ $qxNavigation: navigation, $qxLang: language }: Services) {
+export function useUnseenInput({ $qxNavigation: navigation, $qxUtil: util }: Services) {
   const controller = new AbortController()
   const { signal } = controller
-  const notice = new Notice()
-  const typing = new Typing((surface) => {
-    notice.show(surface, language.instant('qx.core.justopened'))
-  })
+  const typing = new Typing(() => void util.showToast('qx.core.justopened', true, noticeTime))
   const shield = new ClickShield()
   const onPointerdown = (event: PointerEvent) => {
     typing.end()
@@ -42,7 +39,6 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxLang: language }:
   onUnmounted(() => {
     controller.abort()
     shield.remove()
-    notice.remove()
     for (const stop of stopListening) stop()
   })
 }
@@ -63,7 +59,7 @@ class Typing {
   #last?: KeyPress
   #cancelledAt = -Infinity
 
-  constructor(private readonly onIgnoredText: (surface: Element) => void) {}
+  constructor(private readonly onIgnoredText: () => void) {}
 
   end() {
     this.#last = undefined
@@ -83,8 +79,7 @@ class Typing {
       if (event.key !== 'Enter') this.#last.time = event.timeStamp
       event.preventDefault()
       event.stopImmediatePropagation()
-      if (this.#last.isText) this.onIgnoredText(surface)
-      flash(surface)
+      if (this.#last.isText) this.onIgnoredText()
       return
     }
     const field = findField(event)
@@ -129,40 +124,6 @@ function findField(event: Event): HTMLElement | undefined {
   const target = event.composedPath()[0]
   if (!(target instanceof HTMLElement)) return undefined
   return target.isContentEditable || supportsInputKeyboard(target) ? target : undefined
-}
-
-/** Draws the eye of somebody who looks at the keys to the dialog that does not take them yet. */
-function flash(surface: Element) {
-  if (!(surface instanceof HTMLDialogElement)) return
-  const outline = ['3px solid var(--qx-primary-color)', '3px solid transparent']
-  surface.animate({ outline }, 600)
-}
-
-/** A toast inside a surface: outside of a modal dialog, screen readers would not read it. */
-class Notice {
-  readonly #element = document.createElement('div')
-  #timer = 0
-
-  constructor() {
-    this.#element.className = 'qx-toast'
-    this.#element.popover = 'manual'
-    this.#element.role = 'alert'
-  }
-
-  show(surface: Element, text: string) {
-    if (this.#element.parentElement !== surface) {
-      this.#element.textContent = text
-      surface.append(this.#element)
-      this.#element.showPopover()
-    }
-    clearTimeout(this.#timer)
-    this.#timer = window.setTimeout(() => this.remove(), noticeTime)
-  }
-
-  remove() {
-    clearTimeout(this.#timer)
-    this.#element.remove()
-  }
 }
 
 /**
