@@ -15,7 +15,7 @@ async function write(user: User, edited?: WaitingEntry) {
   const timecreated = edited?.timecreated ?? Date.now()
   const warnsAt = { component, id: sync.warningsIdOf({ instance: glossaryid, userid }) }
   let { concept, definition } = edited ?? {}
-  let files = edited ? await sync.getStoredFiles(edited) : []
+  let files = edited ? await qx.$qxaModGlossaryOffline.restoreFiles(edited) : []
   for (let tries = random.int(1, 2); tries > 0; tries--) {
     const mark = user.mark()
     if (!concept || random.chance(0.3)) concept = user.words()

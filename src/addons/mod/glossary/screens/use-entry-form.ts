@@ -50,7 +50,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     waiting = entry
     wasSynced.value = !entry
     if (!entry) return
-    const files = await sync.getStoredFiles(entry)
+    const files = await qx.$qxaModGlossaryOffline.restoreFiles(entry)
     draft.reset({ concept: entry.concept, text: entry.definition, files })
     Object.assign(settings, toSettings(entry.options))
     storedCategories = entry.options?.categories ?? ''

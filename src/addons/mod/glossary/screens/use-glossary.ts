@@ -2,15 +2,10 @@ import { computed, shallowRef, toRaw } from 'vue'
 import { useServices } from '@/kernel/vue'
 import type { Reading } from '@/core/components/course/activity/service'
 import { useActivity, type ActivityParams } from '@/core/components/course/activity/use-activity'
-import { useEvent } from '@/core/ui/events'
 import { usePaging, type Page } from '@/core/ui/page/paging'
 import { readBesideWaiting } from '@/core/util-service/beside-waiting'
-import { allPromises } from '@/core/util/promises'
 import { awaitsQuery, keyOf, listOf, toSections, type Browsing } from '../browse'
-import {
-  qxaModGlossaryAddEntryEvent,
-  qxaModGlossaryLimitEntriesNum as pageSize,
-} from '../constants'
+import { qxaModGlossaryLimitEntriesNum as pageSize } from '../constants'
 import type { Entry, GlossaryRecord } from '../wire'
 
 /** The state of a glossary's screen: one list of its entries at a time, and those that wait. */
@@ -25,8 +20,6 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
     courseId,
     find: (how) => glossaries.getGlossary(courseId, module.id, how),
     read,
-    invalidate,
-    needsInvalidation: true,
     sync: { service: qx.$qxaModGlossarySync, item: ({ id }) => ({ instance: id, userid }) },
     logView: ({ id }) => glossaries.logView(id, listOf(browsing.value).viewMode),
     failure: 'qxa.mod_glossary.errorloadingglossary',
@@ -36,12 +29,6 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
     toRaw(activity.data?.browsing) === browsing.value ? activity.data : undefined,
   )
   const paging = usePaging(() => shown.value?.firstPage, readFurtherPage, keyOf)
-
-  useEvent(qxaModGlossaryAddEntryEvent, ({ glossaryid, cmid }) => {
-    if (glossaryid !== activity.instance?.id && cmid !== module.id) return
-    void activity.update()
-    activity.checkCompletion()
-  })
 
   async function read(glossary: GlossaryRecord, how: Reading) {
     const chosen = browsing.value
@@ -71,15 +58,6 @@ export function useGlossary({ module, courseid: courseId }: ActivityParams) {
     return readPage(shown.value.glossary.id, shown.value.browsing, page).catch((error) =>
       Promise.reject(error || qx.$qxLang.instant('qxa.mod_glossary.errorloadingentries')),
     )
-  }
-
-  async function invalidate(glossary?: GlossaryRecord) {
-    await glossaries.invalidateCourseGlossaries(courseId)
-    if (!glossary) return
-    await allPromises([
-      glossaries.invalidateList(glossary.id, listOf(browsing.value)),
-      glossaries.invalidateCategories(glossary.id),
-    ])
   }
 
   function browse(chosen: Browsing) {

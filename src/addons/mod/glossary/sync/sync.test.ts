@@ -45,7 +45,7 @@ test.each([
 ])('an edited entry that breaks at %s arrives once, with its files', async (step, fault) => {
   await saveOffline({}, await pickTwo())
   await practiceSite.fault(fault)
-  const stored = await sync().getStoredFiles((await waiting())[0])
+  const stored = await app.qx.$qxaModGlossaryOffline.restoreFiles((await waiting())[0])
   expect(await save({}, stored)).toBe(false)
   await app.restart()
   if (step !== 'the answer') await expect(sync().syncAll()).rejects.toEqual(expect.any(String))
@@ -104,7 +104,10 @@ test('a changed concept takes its files along, and the old record and folder go'
   await saveOffline({}, await pickTwo())
   const [before] = await waiting()
   expect(await hasFolder(before)).toBe(true)
-  await saveOffline({ concept: '../Yeasts' }, await sync().getStoredFiles(before))
+  await saveOffline(
+    { concept: '../Yeasts' },
+    await app.qx.$qxaModGlossaryOffline.restoreFiles(before),
+  )
   expect(await waiting()).toMatchObject([{ concept: '../Yeasts', timecreated: yeast.timecreated }])
   expect(await hasFolder(before)).toBe(false)
   await sync().syncAll()
@@ -188,7 +191,7 @@ test('a refused file is reported; it stores no new entry, and costs no waiting o
 
   await saveOffline({}, await pickTwo())
   await expect(sync().sync({ instance: 1, userid: 3 })).rejects.toMatch(/too large/)
-  expect(await sync().getStoredFiles((await waiting())[0])).toHaveLength(2)
+  expect(await app.qx.$qxaModGlossaryOffline.restoreFiles((await waiting())[0])).toHaveLength(2)
 })
 
 test('a run that sends one, gives up one and keeps one warns and renews the lists', async () => {

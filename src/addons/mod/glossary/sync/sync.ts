@@ -28,13 +28,6 @@ function itemOf({ glossaryid, userid }: WaitingEntry): GlossaryItem {
   return { instance: glossaryid, userid }
 }
 
-async function versionOf(
-  { concept, definition, options }: WaitingEntry,
-  files: Attachment[],
-): Promise<EntryVersion> {
-  return { concept, definition, options, files: await identifyFiles(files) }
-}
-
 /** Sends new entries, at once or when the site can be reached again. */
 export class GlossarySync extends ActivitySync<GlossaryItem> {
   override readonly component = qxaModGlossaryComponent
@@ -62,44 +55,20 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     const { qx } = this
     const { glossaryid, userid, timecreated } = entry
     const siteId = qx.$qxSite.getId()
-    let isTried = !qx.$qxApp.isOnline()
-    // A silent site does not hold up the form with the pages of the list that the device lacks.
-    const isDuplicate = async () => {
-      const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
-      return within(listTimeout, isConceptUsed(qx, entry, mayBeSent, siteId))
-    }
-
     const result = await this.sendOrKeep(itemOf(entry), {
       store: qx.$qxaModGlossaryOffline,
       replaces: { glossaryid, userid, timecreated },
       shown,
       creates: true,
       key: this.#keyOf(entry),
-      send: (upload) => {
-        isTried = true
-        return this.#send(entry, files, () => upload(files, glossaryid), siteId)
-      },
+      send: () => this.#send(entry, files, siteId),
+      mayWait: async () => checkDuplicates && this.#refuseDuplicate(entry, siteId),
       async keep(keepFiles) {
-        if (
-          checkDuplicates &&
-          isTried &&
-          // A form that its user has left could not show it: the site then decides.
-          qx.$qxSitesManager.isCurrentSite(siteId) &&
-          (await isDuplicate().catch(ignore('look for the concept')))
-        ) {
-          return qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
-        }
         const attachments = await keepFiles(getEntryFolder(entry), files)
         return files.length ? { ...entry, attachments } : entry
       },
     })
     return result.sent && result.answer
-  }
-
-  /** The attachments of a waiting entry. */
-  async getStoredFiles(entry: WaitingEntry, siteId?: string): Promise<Attachment[]> {
-    const { attachments } = entry
-    return attachments ? this.files(siteId).restore(getEntryFolder(entry), attachments) : []
   }
 
   protected async waitingItems(siteId: string): Promise<GlossaryItem[]> {
@@ -115,8 +84,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
         const files = stored
           ? await this.files(siteId).restoreAll(getEntryFolder(entry), stored)
           : []
-        const upload = () => this.files(siteId).upload(files, glossaryid)
-        await this.#send(entry, files, upload, siteId)
+        await this.#send(entry, files, siteId)
       },
       warning: ({ concept }, error) => this.deletedWarning(escapeHTML(concept), error),
     })
@@ -133,20 +101,29 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     this.qx.$qxEvents.trigger(qxaModGlossaryAutomSyncedEvent, data)
   }
 
-  async #send(
-    entry: WaitingEntry,
-    files: Attachment[],
-    upload: () => Promise<number>,
-    siteId?: string,
-  ) {
+  /** Rejects when the concept is in use. */
+  async #refuseDuplicate(entry: WaitingEntry, siteId?: string): Promise<void> {
+    const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
+    // A silent site does not hold up the form with the pages of the list that the device lacks.
+    const looking = within(listTimeout, isConceptUsed(this.qx, entry, mayBeSent, siteId))
+    if (await looking.catch(ignore('look for the concept')))
+      await this.qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
+  }
+
+  async #send(entry: WaitingEntry, files: Attachment[], siteId?: string) {
     const { qx } = this
-    const { glossaryid, userid, timecreated } = entry
+    const { glossaryid, userid, timecreated, concept, definition, options } = entry
+    const version: EntryVersion = {
+      ...{ concept, definition, options },
+      files: await identifyFiles(files),
+    }
     const send = (draftId?: number) => qx.$qxaModGlossary.addEntryOnline(entry, draftId, siteId)
     const write = {
       key: this.#keyOf(entry),
-      version: await versionOf(entry, files),
+      version,
       ...searchEntry(qx, entry, siteId),
-      prepare: async () => (files.length ? upload() : undefined),
+      prepare: async () =>
+        files.length ? this.files(siteId).upload(files, glossaryid) : undefined,
       send,
       // The site has no function that edits an entry, and may refuse a second one of the concept.
       amend: (_earlier: number, draftId?: number) =>

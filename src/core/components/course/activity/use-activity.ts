@@ -42,8 +42,6 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   turningPoints?(instance: T): number[]
   /** Whether the site keeps the user out without saying until when, so that the screen asks again. */
   isClosed?(data: D): boolean
-  /** Whether a failed invalidation fails the load. By default the data is read all the same. */
-  needsInvalidation?: boolean
   /** A title in place of the activity's name. Both arguments are missing until they have loaded. */
   title?(instance?: T, data?: D): string | undefined
   /** The language key of the message for a failed load that has no text of its own. */
@@ -124,12 +122,11 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
       return found
     }
     if (how.invalidate) {
-      const invalidating = allPromises([
+      await allPromises([
         qx.$qxSite.invalidateWsCacheForKeyStartingWith(`${component}:`),
         qx.$qxGroups.invalidateActivityGroupInfo(module.id),
         options.invalidate?.(instance.value),
-      ])
-      await (options.needsInvalidation ? invalidating : invalidating.catch(ignore('invalidate')))
+      ]).catch(ignore('invalidate'))
     }
     let found = await find()
     if (how.sync && sync && (await waiting?.sync(sync.item(found), how.showsSyncFailure))) {

@@ -54,7 +54,9 @@ export class Keeper<R extends object> {
 
   /** Puts the work among what waits. */
   async keep(): Promise<void> {
-    const { siteId, files } = this.context
+    const { qx, siteId, files } = this.context
+    // A form that its user has left could not show it: the site then decides.
+    if (qx.$qxSitesManager.isCurrentSite(siteId)) await this.save.mayWait?.()
     const record = await this.#build()
     await this.#forgetFinished()
     await this.save.store.put(record, siteId, this.replaced)

@@ -51,6 +51,8 @@ export interface Save<R extends object, A> {
    * meanwhile, and again after a failure. To refuse to wait it rejects, before it keeps any files.
    */
   keep(keepFiles: KeepFiles): R | Promise<R>
+  /** Rejects work that may not wait, because the site would refuse it later, such as for a used name. */
+  mayWait?(): Promise<unknown>
   /**
    * When the work waits on the device:
    * - "if-needed" (the default): when the site cannot be reached
