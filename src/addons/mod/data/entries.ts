@@ -95,13 +95,3 @@ async function readRecord(
     .getEntry(dataid, entryid, { cache: 'never' })
     .catch((failure) => (isRefusal(failure) ? Promise.reject(failure) : readKnown(failure)))
 }
-
-/** The ids of a group's entries, in the order in which the entry screen pages through them. */
-export async function getAllEntriesIds(qx: Services, dataId: number, groupId: number) {
-  return (await qx.$qxaModData.fetchAllEntries(dataId, groupId)).map(({ id }) => id)
-}
-
-export function findNeighbours(ids: number[], entryId = 0) {
-  const index = ids.indexOf(entryId)
-  return index < 0 ? {} : { previousId: ids[index - 1], nextId: ids[index + 1] }
-}

@@ -74,14 +74,3 @@ async function readNearestPage(
     ? readNearestPage(qx, dataId, { ...query, page: last }, how)
     : { ...found, page }
 }
-
-/** Invalidates all that a database's screens have read. */
-export function invalidateScreens(qx: Services, courseId: number, database?: DatabaseRecord) {
-  const { $qxaModData: databases } = qx
-  return Promise.all([
-    databases.invalidateDatabaseData(courseId),
-    database && databases.invalidateDatabaseWSData(database.id),
-    database && qx.$qxGroups.invalidateActivityGroupInfo(database.coursemodule),
-    database && qx.$qxComments.invalidateCommentsByInstance('module', database.coursemodule),
-  ])
-}

@@ -20,7 +20,6 @@ import { readFields, readGroups } from './read'
 import { renderEditForm, type FormStore } from '../templates/render'
 import type { WaitingAction } from '../sync/offline'
 import { Objection } from '../sync/send'
-import { listOwnVersions } from '../sync/own-versions'
 import { addEntry, editEntry, type Target } from '../sync/writes'
 
 /** The state of the screen that adds an entry or edits one. */
@@ -58,10 +57,6 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const access = await databases.getDatabaseAccessInformation(database.id)
     const groups = entryId ? await readGroups(qx, database, access, group.value) : undefined
     const fields = await readFields(qx, database.id)
-    // Before the entry, which then has all of them.
-    const own = entryId
-      ? await listOwnVersions(qx, { dataid: database.id, entryid: entryId, siteId })
-      : []
     const edited = entryId
       ? await readEntry(qx, database, fields, entryId, { isEditing: true })
       : undefined
@@ -72,9 +67,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
     const shown: Shown<WaitingAction> = edited?.waiting ?? 'nothing'
-    // A waiting edit may be sent while the form that shows it is open.
-    const known = shown === 'nothing' ? own : undefined
-    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, known, shown }
+    return { database, groupInfo: groups?.groupInfo, fields, rendered, seen, shown }
   }
 
   function inputs() {
@@ -103,18 +96,18 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   async function send() {
     const opened = screen.data.value
     if (!opened) return Promise.reject()
-    const { database, fields, seen, known, shown } = opened
+    const { database, fields, seen, shown } = opened
     store.errors = {}
     const values = await getEditDataFromForm(qx, inputs(), fields, store.contents)
     if (!values.length) return language.translateAndReject('qxa.mod_data.emptyaddform')
     const entryid = entryId || (newEntryId ??= -deviceTime())
-    const base = entryId ? { seen, known, shown } : { shown: 'nothing' as const }
+    const base = entryId ? { seen, shown } : { shown: 'nothing' as const }
     const target: Target = { dataid: database.id, entryid, courseid, siteId, ...base }
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)
     await saving.catch((failure) => {
-      Object.assign(opened, { seen: target.seen, known: target.known })
+      opened.seen = target.seen
       return markFields(failure, values)
     })
   }

@@ -4,17 +4,18 @@ import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useEvent } from '@/core/ui/events'
+import { findNeighbours } from '@/core/ui/navigation/toc'
 import { useScreenData } from '@/core/ui/page/screen-data'
+import { allPromises } from '@/core/util/promises'
 import {
   editState,
   qxaModDataEventAutomSynced,
   qxaModDataEventEntryChanged,
   type DataParams,
 } from '../constants'
-import { findNeighbours, getAllEntriesIds, readEntry } from '../entries'
-import { invalidateScreens, readFields, readGroups } from './read'
+import { readEntry } from '../entries'
+import { readFields, readGroups } from './read'
 import { renderEntry } from '../templates/render'
-import type { DatabaseRecord } from '../wire'
 
 /** Which entry to show: by its id, or by its position in the group, from 1. */
 interface Wanted {
@@ -29,7 +30,6 @@ export function useEntry() {
   const { $qxaModData: databases, $qxNavigation: navigation } = qx
   const view = useView<DataParams>()
   const { module, courseid, entryid, page, group: groupid = 0 } = view.params
-  const database = shallowRef<DatabaseRecord>()
   const group = ref(groupid)
   /** Those of the group, which only the arrows need: a long list takes many reads. */
   const ids = shallowRef<number[]>([])
@@ -37,7 +37,12 @@ export function useEntry() {
   let wanted: Wanted = { groupid, entryid, page }
   let isDeleted = false
 
-  const invalidate = () => invalidateScreens(qx, courseid, database.value)
+  const invalidate = () =>
+    allPromises([
+      databases.invalidateContent(module.id, courseid),
+      qx.$qxGroups.invalidateActivityGroupInfo(module.id),
+      qx.$qxComments.invalidateCommentsByInstance('module', module.id),
+    ])
   const readAnew = () => invalidate().catch(ignore('invalidate the entry')).then(read)
   const screen = useScreenData(() => read().catch(readAnew), {
     invalidate,
@@ -46,7 +51,7 @@ export function useEntry() {
 
   async function read() {
     const asked = wanted
-    const found = (database.value = await databases.getDatabase(courseid, module.id))
+    const found = await databases.getDatabase(courseid, module.id)
     // The reads below need one another's answers, but then find these on their way already.
     void qx.$qxGroups.getGroupChoice(found.coursemodule)
     if (asked.entryid && asked.entryid > 0) {
@@ -73,7 +78,7 @@ export function useEntry() {
 
   async function listEntries(dataId: number, groupid: number): Promise<number[]> {
     const isLatest = latestListing.begin()
-    const listed = await getAllEntriesIds(qx, dataId, groupid)
+    const listed = (await databases.fetchAllEntries(dataId, groupid)).map(({ id }) => id)
     if (isLatest()) ids.value = listed
     return listed
   }
@@ -96,7 +101,7 @@ export function useEntry() {
 
   /** Follows a change that was made to the entry, which may have a new id since. */
   function follow(siteId: string, dataId: number, ids: (number | undefined)[], deleted?: boolean) {
-    const isOwn = siteId === qx.$qxSite.getId() && dataId === database.value?.id
+    const isOwn = siteId === qx.$qxSite.getId() && dataId === module.instance
     if (!isOwn || !wanted.entryid || !ids.includes(wanted.entryid)) return
     isDeleted = !!deleted
     if (isDeleted) return leaveIfDeleted()
@@ -119,5 +124,5 @@ export function useEntry() {
 
   const chooseGroup = (id: number) => show({ groupid: id, page: 1 })
   const neighbours = computed(() => findNeighbours(ids.value, screen.data.value?.entry.id))
-  return { ...screen, module, database, group, neighbours, gotoEntry, chooseGroup }
+  return { ...screen, module, group, neighbours, gotoEntry, chooseGroup }
 }

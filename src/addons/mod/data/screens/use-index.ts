@@ -4,13 +4,12 @@ import { useServices } from '@/kernel/vue'
 import type { Reading } from '@/core/components/course/activity/service'
 import { useActivity } from '@/core/components/course/activity/use-activity'
 import { siteTime } from '@/core/sites/time'
-import { useEvent } from '@/core/ui/events'
 import { closedBy } from '../availability'
-import { editState, entryState, qxaModDataEventEntryChanged, type DataParams } from '../constants'
+import { editState, entryState, type DataParams } from '../constants'
 import type { Search } from '../data'
 import type { Inputs } from '../fields/types'
 import { getSearchDataFromForm } from '../templates/form'
-import { invalidateScreens, readFields, readGroups, readPage, type Query } from './read'
+import { readFields, readGroups, readPage, type Query } from './read'
 import { renderList } from '../templates/render'
 import { sortKeys, type DatabaseRecord } from '../wire'
 
@@ -53,16 +52,10 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
     },
     read,
     turningPoints: ({ timeavailablefrom, timeavailableto }) => [timeavailablefrom, timeavailableto],
-    invalidate: (database) => invalidateScreens(qx, courseid, database),
+    invalidate: () => qx.$qxComments.invalidateCommentsByInstance('module', module.id),
     sync: { service: qx.$qxaModDataSync, item: ({ id }) => ({ instance: id }) },
     logView: ({ id }) => databases.logView(id),
     failure: 'qx.course.errorgetmodule',
-  })
-
-  useEvent(qxaModDataEventEntryChanged, ({ dataId, siteId }) => {
-    const isOwn = dataId === activity.instance?.id && siteId === qx.$qxSite.getId()
-    // Without the spinner, so that the list stays where the user has scrolled it.
-    if (isOwn) void activity.update()
   })
 
   async function read(database: DatabaseRecord, how: Reading) {

@@ -7,22 +7,7 @@ import { sendKeyOf } from './offline'
 import type { SiteEntry } from './send'
 
 /** What was sent or, once that has been read back, the `digestOf` the entry. */
-export type OwnVersion = ContentItem[] | string
-
-export async function listOwnVersions(qx: Services, { dataid, entryid, siteId }: SiteEntry) {
-  const journal = await qx.$qxaModDataSync.journal(siteId)
-  return journal.listSent<OwnVersion>(sendKeyOf({ dataid, entryid }))
-}
-
-/** Whether this device has written what the entry says now: at any time, or as one of the `known` versions. */
-export async function isOwnVersion(
-  qx: Services,
-  entry: EntryRecord,
-  siteId: string,
-  known?: OwnVersion[],
-) {
-  return !!(await findOwnVersion(qx, entry, siteId, known))
-}
+type OwnVersion = ContentItem[] | string
 
 /**
  * Reads an entry after a write. A later edit without a connection starts from what the device knows, and
@@ -38,14 +23,11 @@ export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEn
   await read().catch(ignore('read the entry back'))
 }
 
-async function findOwnVersion(
-  qx: Services,
-  entry: EntryRecord,
-  siteId: string,
-  known?: OwnVersion[],
-) {
+/** The version that the entry shows now, if this device has written that. */
+export async function findOwnVersion(qx: Services, entry: EntryRecord, siteId: string) {
   const { dataid, id: entryid } = entry
-  for (const version of known ?? (await listOwnVersions(qx, { dataid, entryid, siteId }))) {
+  const journal = await qx.$qxaModDataSync.journal(siteId)
+  for (const version of await journal.listSent<OwnVersion>(sendKeyOf({ dataid, entryid }))) {
     const isSame =
       typeof version === 'string'
         ? hasDigest(entry, version)

@@ -7,7 +7,7 @@ import { restoreValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { hasDigest, isGone } from './find-sent'
 import type { EntryKey, WaitingAction } from './offline'
-import { isOwnVersion, readBack, type OwnVersion } from './own-versions'
+import { findOwnVersion, readBack } from './own-versions'
 import { sendAdd, sendEdit, type SiteEntry } from './send'
 import type { EntryRecord } from '../wire'
 
@@ -113,31 +113,20 @@ async function conflicts({ qx, run }: Replay, actions: WaitingAction[]): Promise
   return !!(await findChange(qx, { ...oldest, siteId }, basedOn, values))
 }
 
-/** What others have made of an entry since it had the digest `basedOn`. See `Target` for `known`. */
+/** What others have made of an entry since it had the digest `basedOn`. */
 export async function findChange(
   qx: Services,
-  target: SiteEntry & { known?: OwnVersion[] },
+  target: SiteEntry,
   basedOn?: string,
   values: EditValue[] = [],
 ): Promise<EntryRecord | 'gone' | undefined> {
-  const { dataid, entryid, siteId, known } = target
+  const { dataid, entryid, siteId } = target
   const how = { siteId, cache: 'never' } as const
   const entry = await lookUpTwice(() => qx.$qxaModData.getEntry(dataid, entryid, how))
   if (!entry) return (await isGone(qx, target, siteId)) ? 'gone' : undefined
-  const keepsRemoved = values.some((value) => keepsRemovedFile(value, entry))
-  return keepsRemoved || (await isNewer(qx, entry, siteId, basedOn, known)) ? entry : undefined
-}
-
-/** Whether others have changed an entry since it had the digest `basedOn`. */
-export async function isNewer(
-  qx: Services,
-  entry: EntryRecord,
-  siteId: string,
-  basedOn?: string,
-  known?: OwnVersion[],
-): Promise<boolean> {
-  if (!basedOn || hasDigest(entry, basedOn)) return false
-  return !(await isOwnVersion(qx, entry, siteId, known))
+  if (values.some((value) => keepsRemovedFile(value, entry))) return entry
+  if (!basedOn || hasDigest(entry, basedOn)) return undefined
+  return (await findOwnVersion(qx, entry, siteId)) ? undefined : entry
 }
 
 /** An edit of a stale copy can keep a file that the site no longer has. It could never be uploaded. */

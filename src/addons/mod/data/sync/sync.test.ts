@@ -20,7 +20,6 @@ import {
 import type { Field } from '../wire'
 import { addEntry, approveEntry, deleteEntry, editEntry, restoreEntry } from './writes'
 import { digestOf } from './find-sent'
-import { listOwnVersions } from './own-versions'
 
 const app = setUpActivityTests()
 const localId = -Date.now()
@@ -179,27 +178,6 @@ test.each([
   ])
 })
 
-test.each([
-  ['at once', {}],
-  ['later, when the site could not be searched', { on: 'mod_data_get_entries', status: 502 }],
-])(
-  "what waits for an entry never overrides a change to the site's copy, sent %s",
-  async (_, fault) => {
-    await becomeTeacher()
-    await loseAnswer('mod_data_add_entry')
-    await add('Eel')
-    await approveEntry(app.qx, target(), false)
-    const [{ id }] = await entriesOnSite('Eel')
-    if ('on' in fault) await practiceSite.fault(fault)
-    await edit(id, 'Conger')
-    await approveEntry(app.qx, target(id), true)
-    await practiceSite.clearFaults()
-    expect((await sync()).warnings).toEqual([])
-    expect(await entriesOnSite('Eel')).toEqual([])
-    expect(await entriesOnSite('Conger')).toMatchObject([{ id, approved: true }])
-  },
-)
-
 test('a waiting entry that a crash has left does not overwrite its edit on the site', async () => {
   await offline(() => add('Eel'))
   await app.endDuring(() => edit(localId, 'Elver'))
@@ -341,42 +319,6 @@ test('a deletion gives way also when the edit that the screen shows has just bee
   await sync()
   const deletion = deleteEntry(app.qx, { ...target(tadpole), seen: shown.entry.seen })
   await expect(deletion).rejects.toContain('modified on the site')
-})
-
-test.each([
-  ['with', ''],
-  ['without', ''],
-  ['without', ', before that is read back'],
-])(
-  '%s a connection, a form does not undo what another window has saved since it was filled%s',
-  async (connection, unread) => {
-    await edit(tadpole, 'Eel', notes('Thin'))
-    const entry = target(tadpole)
-    const known = await listOwnVersions(app.qx, entry)
-    const before = await app.qx.$qxaModData.getEntry(1, tadpole)
-    const seen = digestOf(before)
-    await edit(tadpole, 'Eel', notes('Two hours of notes'))
-    if (unread) vi.spyOn(app.qx.$qxaModData, 'getKnownEntry').mockResolvedValue(before)
-    const opened = { ...entry, seen, known }
-    const form = await formWith(app.qx, 'Elver')
-    if (connection === 'without') app.goOffline()
-    await expect(editEntry(app.qx, opened, form)).rejects.toContain('modified on the site')
-    expect(await entriesOnSite('Eel')).toHaveLength(1)
-    await editEntry(app.qx, opened, form)
-    app.goOnline()
-    await sync()
-    expect(await entriesOnSite('Elver')).toHaveLength(1)
-  },
-)
-
-test('what the site has refused of a form is not taken for an edit from another window', async () => {
-  const seen = digestOf(await app.qx.$qxaModData.getEntry(1, tadpole))
-  const opened = { ...target(tadpole), seen, known: [] }
-  const refuse = { errorcode: 'toolong', message: 'Too long' }
-  await practiceSite.fault({ on: 'mod_data_update_entry', refuse, times: 1 })
-  await expect(editEntry(app.qx, opened, await formWith(app.qx, 'Eel'))).rejects.toBe('Too long')
-  await editEntry(app.qx, opened, await formWith(app.qx, 'Elver'))
-  expect(await entriesOnSite('Elver')).toHaveLength(1)
 })
 
 test('an edit that keeps a picture which somebody else has removed arrives without it', async () => {

@@ -7,7 +7,7 @@ import {
 import { lookUp } from '@/core/util/failures'
 import { completeAll } from '@/core/util/promises'
 import { qxaModDataComponent, qxaModDataEventAutomSynced, qxaModDataSyncTime } from '../constants'
-import { filesFolder, sendKeyOf, type WaitingAction } from './offline'
+import { filesFolder, type WaitingAction } from './offline'
 
 /** Sends a database's waiting actions: the entries side by side, each entry's actions in order. */
 export class DataSync extends ActivitySync<SyncItem> {
@@ -43,14 +43,8 @@ export class DataSync extends ActivitySync<SyncItem> {
     // New entries first: their approvals move to the id on the site, where more actions may wait.
     const [added] = await Promise.allSettled([send(actions.filter(({ entryid }) => entryid < 0))])
     const left = await offline.actions.list({ dataid }, siteId)
-    const mayBeSent = await Promise.all(left.map((action) => this.mayBeSent(action, siteId)))
-    if (!mayBeSent.includes(true)) await send(left.filter(({ entryid }) => entryid > 0))
+    await send(left.filter(({ entryid }) => entryid > 0))
     if (added.status === 'rejected') throw added.reason
-  }
-
-  /** Whether this is an addition without an answer, so that the site may list the entry already. */
-  async mayBeSent(action: WaitingAction, siteId: string): Promise<boolean> {
-    return action.action === 'add' && this.isUnconfirmed(sendKeyOf(action), siteId)
   }
 
   protected override readAgain({ instance }: SyncItem, siteId: string) {

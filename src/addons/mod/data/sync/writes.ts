@@ -2,17 +2,16 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/sync/save'
 import { refuseWrite } from '@/core/util/failures'
-import { isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { qxaModDataEventEntryChanged } from '../constants'
 import { checkFields, encodeValues } from '../contents'
 import type { EditValue } from '../fields/types'
 import { digestOf } from './find-sent'
 import { getEntryFieldFolder, sendKeyOf, type WaitingAction } from './offline'
-import { listOwnVersions, readBack, type OwnVersion } from './own-versions'
+import { readBack } from './own-versions'
 import { Objection, sendAdd, sendEdit, type SiteEntry } from './send'
-import { findChange, isNewer, keepsRemovedFile } from './sync-entry'
-import type { EntryRecord, Field } from '../wire'
+import { findChange, keepsRemovedFile } from './sync-entry'
+import type { Field } from '../wire'
 
 /* The user's changes to an entry. Each is sent at once if it can be, and otherwise waits. */
 
@@ -23,11 +22,6 @@ export interface Target extends SiteEntry {
    * site has a newer entry, which then counts as seen: the next save replaces it.
    */
   seen?: string
-  /**
-   * What this device had sent of the entry when the form was filled. Anything newer is a conflict, also if
-   * another window has sent it. Without this, nothing that the device has sent is one.
-   */
-  known?: OwnVersion[]
   /** What waited of the entry's values when the form was filled. */
   shown?: Shown<WaitingAction>
 }
@@ -58,19 +52,9 @@ export async function editEntry(qx: Services, target: Target, form: FilledForm) 
   const seen = target.seen || (latest && digestOf(latest))
   // A field stays as others have left it, if the form still has a file that they have removed.
   const values = form.values.filter((value) => !latest || !keepsRemovedFile(value, latest))
-  // Without a connection, too, the device knows what another window has sent.
-  await refuseIfSentElsewhere(qx, target)
-  if (latest && target.known && (await isNewer(qx, latest, target.siteId, seen, target.known))) {
-    return Promise.reject(tellOfNewer(qx, target, latest))
-  }
   async function send() {
     await refuseIfChanged(qx, target, seen, values)
-    return sendEdit(qx, target, values).catch(async (failure) => {
-      // What is new was sent by this form.
-      const sent = await listOwnVersions(qx, target).catch(ignore('list what was sent'))
-      target.known &&= sent
-      throw failure
-    })
+    return sendEdit(qx, target, values)
   }
   return saveValues(qx, { ...target, seen }, { ...form, values }, send, { action: 'edit' })
 }
@@ -86,7 +70,6 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
     const save = {
       store: qx.$qxaModDataOffline.actions,
       replaces: { dataid, entryid },
-      follows: followedBy(qx, target),
       async send() {
         const change = await refuseIfChanged(qx, target, seen)
         if (change !== 'gone') await qx.$qxaModData.deleteEntryOnline(entryid, siteId)
@@ -128,7 +111,6 @@ export async function approveEntry(qx: Services, target: Target, approve: boolea
       entryid,
       action: each,
     })),
-    follows: followedBy(qx, target),
     waits: entryid < 0 ? ('always' as const) : undefined,
     send: () => qx.$qxaModData.approveEntryOnline(entryid, approve, siteId),
     async keep() {
@@ -162,7 +144,6 @@ async function saveValues(
     replaces,
     shown: target.shown,
     creates: change.action === 'add',
-    follows: followedBy(qx, target),
     key: sendKeyOf(target),
     send,
     keep,
@@ -207,32 +188,22 @@ async function makeRecord(qx: Services, target: Target, change: Change): Promise
 
 /** Rejects when others have changed the entry, and lets the screens show what they have made of it. */
 async function refuseIfChanged(qx: Services, target: Target, seen?: string, values?: EditValue[]) {
+  const { $qxLang: language } = qx
   const change = await findChange(qx, target, seen, values)
   if (!change) return
   await qx.$qxaModDataSync.noteChange(target.siteId)
-  // Who deletes an entry has what they want.
-  if (!values && change === 'gone') return change
-  announceChange(qx, target, change === 'gone' ? { deleted: true } : {})
-  if (values && change !== 'gone') return refuseWrite(tellOfNewer(qx, target, change))
-  const reason = values ? 'entrydeleted' : 'warningsubmissionmodified'
-  return refuseWrite(qx.$qxLang.instant(`qxa.mod_data.${reason}`))
-}
-
-/** Rejects, once, when another window has sent the entry since the form was filled, even if that was not read back. */
-async function refuseIfSentElsewhere(qx: Services, target: Target): Promise<void> {
-  const { known } = target
-  if (!known) return
-  const sent = await listOwnVersions(qx, target)
-  if (sent.every((version) => known.some((each) => isSameJson(each, version)))) return
-  target.known = sent
-  return Promise.reject(tellOfNewer(qx, target))
-}
-
-/** The message for an edit that gives way. The next one replaces the newer version. */
-function tellOfNewer(qx: Services, target: Target, newer?: EntryRecord): string {
-  if (newer) target.seen = digestOf(newer)
-  const reason = qx.$qxLang.instant('qxa.mod_data.warningsubmissionmodified')
-  return qx.$qxLang.instant('qx.core.errornewerversion', { reason })
+  if (change === 'gone') {
+    // Who deletes an entry has what they want.
+    if (!values) return change
+    announceChange(qx, target, { deleted: true })
+    return refuseWrite(language.instant('qxa.mod_data.entrydeleted'))
+  }
+  announceChange(qx, target)
+  const reason = language.instant('qxa.mod_data.warningsubmissionmodified')
+  if (!values) return refuseWrite(reason)
+  // The next save replaces the newer version.
+  target.seen = digestOf(change)
+  return refuseWrite(language.instant('qx.core.errornewerversion', { reason }))
 }
 
 async function digestSeenEntry(qx: Services, target: Target) {
@@ -246,12 +217,6 @@ function readLatest({ $qxaModData: databases }: Services, { dataid, entryid, sit
   return databases
     .getKnownEntry(dataid, entryid, siteId)
     .catch(ignore('read the entry that was changed'))
-}
-
-/** An entry on the site may be one whose addition still waits, because its answer was lost. */
-function followedBy(qx: Services, { dataid, entryid, siteId }: Target) {
-  return async (action: WaitingAction) =>
-    entryid > 0 && action.dataid === dataid && qx.$qxaModDataSync.mayBeSent(action, siteId)
 }
 
 /** A synchronisation has sent the entry since the screen showed it, so its offline id names nothing. */
