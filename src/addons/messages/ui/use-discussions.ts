@@ -30,13 +30,12 @@ export function useDiscussions() {
       failure: 'qxa.messages.errorwhileretrievingdiscussions',
     },
   )
-  /** Those with older messages: one busy friend may have written all of the newest. */
-  const older = ref<Record<number, Discussion>>({})
-  const all = computed(() => ({ ...older.value, ...data.value }))
+  /** Also those with older messages: one busy friend may have written all of the newest. */
+  const shown = ref<Record<number, Discussion>>({})
   const discussions = computed(() =>
-    Object.values(all.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
+    Object.values(shown.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
   )
-  watch(data, (_, replaced) => (older.value = { ...older.value, ...replaced }))
+  watch(data, (newest) => (shown.value = { ...shown.value, ...newest }))
 
   /** Reads on until the list is filled, nothing is older, or it has taken some hundred messages. */
   async function readOlder() {
@@ -45,7 +44,7 @@ export function useDiscussions() {
       const { discussions, isWhole } = await messages.readDiscussions(count)
       if (!isCurrent()) return
       isDone = isWhole || Object.keys(discussions).length >= limit || count >= mostMessages
-      older.value = isDone ? discussions : { ...older.value, ...discussions }
+      shown.value = isDone ? discussions : { ...shown.value, ...discussions }
     }
   }
   const latest = new Latest()
@@ -57,16 +56,14 @@ export function useDiscussions() {
 
   useEvent(qxaMessagesNewMessageEvent, ({ siteid, userid, message, timecreated }) => {
     if (siteid !== siteId) return
-    const discussion = all.value[userid]
+    const discussion = shown.value[userid]
     // Its last message was deleted.
-    if (!timecreated) {
-      delete older.value[userid]
-      delete data.value?.[userid]
-    } else if (discussion) Object.assign(discussion.message, { message, timecreated })
+    if (!timecreated) delete shown.value[userid]
+    else if (discussion) Object.assign(discussion.message, { message, timecreated })
     else void refreshData()
   })
   useEvent(qxaMessagesReadChangedEvent, ({ siteid, userid = 0 }) => {
-    const discussion = siteid === siteId && all.value[userid]
+    const discussion = siteid === siteId && shown.value[userid]
     if (discussion) discussion.unread = false
   })
   useEvent(qxaMessagesReadCronEvent, ({ siteid = siteId }) => {
