@@ -111,6 +111,10 @@ export function digestOf({ contents }: EntryRecord): string {
 
 /** Whether an entry still says so. Fields that the teacher has added or deleted since are no edit. */
 export function hasDigest({ contents }: EntryRecord, digest: string): boolean {
+  if (!digest.startsWith('{')) {
+    // The format of earlier versions, in which all fields have one hash.
+    return hash(contents.toSorted((a, b) => a.fieldid - b.fieldid).map(describe)) === digest
+  }
   const hashes: Record<string, string | undefined> = JSON.parse(digest)
   return contents.every((content) => {
     const { fieldid } = content
