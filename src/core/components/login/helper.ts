@@ -288,7 +288,9 @@ export class LoginHelper {
   async acceptSitePolicy(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const { status, warnings } = await site.write('core_user_agree_site_policy')
-    if (!status) return Promise.reject(warnings?.[0]?.message)
+    const { warningcode, message } = warnings?.[0] ?? {}
+    // The answer to an earlier press may be lost, or the user has agreed on another device.
+    if (!status && warningcode !== 'alreadyagreed') return Promise.reject(message)
   }
 
   isEmailSignupDisabled(config: PublicConfig | undefined): boolean {

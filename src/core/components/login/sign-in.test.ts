@@ -403,11 +403,15 @@ test('a refused sign-up keeps the input, and a valid one asks to confirm the ema
   })
 })
 
-test('a user who has not accepted the policy is asked to', async () => {
+test('a user is asked to accept the policy, and goes on also when the first answer was lost', async () => {
   await signIn('leila')
   await openScreen('qx_login.sitepolicy')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
-  await page.getByRole('button', { name: 'I understand and agree' }).click()
+  await practiceSite.fault({ on: 'core_user_agree_site_policy', lose: true, times: 1 })
+  const accept = page.getByRole('button', { name: 'I understand and agree' })
+  await accept.click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await accept.click()
   await openScreen('site.myoverview')
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })

@@ -26,6 +26,9 @@ declare module '@/core/sites/wire' {
   interface Answers {
     auth_email_get_signup_settings: SignupSettings
     auth_email_signup_user: { success: boolean; warnings?: { message: string }[] }
-    core_user_agree_site_policy: { status: boolean; warnings?: { message: string }[] }
+    core_user_agree_site_policy: {
+      status: boolean
+      warnings?: { warningcode?: string; message: string }[]
+    }
   }
 }
