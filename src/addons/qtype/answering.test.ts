@@ -207,6 +207,14 @@ test.each([
   expect(Object.values(form.usage.slots[0].response)).toContain(answer)
 })
 
+test.each(['٤٥٫٢', '４５．２'])('%s is a number for the site, also offline', async (typed) => {
+  const form = await open(bank.cellSize, { offline: true })
+  await perform(form, [type(typed)])
+  expect(await form.store()).toEqual(['unknown'])
+  await form.finish()
+  expect(form.usage.slots[0].state).toBe('gradedright')
+})
+
 test.each([
   ['select', select('unit', 'µm')],
   ['radio', tick('µm')],

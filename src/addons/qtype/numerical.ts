@@ -1,6 +1,11 @@
-import type { Answers, AnswerValue } from '@/core/components/question/answers'
+import {
+  getQuestionSlotFromName,
+  type Answers,
+  type AnswerValue,
+} from '@/core/components/question/answers'
 import type { Verdict } from '@/core/components/question/delegate'
 import type { Question } from '@/core/components/question/types'
+import { toASCII } from '@/core/util/numbers'
 import { ShortAnswerType } from './shortanswer'
 
 const number = String.raw`[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?`
@@ -25,6 +30,14 @@ export class NumericalType extends ShortAnswerType {
   /** Only the site knows whether a bare number is enough. */
   override isCompleteResponse(_question: Question, { answer }: Answers): Verdict {
     return validateUnits(answer) ? -1 : false
+  }
+
+  /** Sites read no other digits than these. */
+  prepareAnswers({ slot }: Question, answers: Answers) {
+    for (const [name, value] of Object.entries(answers)) {
+      const isNumber = name.endsWith('_answer') && getQuestionSlotFromName(name) === slot
+      if (isNumber) answers[name] = toASCII(String(value))
+    }
   }
 }
 

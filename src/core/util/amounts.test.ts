@@ -63,6 +63,8 @@ test.each([
   ['١٬٢٥٠٫٥', true, '1250.5'],
   ['۲٫۵', false, '2.5'],
   ['－１２．５', true, '-12.5'],
+  ['−３', true, '-3'],
+  ['ー３', false, '-3'],
   ['10²', true, '10²'],
 ])('%s is typed where commas group digits: %s', (typed, commasGroup, plain) => {
   expect(toPlainNumber(typed, commasGroup)).toBe(plain)

@@ -18,19 +18,21 @@ export function unformatFloat(text: unknown, separator: string): number | false 
  * the digits, "1,000" becomes "1000".
  */
 export function toPlainNumber(text: string, commasGroup = false): string {
-  const plain = toASCII(text.replace(/[\s٬]/g, ''))
+  const plain = toASCII(text.replace(/\s/g, ''))
   if (/^[-+]?[1-9]\d{0,2}(\.\d{3})+,\d*$/.test(plain))
     return plain.replaceAll('.', '').replace(',', '.')
   const isGrouped = commasGroup && /^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(plain)
   return isGrouped ? plain.replaceAll(',', '') : plain.replace(',', '.')
 }
 
-/** What Arabic and Persian keyboards type, and the full-width characters of CJK input methods. */
-function toASCII(text: string): string {
+/** For what Arabic and Persian keyboards type, and the full-width characters of CJK input methods. */
+export function toASCII(text: string): string {
   return text
     .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replaceAll('٬', '')
     .replace('٫', '.')
     .replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
+    .replace(/[−ー](?=[\d.])/g, '-')
 }
 
 /** Rounds half up. Shifting the exponent in a string avoids float error, so 1.005 becomes 1.01. */
