@@ -45,10 +45,13 @@ test('two pictures with the same timestamp are both kept', async () => {
   expect(urls[1]).toBe(urls[0].replace('.png', '(1).png'))
 })
 
-test('a picture can be had as a data URL', async () => {
+test('a picture, also as a data URL, is large enough for a written page', async () => {
   const picture = capture.getPicture({ destinationType: Camera.DestinationType.DATA_URL })
   await click('Take picture', 'Done')
-  expect(await picture).toMatch(/^data:image\/jpeg;base64,/)
+  const url = await picture
+  expect(url).toMatch(/^data:image\/jpeg;base64,/)
+  const { width } = await createImageBitmap(await (await fetch(url)).blob())
+  expect(width).toBeGreaterThanOrEqual(1920)
 })
 
 test('a recording stops at its duration, and survives a failed write', async () => {

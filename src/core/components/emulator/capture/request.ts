@@ -38,7 +38,8 @@ export function pictureRequest(options: CameraOptions): CaptureRequest {
   const facingMode = cameraDirection === Camera.Direction.FRONT ? 'user' : 'environment'
   return {
     kind: 'image',
-    constraints: { video: { facingMode }, audio: false },
+    // Chromium's default is 640 x 480, too little for a written page.
+    constraints: { video: { facingMode, width: 1920, height: 1440 }, audio: false },
     mimetype: encodingType === Camera.EncodingType.PNG ? 'image/png' : 'image/jpeg',
     quality: quality >= 0 && quality <= 100 ? quality / 100 : defaultQuality,
   }
