@@ -161,6 +161,15 @@ test('a grade keeps the workflow state that another grader has set meanwhile', a
   expect(await onSite()).toMatchObject({ grade: 76, workflowstate: 'inreview' })
 })
 
+test('a grade is sent as it was typed, although the gradebook has got another one meanwhile', async () => {
+  await give(70)
+  const save = await openForm(75)
+  const time = ((await onSite()).time ?? 0) + 1
+  await practiceSite.change({ grades: { [drawing]: { [oliver]: { grade: 80, time } } } })
+  expect(await save()).toBe(true)
+  expect((await onSite()).grade).toBe(75)
+})
+
 test('a waiting grade is not undone by the release of the one before it', async () => {
   await changeAssign(drawing, { settings: { markingworkflow: 1 } })
   await give(70)

@@ -223,6 +223,8 @@ export class AssignSync extends ActivitySync<AssignItem> {
           const here = await this.qx.$qxSitesManager.getSite(siteId)
           const preparing = here.inTime(sender.prepareGrade(record))
           const prepared = await preparing.catch((failure) => tellOfNewer(this.qx, failure))
+          // What is typed counts, whatever somebody has put into the gradebook meanwhile.
+          prepared.values.grade = values.grade
           await sender.sendPrepared(record, prepared, (changes) => {
             Object.assign(record, changes)
             return keepNow()
