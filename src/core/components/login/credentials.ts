@@ -34,7 +34,6 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
   let siteId: string | undefined
   let isAnnounced = false
   let isDestroyed = false
-  let running: Promise<void> | undefined
 
   function apply(known: PublicConfig | undefined) {
     config.value = known
@@ -44,12 +43,7 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
   }
 
   /** Checks the site's login type, and opens the browser for SSO. */
-  function checkSite(): Promise<void> {
-    running ??= check().finally(() => (running = undefined))
-    return running
-  }
-
-  async function check(): Promise<void> {
+  async function checkSite(): Promise<void> {
     const protocol = state.siteurl.startsWith('http://') ? 'http://' : undefined
     const found = await sites.checkSite(state.siteurl, protocol)
     state.isChecked = true
@@ -110,7 +104,6 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
     state,
     config,
     canSignUp: computed(() => allowsSignup(login, config.value)),
-    identityProviders: computed(() => login.getValidIdentityProviders(config.value)),
     checkSite,
     signIn,
   }

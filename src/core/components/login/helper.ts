@@ -7,6 +7,7 @@ import { qxCoreNoSiteId } from '@/core/constants'
 import { qxCoreEventSessionExpired, qxCoreEventSessionRenewed } from '@/core/events'
 import { concatenatePaths } from '@/core/files/paths'
 import type { TokenAnswer } from '@/core/sites/accounts/manager'
+import { readNewUser } from '@/core/sites/sign-in/token-endpoint'
 import type { Site } from '@/core/sites/site'
 import type { IdentityProvider, PublicConfig } from '@/core/sites/types'
 import { userConfirms } from '@/core/util-service/confirm'
@@ -167,7 +168,7 @@ export class LoginHelper {
     { siteurl, token, privatetoken }: TokenAnswer,
   ): Promise<boolean> {
     const { $qxEvents: events, $qxSitesFactory: factory, $qxSitesManager: sites } = this.qx
-    const infos = await factory.makeSite(undefined, siteurl, token).fetchSiteInfo()
+    const infos = await readNewUser(this.qx, factory.makeSite(undefined, siteurl, token))
     const isSameUser = infos.userid === account.getUserId()
     if (!isSameUser && infos.username !== account.getInfo()?.username) return false
     const siteId = account.getId()
@@ -330,10 +331,7 @@ export class LoginHelper {
   /** Shows why the token request failed, or opens the page for a forced password change. */
   treatUserTokenError(siteUrl: string, error: unknown) {
     const refusal = error as { error?: string; errorcode?: string } | string | undefined
-    // The site was there a moment ago.
-    const isBusy = refusal === this.qx.$qxLang.instant('qx.core.serverconnection')
-    if (isBusy) this.qx.$qxUtil.showErrorModal('qx.login.sitebusy', true)
-    else if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
+    if (typeof refusal === 'string') this.qx.$qxUtil.showErrorModal(refusal)
     else if (refusal?.errorcode === 'forcepasswordchangenotice') {
       void this.openChangePassword(siteUrl, refusal.error ?? '')
     } else this.qx.$qxUtil.showErrorModalDefault(refusal?.error ?? error, 'qx.core.unexpectederror')

@@ -22,7 +22,7 @@ import { resolveView } from '../fresh-view'
 import type { Site } from '../site'
 import { checkSite, type Protocol, type SiteCheck } from '../sign-in/site-check'
 import { StoredSites, findOwners, type SiteRecord } from './stored-sites'
-import { probeSite, requestToken, type TokenAnswer } from '../sign-in/token-endpoint'
+import { probeSite, readNewUser, requestToken, type TokenAnswer } from '../sign-in/token-endpoint'
 import type { PublicConfig, SiteConfig, SiteInfo } from '../types'
 
 export type { SiteCheck, TokenAnswer }
@@ -403,7 +403,7 @@ export class SitesManager {
       undefined,
       privateToken,
     )
-    const infos = await site.fetchSiteInfo()
+    const infos = await readNewUser(this.qx, site)
     if (!isValidKelvraVersion(infos)) {
       return this.qx.$qxLang.translateAndReject('qx.login.invalidkelvraversion')
     }

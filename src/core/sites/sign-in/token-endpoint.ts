@@ -3,6 +3,8 @@ import type { Services } from '@/kernel/services'
 import type { HttpAnswer } from '@/core/http'
 import { addOrRemoveWWW } from '@/core/text/addresses'
 import { qxWSTimeout } from '../calls/web-services'
+import type { Site } from '../site'
+import type { SiteInfo } from '../types'
 
 /** The token endpoint. It answers everybody, so it also serves as the probe for a site. */
 const tokenPath = '/login/token.php'
@@ -64,6 +66,14 @@ export async function requestToken(
     return requestToken(qx, addOrRemoveWWW(siteUrl), credentials, true)
   }
   return Promise.reject(errorcode ? { error, errorcode } : error)
+}
+
+/** Reads about the user to whom a site has just given a token. If it does not answer now, it is busy. */
+export async function readNewUser(qx: Services, site: Site): Promise<SiteInfo> {
+  return site.fetchSiteInfo().catch((failure) => {
+    if (site.isAnswering()) return Promise.reject(failure)
+    return qx.$qxLang.translateAndReject('qx.login.sitebusy')
+  })
 }
 
 /** Whether a web server answers that its site cannot. */
