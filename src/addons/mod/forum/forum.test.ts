@@ -173,20 +173,24 @@ test('typed text arrives whole although another window switches the rich editor 
 })
 
 test.each([
-  ['sent', 'online', () => expect.element(button('Reply').first()).toHaveFocus()],
+  ['sent', 'Success', () => expect.element(button('Reply').first()).toHaveFocus()],
   [
     'kept offline',
-    'offline',
+    'Data stored in the device',
     () => expect.element(page.getByRole('article').first()).toHaveFocus(),
   ],
-])('the focus stays at the post whose reply was %s', async (_, connection, focusIsThere) => {
-  await openDiscussion(temperatures)
-  await button('Reply').click()
-  if (connection === 'offline') app.goOffline()
-  await post({ message: 'Ice today' })
-  await expect.element(shownText('Ice today')).toBeVisible()
-  await focusIsThere()
-})
+])(
+  'the focus stays at a post whose reply was %s, and "%s" says so',
+  async (how, notice, focusIsThere) => {
+    await openDiscussion(temperatures)
+    await button('Reply').click()
+    if (how === 'kept offline') app.goOffline()
+    await post({ message: 'Ice today' })
+    await expect.element(page.getByRole('status').filter({ hasText: notice })).toBeVisible()
+    await expect.element(shownText('Ice today')).toBeVisible()
+    await focusIsThere()
+  },
+)
 
 test('posts that load while the window is behind another count as read when the user is back', async () => {
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)

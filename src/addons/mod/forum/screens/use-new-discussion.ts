@@ -105,10 +105,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     // The user may have been moved to another group since the form was opened.
     if (!isSaved) return screen.refresh.value?.()
     await returnToDiscussions(sentId)
-    if (!visit.outer) return
-    // Beside the list, an empty form alone does not tell whether it was sent.
-    const outcome = sentId ? 'qx.core.success' : 'qx.core.datastoredoffline'
-    void qx.$qxUtil.showToast(outcome, true, 4000)
+    draft.tellSaved(!!sentId)
   }
 
   async function discard() {

@@ -93,10 +93,11 @@ export function useReplyForm({ item, thread }: Discussion) {
     const { forum, courseId: courseid = 0 } = thread() ?? {}
     const place = { postid, discussionid, forumid, name: forum?.name ?? '', courseid, userid }
     const reply = { ...place, ...text, options: {}, timecreated: deviceTime() }
-    if (
-      await editing.save(() => sync.replyPost(reply, files, waiting), 'qxa.mod_forum.couldnotadd')
-    )
-      finish()
+    let isSent = false
+    const work = async () => (isSent = await sync.replyPost(reply, files, waiting))
+    if (!(await editing.save(work, 'qxa.mod_forum.couldnotadd'))) return
+    finish()
+    draft.tellSaved(isSent)
   }
 
   async function cancel() {
