@@ -1,4 +1,4 @@
-import { h, reactive } from 'vue'
+import { h, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { Services } from '@/kernel/services'
@@ -68,6 +68,32 @@ test('a text that was only opened, or whose edit was undone, comes back unchange
   expect(model.text).toContain('xBare')
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(model.text).toBe(text)
+})
+
+test('what was typed when the tab was discarded is there again, unless the form was closed', async () => {
+  const [model, isOpen] = [reactive({ text: '<p>Start</p>' }), ref(false)]
+  const editor = () => h(QxRichTextEditor, { model, label: 'Message' })
+  const host = mountForTest(qx, () => isOpen.value && editor())
+  const show = async (isShown: boolean) => {
+    isOpen.value = isShown
+    await expect.poll(() => !!host.querySelector('[aria-busy="false"]')).toBe(isShown)
+  }
+  await show(true)
+  await textbox.click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}x')
+  document.dispatchEvent(new Event('visibilitychange'))
+  const kept = { ...localStorage }
+
+  await show(false)
+  model.text = '<p>Start</p>'
+  await show(true)
+  expect(model.text).toBe('<p>Start</p>')
+
+  await show(false)
+  Object.assign(localStorage, kept)
+  await show(true)
+  await expect.element(textbox).toHaveTextContent('xStart')
+  expect(model.text).toBe('<p>xStart</p>')
 })
 
 test('offline, pooled files show, and an edit keeps all markup and the URLs of the site', async () => {

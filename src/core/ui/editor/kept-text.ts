@@ -1,0 +1,33 @@
+import { watch, type Ref } from 'vue'
+import { useServices } from '@/kernel/vue'
+
+/**
+ * Phones discard a tab in the background without an event. What was typed by then is there again when the
+ * same form opens with the text that it had.
+ */
+export function useKeptText(
+  name: string | undefined,
+  text: Readonly<Ref<string>>,
+  isReady: Readonly<Ref<boolean>>,
+  write: (text: string) => void,
+) {
+  const { $qxSite: site } = useServices()
+  watch(isReady, (_now, _before, onClosed) => {
+    const [account, original] = [site.getId(), text.value]
+    const key = `qxTyped:${account}:${name}`
+    const form = JSON.stringify([location.hash, original])
+    const kept = JSON.parse(localStorage.getItem(key) ?? '{}') as Record<string, string>
+    if (kept.form === form) write(kept.typed)
+
+    const keep = () => {
+      // A logout reloads the page over the account's screens.
+      if (text.value === original || site.getId() !== account) return
+      localStorage.setItem(key, JSON.stringify({ form, typed: text.value }))
+    }
+    document.addEventListener('visibilitychange', keep)
+    onClosed(() => {
+      document.removeEventListener('visibilitychange', keep)
+      localStorage.removeItem(key)
+    })
+  })
+}
