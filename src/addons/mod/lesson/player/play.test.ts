@@ -390,6 +390,17 @@ test('limits of 0 that are sent as text limit nothing', async () => {
   expect(await app.qx.$qxaModLessonOffline.attempts.list()).toHaveLength(5)
 })
 
+test('an answer given offline arrives although another device has answered the page meanwhile', async () => {
+  await downloadLesson(app.qx, geneLesson.moduleId)
+  const { retake, shown } = await openQuestion()
+  app.goOffline()
+  await retake.processPage(shown, { answerid: '1042' })
+  app.goOnline()
+  await app.qx.$qxaModLesson.processPageOnline(1, 104, { answerid: '1041' }, {})
+  await sync()
+  expect(await retakesOnSite(1)).toMatchObject([{ attempts: [{ pageid: 104 }, { pageid: 104 }] }])
+})
+
 test('what another device has begun a moment ago can be continued', async () => {
   const { $qxaModLesson: lessons } = app.qx
   const lesson = await lessons.getLessonById(2, 1)

@@ -273,7 +273,8 @@ export class Retake {
     }
     const tally = await this.#tally
     if (hasLeft()) return Promise.reject()
-    const sentAfter = tally?.of(page.id)
+    // What never leaves the device has not arrived, whatever another device has done there.
+    const sentAfter = this.qx.$qxApp.isOnline() ? tally?.of(page.id) : undefined
     this.#unconfirmed = { submitted: describe(page, data), sentAfter }
     await this.qx.$qxaModLessonOffline
       .noteSending(lesson.id, page.id, sentAfter, siteId)
@@ -326,11 +327,10 @@ export class Retake {
 
   /** If the site has counted this answer, and only its reply was lost, resolves with the next page. */
   async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
-    const sent = this.#unconfirmed
-    if (!sent || this.play.review) return undefined
+    const { submitted, sentAfter = Infinity } = this.#unconfirmed ?? {}
+    if (!submitted || this.play.review) return undefined
     const tally = await this.#readTally()
     this.#tally = Promise.resolve(tally)
-    const { submitted, sentAfter = Infinity } = sent
     if (submitted !== describe(page, data) || !(tally.of(page.id) > sentAfter)) return undefined
     const { lastpageseen } = await this.#lessons.getAccessInformation(
       this.play.lesson.id,
