@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import '@/theme/theme.css'
 import { qxCoreEventOnline, qxCoreEventSessionRenewed } from '@/core/events'
 import { qxCoreEventChanged } from '@/core/sites/changes'
+import type { Site } from '@/core/sites/site'
 import { bootForTest } from '@/testing/boot'
 import { mountForTest } from '@/testing/mount'
 import QxLoading from './QxLoading.vue'
@@ -38,6 +39,27 @@ test('a screen keeps its data when a refresh fails, and only its newest load cou
   await overtaken
   expect(host.textContent).toBe('Newest')
   expect(tell).toHaveBeenCalledTimes(1)
+})
+
+test('a load that begins after a logout tells the next user nothing of its failure', async () => {
+  const qx = bootForTest()
+  onTestFinished(() => void vi.restoreAllMocks())
+  const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
+  const current = vi.spyOn(qx.$qxSitesManager, 'getCurrentSite')
+  current.mockReturnValue({ getId: () => 'ana' } as Site)
+  const read = vi.fn<() => Promise<string>>().mockResolvedValueOnce('Draft')
+  let screen!: ScreenData<string>
+  const component = defineComponent(() => {
+    screen = useScreenData(read)
+    return () => h('p', [screen.data.value])
+  })
+  const host = mountForTest(qx, component)
+  await vi.waitFor(() => expect(host.textContent).toBe('Draft'))
+
+  current.mockReturnValue(undefined)
+  read.mockRejectedValue('Nobody is signed in')
+  expect(await screen.load()).toBe(false)
+  expect(tell).not.toHaveBeenCalled()
 })
 
 test('a screen loads again once after the writes of one action, and says nothing of a failure', async () => {

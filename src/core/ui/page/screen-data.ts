@@ -53,6 +53,7 @@ export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
   const qx = useServices()
   const { $qxSite: site, $qxUtil: util } = qx
+  const siteId = site.getId()
   const data = ref<T>()
   const isLoaded = ref(false)
   const isLoading = ref(false)
@@ -78,7 +79,6 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     const isAsked = !isUpdating
     const isCurrent = latest.begin()
     clearTimeout(changed)
-    const siteId = site.getId()
     const tellOldAnswers = watchOldAnswers(qx)
     ;[began, ended] = [tick(), Infinity]
     isLoading.value = true
@@ -92,7 +92,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       return true
     } catch (error) {
       logFailure('Could not load the screen', error)
-      // A logout fails the loads under way, shortly before their screens are unmounted.
+      // A logout fails all loads until the screens are unmounted, shortly afterwards.
       if (isAsked && isCurrent() && site.getId() === siteId) {
         util.showErrorModalDefault(error, options.failure ?? 'qx.core.errorloadingcontent')
       }
