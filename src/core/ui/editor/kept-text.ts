@@ -21,8 +21,10 @@ export function useKeptText(
 
     const keep = () => {
       // A logout reloads the page over the account's screens.
-      if (text.value === original || site.getId() !== account) return
-      localStorage.setItem(key, JSON.stringify({ form, typed: text.value }))
+      if (site.getId() !== account) return
+      // A form can stay open after its text was sent.
+      if (text.value === original) localStorage.removeItem(key)
+      else localStorage.setItem(key, JSON.stringify({ form, typed: text.value }))
     }
     document.addEventListener('visibilitychange', keep)
     onClosed(() => {
