@@ -72,6 +72,17 @@ test('a question is answered by its buttons, by keys, and by nothing that happen
   expect(dialogs()).toEqual([])
 })
 
+test('a field takes keys again after a click has closed the message above it', async () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => field.remove())
+  field.focus()
+  qx.$qxUtil.showErrorModal('Wrong password')
+  await page.getByRole('button', { name: 'OK' }).click()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  await userEvent.keyboard('another')
+  expect(field.value).toBe('another')
+})
+
 test('the second click of a double click does not answer a question', async () => {
   const { $qxUtil: util } = qx
   const ask = () => util.showConfirm('Delete it?')
