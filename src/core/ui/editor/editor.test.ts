@@ -82,7 +82,7 @@ test('what was typed when the tab was discarded is there again, unless the form 
   await textbox.click()
   await userEvent.keyboard('{Control>}{Home}{/Control}x')
   document.dispatchEvent(new Event('visibilitychange'))
-  const kept = { ...localStorage }
+  const kept = { ...sessionStorage }
 
   await show(false)
   model.text = '<p>Start</p>'
@@ -90,7 +90,7 @@ test('what was typed when the tab was discarded is there again, unless the form 
   expect(model.text).toBe('<p>Start</p>')
 
   await show(false)
-  Object.assign(localStorage, kept)
+  Object.assign(sessionStorage, kept)
   await show(true)
   await expect.element(textbox).toHaveTextContent('xStart')
   expect(model.text).toBe('<p>xStart</p>')
