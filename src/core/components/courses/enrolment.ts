@@ -23,9 +23,8 @@ export async function enrol(
       return false
     }
     const title = language.instant('qx.courses.selfenrolment')
-    const prompt = util.showPrompt(' ', title, language.instant('qx.courses.password'))
-    // Opened last, so that it lies above the prompt.
-    if (key) util.showErrorModal(failure.message)
+    const label = language.instant('qx.courses.password')
+    const prompt = util.showPrompt(key && failure.message, title, label)
     const nextKey = await prompt.catch(ignore('get an enrolment key'))
     return nextKey !== undefined && enrol(qx, courseId, instanceId, nextKey)
   }
