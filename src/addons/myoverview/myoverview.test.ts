@@ -126,6 +126,16 @@ test('the dashboard opens on the courses, split by period, and reads no timeline
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
+test('before the term begins, the dashboard shows the courses to come', async () => {
+  const { courses } = await practiceSite.state()
+  const later = { startdate: timestamp() + 86_400 }
+  await practiceSite.change({
+    courses: Object.fromEntries(courses.map(({ id }) => [id, later])),
+  })
+  await openSignedIn(qx)
+  await expect.poll(texts('.qx-card-title')).toContain('Introduction to Biology')
+})
+
 test('timelines load more, a refresh keeps their length, and an action opens its activity', async () => {
   const calendarEvents = Array.from({ length: 23 }, (_, index) => ({
     ...{ id: index + 1, name: `Task ${index}`, description: '', eventtype: 'due' },
