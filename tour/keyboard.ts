@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 
-/** Operates a page with Tab and Enter only, and fails wherever the focus cannot be seen. */
+/** Operates a page with Tab and Enter only, and fails wherever a control does not show its focus. */
 export class Keyboard {
   constructor(private readonly page: Page) {}
 
@@ -45,8 +45,9 @@ function describeFocus() {
   const label = (element as HTMLInputElement).labels?.[0]
   return {
     name: (host.ariaLabel ?? (label ?? host).textContent).trim(),
-    hasRing: [null, '::after'].some(
-      (part) => getComputedStyle(element, part).outlineStyle !== 'none',
-    ),
+    // What only the application focuses, such as a title, is no control.
+    hasRing:
+      (element as HTMLElement).tabIndex < 0 ||
+      [null, '::after'].some((part) => getComputedStyle(element, part).outlineStyle !== 'none'),
   }
 }

@@ -21,7 +21,9 @@ export function useScreenFocus(findPage: () => HTMLElement | undefined) {
   const onFocusout = (event: FocusEvent) => {
     const path = event.composedPath()
     const page = findPage()
-    if (page && path.includes(page)) {
+    // In a narrow window, an item covers its list from within the list's page.
+    const isCovered = !visit.beside && (event.target as Element).closest('.ion-page') !== page
+    if (page && path.includes(page) && !isCovered) {
       const ancestors = path.slice(1, path.indexOf(page)) as Element[]
       const standIns = ancestors.flatMap((each) => {
         // A shadow host with a `tabindex` of -1 would take its content out of the tab order.

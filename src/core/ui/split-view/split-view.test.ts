@@ -259,3 +259,17 @@ test('one button refreshes both panes, except one whose menu has its own entry',
   refreshes.value = { list: ofList }
   await expect.element(button).not.toBeInTheDocument()
 })
+
+test('in a narrow window, going back from an item returns the focus to its row', async () => {
+  await vi.waitFor(() => expect(open()).toEqual(['Ash']))
+  await narrow()
+  await vi.waitFor(() => expect(titles()).toEqual(['Ash']))
+  await qx.$qxNavigation.back()
+  await vi.waitFor(() => expect(titles()).toEqual(['List']))
+  ;(row('Birch').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('heading', { name: 'Birch' })).toHaveFocus()
+  await userEvent.keyboard('{Tab}{Escape}')
+  await vi.waitFor(() => expect(note()).toBeNull())
+  await vi.waitFor(() => expect(document.activeElement!.textContent).toBe('Birch'))
+})
