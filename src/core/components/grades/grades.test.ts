@@ -1,8 +1,14 @@
+import { h } from 'vue'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import '@/theme/theme.css'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { mountForTest } from '@/testing/mount'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
+import { formatGradesTable } from './format'
+import GradesTable from './ui/GradesTable.vue'
 
 const [biology, poster] = [2, 136]
 let qx: Services
@@ -54,4 +60,15 @@ test('asking whether a report is readable does not shield it from a refresh', as
   await regrade(12.25)
   await qx.$qxGrades.invalidateGradesTableData(biology, 3)
   expect(JSON.stringify(await qx.$qxGrades.getGradesTable(biology))).toContain('12.25')
+})
+
+test('on a phone a long word leaves the grade in sight', async () => {
+  await page.viewport(360, 800)
+  const itemname = { content: 'Wahrscheinlichkeitsrechnungsaufgaben', celltype: 'th' }
+  const row = { itemname, grade: { content: '8,50' } }
+  const table = formatGradesTable({ maxdepth: 1, tabledata: [row] })
+  const host = mountForTest(qx, () => h(GradesTable, { table, forcePhoneView: true }))
+  const { scrollWidth, clientWidth } = host.querySelector('.qx-table')!
+  expect(host).toHaveTextContent('8,50')
+  expect(scrollWidth).toBe(clientWidth)
 })
