@@ -69,7 +69,7 @@ test.each([
   { action: 'closing', element: 'cmi.core.total_time', count: 1 },
   { action: 'going on in', element: 'cmi.core.lesson_location', count: 2 },
 ])(
-  '$action a player that another device has overtaken leaves $count of its attempts',
+  '$action a player that another device has overtaken leaves $count of its attempts, and tells of a second',
   async (each) => {
     const saver = await startSaver()
     await save(saver, 2, at('here'))
@@ -79,6 +79,8 @@ test.each([
     await save(saver, 2, [{ element: each.element, value: '00:10:00' }])
     expect((await app.qx.$qxaModScormSync.sync(item)).warnings).toEqual([])
     expect(Object.keys(await onSite())).toHaveLength(each.count)
+    const notices = () => shownText(/on another device/).elements()
+    await expect.poll(notices).toHaveLength(each.count - 1)
   },
 )
 

@@ -32,6 +32,8 @@ export class TrackSaver {
   readonly #inTurn = limitTo(1)
   readonly #sendInTurn = limitTo(1)
   #isSendDue = false
+  /** Whether the user knows that another device has continued the attempt. */
+  #isTold = false
 
   constructor(
     private readonly qx: Services,
@@ -109,11 +111,14 @@ export class TrackSaver {
     this.#isSendDue = true
     await this.#sendInTurn(async () => {
       this.#isSendDue = false
-      await this.#send().catch(ignore('send what is played'))
+      const isOvertaken = await this.#send().catch(ignore('send what is played'))
+      if (!isOvertaken || this.#isTold) return
+      this.#isTold = true
+      this.qx.$qxUtil.showModal('qx.core.notice', 'qxa.mod_scorm.continuedelsewhere')
     })
   }
 
-  #send(unkept?: ScoTrack[]): Promise<void> {
+  #send(unkept?: ScoTrack[]) {
     const { scorm, attempt, siteId } = this.options
     return this.qx.$qxaModScormSync.sendPlayed(scorm, attempt.number, siteId, unkept)
   }

@@ -45,10 +45,17 @@ export class AttemptSender {
     }
   }
 
-  /** Sends what has been played so far. It waits if another device has continued the attempt, or earlier ones wait. */
-  async sendPlayed(attempt: number): Promise<void> {
+  /**
+   * Sends what has been played so far. It waits behind earlier attempts, and if another device has continued this
+   * one: resolves to whether the user has to know of that.
+   */
+  async sendPlayed(attempt: number): Promise<boolean> {
     const [first] = await this.store.getAttempts()
-    if (first?.attempt === attempt && (await this.#isKnownOnSite(first))) await this.send(attempt)
+    if (first?.attempt !== attempt) return false
+    if (!(await this.#isKnownOnSite(first)))
+      return (await this.store.getTracks(attempt)).some(isWork)
+    await this.send(attempt)
+    return false
   }
 
   /** Resolves with the reason if the site refuses any of it. Every other failure rejects. */

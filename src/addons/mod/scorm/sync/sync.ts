@@ -28,12 +28,12 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
    * For the player, whose block keeps synchronisations away: sends what the device has of the attempt.
    * `unkept` is what it had no room for.
    */
-  async sendPlayed(scorm: Scorm, attempt: number, siteId: string, unkept: ScoTrack[] = []) {
-    await this.inTurn(scorm.id, siteId, async () => {
+  sendPlayed(scorm: Scorm, attempt: number, siteId: string, unkept: ScoTrack[] = []) {
+    return this.inTurn(scorm.id, siteId, async () => {
       const store = await this.qx.$qxaModScormOffline.open(scorm.id, siteId)
       const run = new SyncRun(this.qx, siteId, async () => {})
       const sender = new AttemptSender(this.qx, scorm, store, run)
-      await (unkept.length ? sender.sendUnkept(attempt, unkept) : sender.sendPlayed(attempt))
+      return unkept.length ? sender.sendUnkept(attempt, unkept) : sender.sendPlayed(attempt)
     })
   }
 
