@@ -126,6 +126,16 @@ test('a failed auto-save is shown until a later one succeeds', { timeout: 60_000
   await expect.element(button('Error')).not.toBeInTheDocument()
 })
 
+test('a page that is on its way is not auto-saved, too, and leaves nothing on the device', async () => {
+  await practiceSite.change({ quizzes: { 1: { settings: { autosaveperiod: 1 } } } })
+  await start(modules.cell)
+  await practiceSite.fault({ on: process, delay: 6000, times: 1 })
+  await type(2, 'chlorophyll')
+  await next(4)
+  expect(await practiceSite.requests('mod_quiz_save_attempt')).toEqual([])
+  expect(await app.qx.$qxaModQuizOffline.getAllAttempts()).toEqual([])
+})
+
 test('answers are saved as soon as the window is hidden', async () => {
   await practiceSite.change({ quizzes: { 1: { settings: { autosaveperiod: 60 } } } })
   await start(modules.cell)

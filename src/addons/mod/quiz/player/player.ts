@@ -76,7 +76,8 @@ export class Player {
     this.#continues = !!params.continues
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
-      readAnswers: () => state.session?.pickAnswers(this.#readForm()) ?? {},
+      // A page change submits them itself.
+      readAnswers: () => (state.dataLoaded && state.session?.pickAnswers(this.#readForm())) || {},
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
       timeLeft() {
         const { session } = state
