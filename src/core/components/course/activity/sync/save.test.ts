@@ -106,6 +106,20 @@ test.each([
   },
 )
 
+test('a synchronisation that waits for a silent site holds up no save', async () => {
+  await keep('old.essay')
+  const isSilent = vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
+  await practiceSite.fault({ hold: true })
+  const before = (await practiceSite.requests()).length
+  const syncing = sync().sync(item)
+  await expect.poll(async () => (await practiceSite.requests()).length).toBeGreaterThan(before)
+  await sync().inTurn(item.instance, undefined, () => {})
+  isSilent.mockRestore()
+  await practiceSite.clearFaults()
+  await syncing
+  expect(await namesOnSite()).toEqual(['old.essay'])
+})
+
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {
   await practiceSite.fault({ on: handInFunction, delay: 1000, refuse, times: 1 })
   const saving = sync().handIn(await pick('a.essay'))
