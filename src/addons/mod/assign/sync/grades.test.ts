@@ -137,14 +137,15 @@ test('who grades a submission that has been replaced meanwhile is told, and can 
   expect((await onSite()).grade).toBe(75)
 })
 
-test('also who has graded it offline', async () => {
+test('also who has graded it offline, whose grade waits until it is saved again', async () => {
   await openForm(75)
   await giveOffline(75, 'Label the nucleus')
   await submitAgain()
-  expect((await sync().sync(item)).warnings).toEqual([
-    expect.stringMatching(/submission was modified.*“Label the nucleus”/),
-  ])
+  await expect(sync().sync(item)).rejects.toBeDefined()
+  expect(await app.qx.$qxaModAssignOffline.grades.list()).toHaveLength(1)
   expect(await onSite()).toBeUndefined()
+  expect(await give(75)).toBe(true)
+  expect((await onSite()).grade).toBe(75)
 })
 
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {

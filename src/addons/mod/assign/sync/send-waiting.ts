@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Reading } from '@/core/components/course/activity/service'
 import type { GradeItem } from '@/core/components/grades/wire'
+import { escapeHTML } from '@/core/text/markup'
 import {
   isRefusal,
   isWriteFailure,
@@ -40,6 +41,7 @@ import {
   type PluginData,
   type ShownSubmission,
 } from '../plugins/plugins'
+import { nameParticipant } from '../participants'
 import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
 import type { Assignment } from '../wire'
 import { SentGrades } from './sent-grades'
@@ -218,14 +220,14 @@ export class WaitingSender {
     const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
     const reconciled = reconcile(given, site)
     if (reconciled) return { site, reconciled }
-    return this.#giveUpGrade(given, 'qxa.mod_assign.warningsubmissiongrademodified')
+    await this.#readForNextForm(given)
+    return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
   }
 
-  async #giveUpGrade(given: WaitingGrade, reason: string): Promise<never> {
+  /** The next form may be opened without a connection. */
+  async #readForNextForm(given: WaitingGrade) {
     const { qx, assign, siteId } = this
-    // The next form may be opened without a connection.
     await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
-    return this.#conflict(reason)
   }
 
   /** Checks a grade for conflicts. It is then to be sent with what others have changed beside it. */
@@ -261,8 +263,8 @@ export class WaitingSender {
   }
 
   /**
-   * Sends a grade as `prepareGrade` has left it, unless it has arrived before. Rejects when the student has
-   * submitted something else since the form was opened.
+   * Sends a grade as `prepareGrade` has left it, unless it has arrived before. It goes on waiting when the student
+   * has submitted something else since the form was opened.
    */
   async sendPrepared(
     waiting: WaitingGrade,
@@ -275,7 +277,13 @@ export class WaitingSender {
     const isGiven = isGradedSince(waiting, site.feedback) && isOnSite(sent, site.feedback)
     if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
       if (isReplacedSince(waiting, site)) {
-        return this.#giveUpGrade(waiting, 'qxa.mod_assign.warningsubmissionmodified')
+        await this.#readForNextForm(waiting)
+        const { qx, assign, siteId } = this
+        const { courseid: courseId, userid } = waiting
+        const name = await nameParticipant(qx, { assign, courseId, siteId }, userid)
+        const reason = qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
+        // Its grader can still read the new one, and save the grade again.
+        return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
       }
       await this.#sentGrades.add(values)
       await saveProgress({ ...values, isUnconfirmed: true })
