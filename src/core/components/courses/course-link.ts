@@ -68,8 +68,8 @@ export class CourseEntrance {
   async #enrol(): Promise<boolean> {
     const { $qxEvents: events, $qxSite: site } = this.qx
     if (!(await enrol(this.qx, this.courseId))) return false
-    events.triggerEverywhere(qxCoursesEventMyCoursesUpdated, site.getId() ?? '')
     await this.#withLoading(new Promise((resolve) => setTimeout(resolve, enrolmentDelay)))
+    events.triggerEverywhere(qxCoursesEventMyCoursesUpdated, site.getId() ?? '')
     return true
   }
 

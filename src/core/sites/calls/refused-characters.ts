@@ -1,5 +1,5 @@
 import { ignore } from '@/kernel/log'
-import { stripUnicodeData } from '@/core/text/characters'
+import { hasUnicodeData, stripUnicodeData } from '@/core/text/characters'
 import { deviceTime } from '@/core/util/times'
 import type { Site } from '../site'
 import { tick } from './logical-clock'
@@ -7,8 +7,8 @@ import type { ResponseCache } from './response-cache'
 
 const cacheId = 'refused-characters'
 
-/** Milliseconds. Then emoji are tried again: something else may have failed, or the site was upgraded. */
-const lifetime = 86_400_000
+/** Milliseconds. Then emoji are tried again, because the site's database may have been upgraded. */
+const lifetime = 7 * 86_400_000
 
 /**
  * Remembers that a site's database cannot store emoji, which are then left out of what is sent. Without a
@@ -17,6 +17,7 @@ const lifetime = 86_400_000
  */
 export class RefusedCharacters {
   #isRefusing: Promise<boolean> | undefined
+  #isSuspected = false
 
   constructor(
     private readonly site: Pick<Site, 'hasDb'>,
@@ -30,12 +31,20 @@ export class RefusedCharacters {
     return (this.#isRefusing ??= this.#read())
   }
 
-  /** Call it after a write with emoji has failed in the site's database: from now on they are left out. */
-  async noteFailure(): Promise<void> {
+  /**
+   * Call it after a write with emoji has failed in the site's database. A site that has shown emoji can store
+   * them, so its first failure may be a passing one. Resolves to whether they are left out from now on.
+   */
+  async noteFailure(): Promise<boolean> {
+    if (!this.#isSuspected && (await this.cache.has(hasUnicodeData))) {
+      this.#isSuspected = true
+      return false
+    }
     this.#isRefusing = Promise.resolve(true)
     const entry = { id: cacheId, data: deviceTime(), expirationtime: 0 }
     const saving = this.cache.save(entry, { asked: tick(), isUnique: false })
     await saving.catch(ignore('note that the site refuses emoji'))
+    return true
   }
 
   /** What the site gets of plain data. */

@@ -321,7 +321,10 @@ export class SiteRequests {
   /** Triggers the marker's event and rejects with its text. */
   async #raiseAccountEvent(marker: ErrorMarker, params: CallParams): Promise<never> {
     const siteid = this.site.getId()
-    if (marker === qxCoreUnicodeNotSupported) await this.refusedCharacters.noteFailure()
+    if (marker === qxCoreUnicodeNotSupported) {
+      const isRefusing = await this.refusedCharacters.noteFailure()
+      if (!isRefusing) return this.qx.$qxLang.translateAndReject('qx.core.serverconnection')
+    }
     // No id yet means a sign-in is under way, and that shows the failure itself.
     else if (siteid) this.#announce(marker, siteid, params)
     return this.qx.$qxLang.translateAndReject(markerTexts[marker])

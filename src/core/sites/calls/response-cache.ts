@@ -113,6 +113,13 @@ export class ResponseCache {
     this.#unstored.set(entry.id, { entry: copy(entry), asked })
   }
 
+  /** Whether any answer passes a test. Never rejects. */
+  async has(test: (data: unknown) => boolean): Promise<boolean> {
+    const reading = this.getDb()?.getAll<CacheEntry>(qxCoreWSCacheStore)
+    const entries = await reading?.catch(ignore('look through the response cache'))
+    return !!entries?.some(({ data }) => test(data))
+  }
+
   /** Whether the stored answer is newer than one to a request that began at `asked`. */
   isOvertaken(id: string, asked: number): boolean {
     return this.#askedAt(id) > asked

@@ -410,6 +410,18 @@ test('sends texts without emoji once the site has refused them', async () => {
   expect((await practice.requests(groupsOf)).at(-1)?.parameters).toMatchObject({ text: '' })
 })
 
+test('one failure of a site that has shown emoji does not take them out of texts', async () => {
+  await renameGroup('Newts 🦎')
+  await readGroups()
+  const fault = { on: groupsOf, refuse: { errorcode: 'dmlwriteexception' }, times: 1 }
+  const isKept = async () => {
+    await practice.fault(fault)
+    await site.write(groupsOf, { courseid: 2, text: '👍' }).catch(() => {})
+    return (await site.asSent('👍')) === '👍'
+  }
+  expect([await isKept(), await isKept()]).toEqual([true, false])
+})
+
 test('still knows after a restart that the site refuses emoji, but asks it again some day', async () => {
   await practice.fault({ on: groupsOf, refuse: { errorcode: 'dmlwriteexception' }, times: 1 })
   await site.write(groupsOf, { courseid: 2, text: '👍' }).catch(() => {})

@@ -1,4 +1,4 @@
-import { inject, watch, type Ref } from 'vue'
+import { inject, onMounted, onUnmounted, type Ref } from 'vue'
 import { visitKey } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 
@@ -9,31 +9,30 @@ import { useServices } from '@/kernel/vue'
 export function useKeptText(
   name: string | undefined,
   text: Readonly<Ref<string>>,
-  isReady: Readonly<Ref<boolean>>,
   write: (text: string) => void,
 ) {
-  const { $qxNavigation: navigation, $qxSite: site } = useServices()
+  const { $qxNavigation: navigation, $qxOverlays: overlays, $qxSite: site } = useServices()
   const visit = inject(visitKey, undefined)
-  watch(isReady, (_now, _before, onClosed) => {
-    const [account, original] = [site.getId(), text.value]
-    const key = `qxTyped:${account}:${name}`
-    // The page's own address would be that of the list beside which the form is.
-    const screen = visit && navigation.states.address(visit.state.name, visit.params)
-    const form = JSON.stringify([screen, original])
-    const kept = JSON.parse(sessionStorage.getItem(key) ?? '{}') as Record<string, string>
-    if (kept.form === form) write(kept.typed)
+  const [account, original] = [site.getId(), text.value]
+  // The page's own address would be that of the list beside which the form is.
+  const screen = visit && navigation.states.address(visit.state.name, visit.params)
+  const key = `qxTyped:${JSON.stringify([account, screen, name, original])}`
 
-    const keep = () => {
-      // A logout reloads the page over the account's screens.
-      if (site.getId() !== account) return
-      // A form can stay open after its text was sent.
-      if (text.value === original) sessionStorage.removeItem(key)
-      else sessionStorage.setItem(key, JSON.stringify({ form, typed: text.value }))
-    }
+  function keep() {
+    // A logout reloads the page over the account's screens.
+    if (site.getId() !== account) return
+    // What is being sent is in the write-ahead log, and would be sent twice.
+    if (text.value === original || overlays.loading.value) sessionStorage.removeItem(key)
+    else sessionStorage.setItem(key, text.value)
+  }
+
+  onMounted(() => {
+    const typed = sessionStorage.getItem(key)
+    if (typed !== null) write(typed)
     document.addEventListener('visibilitychange', keep)
-    onClosed(() => {
-      document.removeEventListener('visibilitychange', keep)
-      sessionStorage.removeItem(key)
-    })
+  })
+  onUnmounted(() => {
+    document.removeEventListener('visibilitychange', keep)
+    sessionStorage.removeItem(key)
   })
 }

@@ -2,10 +2,11 @@ import { computed, onUnmounted, ref } from 'vue'
 import { Latest } from '@/kernel/latest'
 import { ignore, logFailure } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
-import { qxCoreEventNewerAnswer } from '@/core/events'
+import { qxCoreEventNewerAnswer, qxCoreEventOnline } from '@/core/events'
 import { tick } from '@/core/sites/calls/logical-clock'
 import { qxCoreEventChanged } from '@/core/sites/changes'
 import type { Subject } from '@/core/sites/types'
+import { isRefusal } from '@/core/util/failures'
 import { deviceTime } from '@/core/util/times'
 import { useAttention } from '../attention'
 import { useEvent } from '../events'
@@ -48,7 +49,8 @@ export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
  *     <QxLoading :hide-until="isLoaded" :retry="retry">
  *
  * Only the newest load counts. A load never rejects: it shows the error, keeps the old data and
- * resolves to false. One that invalidates what it reads, such as after a save, says when an old answer stands in.
+ * resolves to false. A first load that has failed is repeated when the device is online again. One that
+ * invalidates what it reads, such as after a save, says when an old answer stands in.
  */
 export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) {
   const qx = useServices()
@@ -64,6 +66,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   let [began, ended] = [0, 0]
   let loadedAt = 0
   let isUnmounted = false
+  let isRefused = false
   /** While `update` begins a load. The user has not asked for it, and hears of no failure. */
   let isUpdating = false
   /** Runs while the screen has not loaded since a change. */
@@ -91,6 +94,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
       }
       return true
     } catch (error) {
+      isRefused = isRefusal(error)
       logFailure('Could not load the screen', error)
       // A logout fails all loads until the screens are unmounted, shortly afterwards.
       if (isAsked && isCurrent() && site.getId() === siteId) {
@@ -127,6 +131,8 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
   }
 
   const retry = computed(() => (isLoaded.value && !hasData.value ? () => reload() : undefined))
+  // What the site has refused would only be refused again.
+  useEvent(qxCoreEventOnline, () => void (isRefused || retry.value?.()))
   useEvent(qxCoreEventNewerAnswer, ({ siteid, served }) => {
     if (siteid === site.getId() && served > began && served < ended) updateUnasked()
   })

@@ -82,7 +82,11 @@ export function useReview() {
 
   async function submitGrade() {
     const { details, grading } = data.value ?? {}
-    if (!details || !grading || !form.value || !(await hasDataToSave())) return editing.leave()
+    if (!details || !grading || !form.value) return editing.leave()
+    const { shown, submittedat } = grading
+    // A waiting grade is saved again once its grader has seen the submission that holds it back.
+    const hasReadNewer = shown !== 'nothing' && submittedat > (shown.submittedat ?? Infinity)
+    if (!hasReadNewer && !(await hasDataToSave())) return editing.leave()
     const { assign, submission, attempt } = details
     const { addAttempt, applyToAll, outcomes } = form.value
     const grade = gradeToSend(form.value.grade, grading)

@@ -311,7 +311,10 @@ export class Retake {
     // A changed answer takes the place of the one that has failed.
     await this.qx.$qxaModLessonOffline.forgetAnswer(lesson.id, page.id, siteId)
     const verdict = { newpageid: page.id, answerid: 0, correct: false, userAnswer: undefined }
-    const answer = { ...this.#id, ...verdict, pageid: page.id, type: page.type, data }
+    // The one before may have arrived, if it was the same.
+    const { submitted, sentAfter } = this.#unconfirmed ?? {}
+    const sent = submitted === describe(page, data) ? { sentAfter } : {}
+    const answer = { ...this.#id, ...verdict, ...sent, pageid: page.id, type: page.type, data }
     await this.qx.$qxaModLessonOffline.processPage(answer, siteId)
   }
 

@@ -440,7 +440,9 @@ export class Player {
       await this.#whileAdmitted(work)
       return true
     } catch (error) {
-      this.qx.$qxUtil.showErrorModalDefault(error, failure)
+      const isKept = this.state.session?.isKept && !isRefusal(error)
+      const reason = isKept ? this.qx.$qxLang.instant(keptNotice) : error
+      this.qx.$qxUtil.showErrorModalDefault(reason, failure)
       return false
     }
   }
