@@ -211,6 +211,28 @@ test('points and a comment given offline arrive, and the comment then yields to 
   await see('Newer')
 })
 
+test('a grade that waits for its grader to see a newer submission is sent by "Done" alone', async () => {
+  await signInAsTeacher()
+  await download(drawing)
+  app.goOffline()
+  await openGradeTab(drawing, oliver)
+  await field('Grade out of 100').fill('75')
+  await click('Done')
+  await waitForState(app.qx, 'site.myoverview')
+  const { id = 0, timemodified = 0 } = await attemptOnSite(drawing, oliver)
+  await changeAssign(drawing, { submissions: { [id]: { timemodified: timemodified + 60 } } })
+  app.goOnline()
+  await app.qx.$qxaModAssignSync.syncAll().catch(() => {})
+  expect((await assignOnSite(drawing)).grades[oliver]).toBeUndefined()
+
+  await openGradeTab(drawing, oliver)
+  await see('Grade not synced')
+  await click('Done')
+  await expect
+    .poll(async () => (await assignOnSite(drawing)).grades[oliver])
+    .toMatchObject({ grade: 75 })
+})
+
 test('a refresh asks before it replaces a typed grade', async () => {
   await signInAsTeacher()
   await openGradeTab(drawing, oliver)

@@ -252,9 +252,10 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       await this.readAgain?.(item, siteId).catch(ignore('read what was synchronised'))
     }
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
-    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const { $qxApp: app, $qxSite: site, $qxSitesManager: sites } = this.qx
     // The user's saves take turns with the run, and would have to wait for a silent site with it.
-    if (this.qx.$qxApp.isOnline() && !site.isAnswering()) await site.fetchSiteInfo()
+    if (app.isOnline() && sites.isCurrentSite(siteId) && !site.isAnswering())
+      await site.fetchSiteInfo()
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
   }
