@@ -440,9 +440,7 @@ export class Player {
       await this.#whileAdmitted(work)
       return true
     } catch (error) {
-      const isKept = this.state.session?.isKept && !isRefusal(error)
-      const reason = isKept ? this.qx.$qxLang.instant(keptNotice) : error
-      this.qx.$qxUtil.showErrorModalDefault(reason, failure)
+      this.qx.$qxUtil.showErrorModalDefault(error, failure)
       return false
     }
   }
