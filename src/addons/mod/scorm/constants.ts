@@ -1,4 +1,5 @@
 export const qxaModScormComponent = 'qxaModScorm'
+export const qxaModScormSyncTime = 300000
 export const qxaModScormOfflineAttemptsStore = 'mod_scorm_offline_attempts'
 export const qxaModScormOfflineTracksStore = 'mod_scorm_offline_scos_tracks'
 

@@ -4,7 +4,11 @@ import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import { withoutDeleted } from '../attempts'
 import type { Scorm, ScoTrack } from '../types'
 import { AttemptSender } from './attempt-sender'
-import { qxaModScormComponent, qxaModScormEventAutomSynced } from '../constants'
+import {
+  qxaModScormComponent,
+  qxaModScormEventAutomSynced,
+  qxaModScormSyncTime,
+} from '../constants'
 
 export interface ScormItem {
   instance: number
@@ -19,6 +23,7 @@ interface Outcome {
 export class ScormSync extends ActivitySync<ScormItem, Outcome> {
   override readonly component = qxaModScormComponent
   protected override readonly moduleName = 'scorm'
+  override readonly syncInterval = qxaModScormSyncTime
 
   idOf({ instance }: ScormItem): number {
     return instance
