@@ -104,8 +104,9 @@ describe('the services', () => {
     await add()
     await practiceSite.fault({ on: create, times: 1, ...fault })
     expect(await add()).toBe(false)
+    await add()
     await qx.$qxaNotesSync.syncNotes(biology)
-    expect((await onSite()).filter((text) => text === 'Late again :-)')).toHaveLength(2)
+    expect((await onSite()).filter((text) => text === 'Late again :-)')).toHaveLength(3)
     expect(await waiting()).toEqual([])
   })
 
@@ -132,11 +133,13 @@ describe('the services', () => {
     expect([await waiting(), await practiceSite.requests(create)]).toEqual([[], []])
   })
 
-  test('a note that is written during a synchronisation does not repeat a waiting one', async () => {
+  test('a note that is written during a synchronisation neither repeats nor stands for a waiting one', async () => {
     await keep(maya, 'Late again :-)')
     await practiceSite.fault({ on: create, delay: 300, times: 1 })
     const syncing = qx.$qxaNotesSync.syncNotes(biology)
     await expect.poll(() => practiceSite.requests(create)).toHaveLength(1)
+    // Another course's notes do not wait for this one's.
+    await qx.$qxaNotesOffline.addLookAlikes([900])
     await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
     await syncing
     expect(await waiting()).toEqual([])

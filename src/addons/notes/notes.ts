@@ -1,3 +1,4 @@
+import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Save } from '@/core/components/course/activity/sync/save'
 import { unfiltered } from '@/core/sites/calls/requests'
@@ -62,6 +63,9 @@ export class Notes {
     const note = { userid, publishstate, courseid, text, format: htmlFormat }
     const [outcome] = await this.addNotesOnline([note], siteId).catch(failWrite)
     if (outcome.noteid === refusedNoteId) return refuseWrite(outcome.errormessage)
+    await this.qx.$qxaNotesOffline
+      .addLookAlikes([outcome.noteid], siteId)
+      .catch(ignore('tell the waiting notes from this one'))
   }
 
   /** Sends the notes in one call; resolves with an outcome for each, in the same order. */

@@ -61,6 +61,15 @@ export class NotesOffline {
     await this.store.put(toOfflineNote(userid, courseid, publishstate, content), siteId)
   }
 
+  /** Notes that have just been created on the site are none of those that still wait. */
+  async addLookAlikes(ids: number[], siteId?: string): Promise<void> {
+    for (const note of await this.store.list({}, siteId)) {
+      if (!note.lookAlikes) continue
+      const lookAlikes = [...note.lookAlikes, ...ids]
+      await this.store.replaceUnchanged(note, { ...note, lookAlikes }, siteId)
+    }
+  }
+
   async deleteNote(userid: number, content: string, created: number, siteId?: string) {
     const note = await this.store.find({ userid, content, created }, siteId)
     if (note) await this.store.remove(note, siteId)

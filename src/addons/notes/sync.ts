@@ -73,7 +73,12 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
     const onSite = await notes.readOwn(courseId, run.siteId)
     const arrived = onSite ? findArrived(waiting, onSite) : []
-    for (const note of arrived) await run.sent(offline.store, note)
+    // A note cannot be edited, but its `lookAlikes` may have grown since it was read.
+    const forget = async (note: OfflineNote) => {
+      run.changed()
+      await offline.store.remove(note, run.siteId)
+    }
+    for (const note of arrived) await forget(note)
     const site = await this.qx.$qxSitesManager.getSite(run.siteId)
     const due: OfflineNote[] = []
     const emptied: OfflineNote[] = []
@@ -94,9 +99,13 @@ export class NotesSync extends ActivitySync<CourseNotes> {
         const warning = await this.#warning(courseId, errormessage, run.siteId)
         await run.discard(offline.store, due[index], warning)
       } else {
-        await run.sent(offline.store, due[index])
+        await forget(due[index])
       }
     }
+    await offline.addLookAlikes(
+      outcomes.map(({ noteid }) => noteid),
+      run.siteId,
+    )
     // Alone: in one call with the others, these would keep them back.
     await run.send(offline.store, emptied, {
       send: (note) => notes.addNotesOnline([toNoteToSend(note)], run.siteId).catch(failWrite),
