@@ -311,11 +311,8 @@ export class Retake {
     // A changed answer takes the place of the one that has failed.
     await this.qx.$qxaModLessonOffline.forgetAnswer(lesson.id, page.id, siteId)
     const verdict = { newpageid: page.id, answerid: 0, correct: false, userAnswer: undefined }
-    // The one before may have arrived, if it was the same.
-    const { submitted, sentAfter } = this.#unconfirmed ?? {}
-    const sent = submitted === describe(page, data) ? { sentAfter } : {}
-    const answer = { ...this.#id, ...verdict, ...sent, pageid: page.id, type: page.type, data }
-    await this.qx.$qxaModLessonOffline.processPage(answer, siteId)
+    const sent = { pageid: page.id, type: page.type, data, sentAfter: this.#sentAfter(page, data) }
+    await this.qx.$qxaModLessonOffline.processPage({ ...this.#id, ...verdict, ...sent }, siteId)
   }
 
   /** Once the retake has been ended on another device, the site counts what is done here for the next one. */
@@ -330,17 +327,23 @@ export class Retake {
 
   /** If the site has counted this answer, and only its reply was lost, resolves with the next page. */
   async #recover(page: Page, data: Submitted): Promise<ProcessResult | undefined> {
-    const { submitted, sentAfter = Infinity } = this.#unconfirmed ?? {}
-    if (!submitted || this.play.review) return undefined
+    if (!this.#unconfirmed || this.play.review) return undefined
     const tally = await this.#readTally()
     this.#tally = Promise.resolve(tally)
-    if (submitted !== describe(page, data) || !(tally.of(page.id) > sentAfter)) return undefined
+    const hasArrived = tally.of(page.id) > (this.#sentAfter(page, data) ?? Infinity)
+    if (!hasArrived) return undefined
     const { lastpageseen } = await this.#lessons.getAccessInformation(
       this.play.lesson.id,
       this.#how,
     )
     this.#unconfirmed = undefined
     return { newpageid: lastpageseen || page.id, inmediatejump: true }
+  }
+
+  /** The page's count on the site before this answer was sent, if it was, and its reply was lost. */
+  #sentAfter(page: Page, data: Submitted): number | undefined {
+    const sent = this.#unconfirmed
+    return sent?.submitted === describe(page, data) ? sent.sentAfter : undefined
   }
 
   #readTally(): Promise<Tally> {
