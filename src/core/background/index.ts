@@ -6,6 +6,7 @@ import {
   qxCoreEventLogin,
   qxCoreEventLogout,
   qxCoreEventOnlineStatusChanged,
+  qxCoreEventSiteBack,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
 import { Clock } from './clock'
@@ -76,6 +77,8 @@ export const background: Module = {
     })
     // Signing in again to an open account only renews its token, and then updates the site.
     events.on(qxCoreEventSiteUpdated, () => cron.catchUpSoon())
+    // A network that was dead for a while has counted as a connection all the time.
+    events.on(qxCoreEventSiteBack, () => cron.catchUpSoon())
     events.on(qxCoreEventLogout, (siteId) => qx.$qxSyncBlock.clearAllBlocks(siteId))
     events.on(qxCoreEventAccountEnded, (site) => {
       qx.$qxSyncBlock.clearAllBlocks(site.getId())

@@ -5,6 +5,7 @@ import {
   qxCoreDownloaded,
   qxCoreDownloading,
   qxCoreNotDownloaded,
+  qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
 import {
@@ -61,7 +62,7 @@ export class MainFile {
       if (copy) return copy
     }
     // An outdated copy will do, but a download now would mark it as up to date.
-    if (!app.isOnline()) {
+    if (!app.isOnline() || (status === qxCoreOutdated && !this.site.isAnswering())) {
       return status === qxCoreNotDownloaded ? Promise.reject() : this.#localUrl()
     }
     if (status === qxCoreDownloading && !app.isDesktop()) return this.#onlineUrl()

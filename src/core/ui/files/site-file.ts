@@ -59,7 +59,7 @@ export function useSiteFile(props: SiteFileProps, onFailure = () => {}) {
   async function chooseAddress(): Promise<string> {
     const online = site.fixPluginfileURL(addressOf(props.file)) ?? ''
     if (!files.isAvailable()) return online
-    if (status.isDownloaded && !status.offersDownload) {
+    if (status.isDownloaded && !(status.offersDownload && site.isAnswering())) {
       return pool.getUrlByUrl(...identity(), false, false, props.file)
     }
     const wasDownloading = status.isDownloading

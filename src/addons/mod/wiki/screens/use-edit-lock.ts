@@ -59,7 +59,7 @@ export function useEditLock() {
    */
   async function save(text: string): Promise<void> {
     if (!held) return Promise.reject()
-    const newer = await renew().catch(ignore('look for a newer version'))
+    const newer = await site.inTime(renew()).catch(ignore('look for a newer version'))
     if (newer && newer !== toldVersion.value) {
       toldVersion.value = newer
       return language.translateAndReject('qxa.mod_wiki.wrongversionlock')

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { qxCoreUnfinishedSavesStore } from '@/core/background/unfinished-saves'
+import { within } from '@/core/util/promises'
 import { setUpActivityTests } from '@/testing/activity'
 import { pickedFile } from '@/testing/picked-file'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
@@ -102,7 +103,7 @@ test.each([
     expect(await essays.list()).toEqual([])
     expect(await practiceSite.requests(handInFunction)).toEqual([])
     expect(send).toHaveBeenCalledOnce()
-    expect(catchUpSoon).toHaveBeenCalledTimes(answer ? 0 : 1)
+    if (!answer) expect(catchUpSoon).toHaveBeenCalled()
   },
 )
 
@@ -118,6 +119,19 @@ test('a synchronisation that waits for a silent site holds up no save', async ()
   await practiceSite.clearFaults()
   await syncing
   expect(await namesOnSite()).toEqual(['old.essay'])
+})
+
+test('work that has to follow other work is kept as soon as the site is silent', async () => {
+  await keep('old.essay')
+  vi.spyOn(app.qx.$qxWS, 'isSilent').mockReturnValue(true)
+  await practiceSite.fault({ hold: true })
+  const saving = sync().sendOrKeep(item, {
+    store: sync().essays,
+    follows: () => true,
+    send: () => Promise.reject(),
+    keep: () => ({ id: 2, files: { online: [], offline: 0 } }),
+  })
+  expect(await within(8000, saving)).toEqual({ sent: false })
 })
 
 test('work waits after a failure that would be shown in its form, if its user has left', async () => {

@@ -255,7 +255,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     const { $qxApp: app, $qxSite: site, $qxSitesManager: sites } = this.qx
     // The user's saves take turns with the run, and would have to wait for a silent site with it.
     if (app.isOnline() && sites.isCurrentSite(siteId) && !site.isAnswering())
-      await site.fetchSiteInfo()
+      await site.inTime(site.fetchSiteInfo())
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
     return result as SyncResult & Partial<Extra>
   }
