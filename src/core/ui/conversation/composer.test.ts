@@ -27,3 +27,19 @@ test('a word is sent while the keyboard still composes it', async () => {
   await compose('Und')
   await expect.element(field).toHaveValue('Und')
 })
+
+test('what was typed when the tab was discarded is there again', async () => {
+  const isOpen = ref(true)
+  const composer = () =>
+    h(QxComposer, { send: async () => true, placeholder: 'Message', sendLabel: 'Send' })
+  mountForTest(bootForTest(), () => isOpen.value && composer())
+  const field = page.getByRole('textbox')
+  await field.fill('See you at')
+  document.dispatchEvent(new Event('visibilitychange'))
+  const kept = { ...sessionStorage }
+  isOpen.value = false
+  await nextTick()
+  Object.assign(sessionStorage, kept)
+  isOpen.value = true
+  await expect.element(field).toHaveValue('See you at')
+})
