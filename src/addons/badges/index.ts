@@ -9,6 +9,7 @@ export const badges: Module = {
   name: 'qx.addons.badges',
   services: { $qxaBadges: Badges, $qxaBadgesHandlers: BadgesHandlers },
   configure(qx) {
+    qx.$qxChanges.shownBy('completion', 'qxaBadges:')
     qx.$qxNavigation.states.add(
       {
         name: 'site.userbadges',

@@ -15,6 +15,7 @@ export const competency: Module = {
     $qxaCompetencyHandlers: CompetencyHandlers,
   },
   configure(qx) {
+    qx.$qxChanges.shownBy('completion', 'qxaCompetency:')
     qx.$qxNavigation.states.add(
       {
         name: 'site.learningplans',

@@ -37,6 +37,9 @@ export async function openLauncher(qx: Services, page: string): Promise<void> {
   const entry = await files.writeFile(launcherFile, page)
   try {
     const opened = util.openInApp(entry.toURL())
+    opened?.addEventListener('exit', () => {
+      if (qx.$qxSite.isLoggedIn()) void qx.$qxSite.noteChange('grades', 'completion', 'timeline')
+    })
     if (opened) await within(loadTimeout, whenRead(opened))
   } finally {
     await files.removeFile(launcherFile).catch(ignore('delete the launcher'))

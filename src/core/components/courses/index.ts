@@ -44,7 +44,8 @@ export const courses: Module = {
   },
   run(qx) {
     qx.$qxEvents.on(qxCoursesEventMyCoursesUpdated, (siteId) => {
-      if (siteId === qx.$qxSite.getId()) void qx.$qxSite.noteChange('completion', 'timeline')
+      if (siteId !== qx.$qxSite.getId()) return
+      void qx.$qxSite.noteChange('completion', 'timeline', 'grades', 'qxaCalendar')
     })
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       qx.$qxCoursesDelegate.clearCoursesHandlers()
