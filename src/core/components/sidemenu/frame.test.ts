@@ -132,7 +132,8 @@ test('a long title leaves room for the badge', async () => {
 
 test('in a small window the menu opens from a button, where there is no way back', async () => {
   await start(400)
-  await page.getByRole('button', { name: 'Toggle menu' }).click()
+  // On a shared computer the last user may have left the account open.
+  await page.getByRole('button', { name: 'Toggle menu: Maya Lindqvist' }).click()
   await userEvent.keyboard('{Escape}')
   await expect.element(menu()).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Toggle menu' }).click()
