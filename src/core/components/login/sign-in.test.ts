@@ -335,6 +335,27 @@ test('the question before an account is deleted mentions work that has not been 
 })
 
 test.each([
+  ['a log-out reminds of a website that was opened in the browser', '1'],
+  ['a change of the site does not, since the account stays open', '0'],
+])('%s', async (_, forced) => {
+  const config = { tool_mobile_forcelogout: forced }
+  await practiceSite.change({ settings: { config } })
+  await signIn('student')
+  await openScreen('site.myoverview')
+  const open = vi.spyOn(qx.$qxUtil, 'openInBrowser').mockReturnValue()
+  await qx.$qxSite.openInBrowserWithAutoLogin(practiceSite.url)
+  await qx.$qxLoginHelper.logoutToSites()
+  await expect.element(page.getByText('Maya Lindqvist')).toBeVisible()
+  const notice = page.getByText('may still be logged in')
+  expect(notice.elements()).toHaveLength(Number(forced))
+  if (!notice.query()) return
+
+  await page.getByRole('button', { name: 'Open in browser' }).click()
+  expect(open).toHaveBeenLastCalledWith(practiceSite.url)
+  await expect.element(notice).not.toBeInTheDocument()
+})
+
+test.each([
   ['a stored account', true, 'site.essay'],
   ['a site without an account', false, 'qx_login.credentials'],
 ])('a link to %s runs the leave guard first', async (_target, isStored, screen) => {

@@ -12,6 +12,9 @@ const secondsBetweenKeys = 6 * qxCoreSecondsMinute
 
 const noticeTime = 3000
 
+/** A sessionStorage key: the account that the user's own browser is signed in to, and its site's URL. */
+const browserAccountKey = 'qxBrowserAccount'
+
 /** Options of the in-app browser, by name. */
 export type InAppOptions = Record<string, string>
 
@@ -52,7 +55,12 @@ export class AutoLogin {
     this.openPlainly(address ?? page, { ...opening, options })
     const { browserSession } = this.qx.$qxUtil
     if (opening.inApp) browserSession.set(this.site.getURL(), this.site.getId())
-    if (address) this.#session = browserSession
+    if (!address) return
+    this.#session = browserSession
+    // `endSession` cannot end it.
+    const isOwnBrowser = !opening.inApp || !this.qx.$qxApp.isDesktop()
+    const account = `${this.site.getId()} ${this.site.getURL()}`
+    if (isOwnBrowser) sessionStorage.setItem(browserAccountKey, account)
   }
 
   openPlainly(url: string, { inApp, options }: Opening) {
@@ -85,4 +93,18 @@ export class AutoLogin {
       loading.dismiss()
     }
   }
+}
+
+/** The site where the user's own browser may still be signed in to an account that has ended here. */
+export async function findLeftWebsite(qx: Services): Promise<string | undefined> {
+  const [siteId, url] = sessionStorage.getItem(browserAccountKey)?.split(' ') ?? []
+  if (!siteId) return undefined
+  const site = await qx.$qxSitesManager.getSite(siteId).catch(ignore('find a deleted account'))
+  return site && !site.isLoggedOut() ? undefined : url
+}
+
+/** The user goes there to log out. */
+export function openLeftWebsite(qx: Services, url: string) {
+  sessionStorage.removeItem(browserAccountKey)
+  qx.$qxUtil.openInBrowser(url)
 }
