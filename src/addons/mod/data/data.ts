@@ -146,7 +146,7 @@ export class Data extends ActivityService<DatabaseRecord> {
       fullname: site.getInfo()?.fullname ?? '',
       timecreated: time,
       timemodified: time,
-      approved: true,
+      approved: false,
       // An edit needs the site's own version.
       canmanageentry: false,
     }

@@ -124,7 +124,7 @@ test('a mode that cannot be read does not show the former list', async () => {
   await expect.poll(() => concepts()[0]).toBe('Plasmolysis')
 })
 
-test('a duplicate is refused and stays in the form; the corrected entry is listed', async () => {
+test('a duplicate is refused and stays in the form; the corrected entry is confirmed and listed', async () => {
   await open()
   await writeEntry('Cell')
   await button('Save').click()
@@ -132,6 +132,7 @@ test('a duplicate is refused and stays in the form; the corrected entry is liste
   await button('OK').click()
   await field('Concept').fill('a < b > c')
   await button('Save').click()
+  await see('Success')
   await expect.poll(concepts).toContain('a < b > c')
   await shownText('a < b > c').click()
   await expect.poll(() => textsOf('.qxa-glossary-entry h2')).toEqual(['a < b > c'])

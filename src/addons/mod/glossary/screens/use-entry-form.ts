@@ -79,16 +79,20 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
       definitionformat: 'html',
       options: toOptions(settings, chosenCategories(), autolinking),
     }
+    let id: number | false = false
     const send = async () => {
       const checkDuplicates = !glossary?.allowduplicatedentries
-      const id = await sync.addEntry(entry, [...files], {
+      id = await sync.addEntry(entry, [...files], {
         checkDuplicates,
         shown: waiting ?? 'nothing',
       })
       const saved = { ...written, text, ...(id && { id }) }
       qx.$qxEvents.trigger(qxaModGlossaryAddEntryEvent, { glossaryid, cmid, entry: saved })
     }
-    if (await editing.save(send, 'qxa.mod_glossary.cannoteditentry')) await editing.leave()
+    if (!(await editing.save(send, 'qxa.mod_glossary.cannoteditentry'))) return
+    await editing.leave()
+    // The list may have it further down, whereas what waits comes first.
+    if (id) void util.showToast('qx.core.success', true, 4000)
   }
 
   return { values: draft.values, settings, categories, autolinking, isLoaded, retry, save }
