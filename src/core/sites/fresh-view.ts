@@ -9,16 +9,15 @@ const separator = '#'
 const views = new Map<string, { failures: unknown[]; files: Promise<void>[] }>()
 
 /**
- * Runs a download with the account as it must see it: reads accept only what the site has answered since,
- * never fall back on the cache, and fail when an answer cannot be cached. Rejects with the first failure,
- * also with one that was ignored, since something would be missing. Only what the site refuses, or has no
- * function for, may be ignored.
+ * Runs a download through a view of the account that ignores the cache: its reads accept only answers from
+ * after this call. Rejects with the first failed read, even if `download` has caught that, because something
+ * would be missing. Only refusals and missing functions may be caught.
  *
- * The files that `download` asks for need not be awaited there: they follow. `onRead` is called once all
- * else is on the device.
+ * The files that `download` asks for need not be awaited there: they follow. `onRead` is called once all else
+ * is on the device.
  *
- * Services get sites by their ids, so the view has an id of its own, which the sites manager resolves to
- * the same view. Names of files, events and locks need the account's id instead: see `accountIdOf`.
+ * Services get sites by their ids, so the view has an id of its own, which the sites manager resolves to the
+ * same view. Names of files, events and locks need the account's id instead: see `accountIdOf`.
  */
 export async function withFreshView<T>(
   site: Site,

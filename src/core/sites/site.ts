@@ -220,10 +220,7 @@ export class Site {
     return this.#requests.isAnswering()
   }
 
-  /**
-   * What an old answer has stood in for although it was invalidated at this moment of the logical clock, or
-   * later.
-   */
+  /** Whether a read got an old answer that was invalidated at this moment of the logical clock, or later. */
   findMissed(since: number): MissedAnswer | undefined {
     return this.#requests.findMissed(since)
   }

@@ -53,18 +53,17 @@ export function isRefusal(failure: unknown): boolean {
 }
 
 /**
- * Whether a failed read is decided: the site refuses it or has no such function, or a service found no
- * such thing, for which it rejects with nothing. After any other failure the site may answer another
- * time.
+ * Whether a failed read is final: the site has refused it, lacks the function, or has no such thing (services
+ * then reject with nothing). After any other failure a later try may succeed.
  */
 export function isAnswer(failure: unknown): boolean {
   return failure === undefined || isRefusal(failure) || absences.has(textOfFailure(failure))
 }
 
 /**
- * What a read finds that only guards or names something, such as a search for doubles. Nothing when the site
- * refuses or does not offer the read: that must not hold up the main job. Only a site that cannot be reached
- * fails it.
+ * For a read that only guards or names something, such as a search for doubles. Resolves with nothing if the
+ * site refuses the read or lacks the function, so that the main job goes on. Rejects only if the site cannot
+ * be reached.
  */
 export async function lookUp<T>(read: Promise<T>): Promise<T | undefined> {
   try {

@@ -59,7 +59,7 @@ const markerTexts: Record<ErrorMarker, string> = {
 /** For texts as they were written, without the site's display filters and file addresses. */
 export const unfiltered: PreSets = { filter: false, rewriteurls: false, saveToCache: false }
 
-/** An answer that an old one has stood in for. */
+/** A read that got an old answer from the cache although that had been invalidated. */
 export interface MissedAnswer {
   /** When it was invalidated, by the logical clock. */
   invalidated: number
@@ -73,7 +73,7 @@ export class SiteRequests {
   readonly refusedCharacters: RefusedCharacters
   readonly #secrets: Secrets
   readonly #outage: Outage
-  /** The one that was invalidated last. */
+  /** The one whose answer was invalidated last. */
   #missed: MissedAnswer = { invalidated: 0 }
 
   constructor(
@@ -178,10 +178,7 @@ export class SiteRequests {
     return !this.qx.$qxApp.isOnline(url) || this.qx.$qxWS.isSilent(url)
   }
 
-  /**
-   * What an old answer has stood in for although it was invalidated at this moment of the logical clock, or
-   * later.
-   */
+  /** Explained in `Site`. */
   findMissed(since: number): MissedAnswer | undefined {
     return this.#missed.invalidated >= since ? this.#missed : undefined
   }
@@ -212,7 +209,7 @@ export class SiteRequests {
     if (!name) return this.#rejectUnavailable()
     return this.call<T>(name, data, preSets).catch(async (failure) => {
       if (!isRefusal(failure) || !(await this.#isAccountRefused())) return Promise.reject(failure)
-      // The plain text stands for a refusal, since reads fail with it meanwhile.
+      // Reads fail with the plain text, which marks it as a refusal. This one has to count as a passing failure.
       const title = this.qx.$qxLang.instant('qx.core.error')
       return Promise.reject(`${title}: ${textOfFailure(failure)}`)
     })

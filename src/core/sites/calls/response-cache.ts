@@ -48,7 +48,7 @@ export function getCacheId(method: string, data: CallParams): string {
  */
 export class ResponseCache {
   readonly #invalidations: Invalidations
-  /** When the requests of the answers that were stored in this run began, or these were amended, by their ids. */
+  /** By an answer's id: when its request began, or when it was amended since. Only for this run. */
   readonly #asked = new Map<string, number>()
   /** The answers that a full disk has not taken, by their ids. What is stored there is older. */
   readonly #unstored = new Map<string, { entry: CacheEntry; asked: number }>()

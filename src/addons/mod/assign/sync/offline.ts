@@ -46,8 +46,8 @@ export interface WaitingSubmission extends Key {
   /** The `timemodified` of the site's submission that this one is based on. */
   onlinetimemodified: number
   /**
-   * Fingerprints of saves whose answer was lost, and the site's version that the user has seen. If the site has
-   * one of them, that is no conflict.
+   * Fingerprints of submissions that are no conflict if the site has them: those that this device has sent,
+   * and the one that the user has seen.
    */
   unconfirmed?: string[]
   /** The site has refused a file or a text, so the user may edit this although it is submitted. */

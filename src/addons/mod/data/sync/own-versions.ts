@@ -10,8 +10,8 @@ import type { SiteEntry } from './send'
 type OwnVersion = ContentItem[] | string
 
 /**
- * Reads an entry after a write. A later edit without a connection starts from what the device knows, and
- * a change that somebody else then makes to the markup alone can be told from what the site made of ours.
+ * Reads an entry after a write, and notes how the site shows it. Later edits start from that, also offline,
+ * and what the site has made of the markup is not taken for somebody else's change.
  */
 export async function readBack(qx: Services, { dataid, entryid, siteId }: SiteEntry) {
   const read = async () => {

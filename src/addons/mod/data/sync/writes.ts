@@ -161,8 +161,8 @@ async function saveValues(
 }
 
 /**
- * A change on top of a waiting edit goes by way of a synchronisation, which checks for conflicts. The
- * screen showed that edit, and not what others may have written since.
+ * If an edit of the entry waits already, the new change is stored behind it, and a synchronisation sends
+ * both: only that checks the older edit for conflicts.
  */
 async function saveInOrder<A>(qx: Services, target: Target, save: Save<WaitingAction, A>) {
   const { $qxaModDataSync: sync } = qx

@@ -25,7 +25,7 @@ export async function readProgress(qx: Services, id: number, siteId?: string): P
 }
 
 /** One try to send a page that may have submitted the form. */
-export interface Attempt {
+export interface PageAttempt {
   version: Responses
   /** How far the user was on the site just before. */
   before?: Progress
@@ -35,7 +35,7 @@ export interface Attempt {
  * The version that the last submission holds, which the site does not tell: that of the last attempt
  * before it. `attempts` are in order.
  */
-export function findSubmitted(attempts: Attempt[], now: Progress): Responses | undefined {
+export function findSubmitted(attempts: PageAttempt[], now: Progress): Responses | undefined {
   return attempts.findLast(({ before }) => before && hasSubmittedSince(before, now))?.version
 }
 

@@ -11,7 +11,7 @@ import {
   qxaModFeedbackSyncTime,
 } from '../constants'
 import { pageKey, type WaitingPage } from './offline'
-import { findSubmitted, readProgress, type Attempt, type Progress } from './progress'
+import { findSubmitted, readProgress, type PageAttempt, type Progress } from './progress'
 import { isAnsweredElsewhere, readSiteForm, type SiteForm } from './site-form'
 import {
   byCurrentPage,
@@ -286,12 +286,12 @@ export class FeedbackSync extends ActivitySync<FeedbackSyncItem> {
           await this.#begin(id, siteId)
           before = await readProgress(this.qx, id, siteId)
         }
-        await journal.addSent<Attempt>(`submission#${key}`, { version, before })
+        await journal.addSent<PageAttempt>(`submission#${key}`, { version, before })
         return send()
       },
       findSent: async (sought: Responses): Promise<Step[]> => {
         const now = (before = await readProgress(this.qx, id, siteId))
-        const made = await journal.listSent<Attempt>(`submission#${key}`)
+        const made = await journal.listSent<PageAttempt>(`submission#${key}`)
         const submitted = findSubmitted(made, now)
         return isSameJson(submitted, sought) ? [{ jumpto: page, completed: true }] : []
       },

@@ -83,12 +83,12 @@ export function useEditing(form?: EditedForm) {
   }
 
   /**
-   * Keeps synchronisations away from an item until the returned function is called or the screen goes.
-   * Read the waiting record only after this: a running synchronisation may still send it.
+   * Keeps synchronisations away from an item until the returned function is called or the screen goes. Read
+   * the waiting record only after this: a running synchronisation may still send it.
    *
-   * A form without changes gives way to another window that has work to send: it may be forgotten. One with
-   * `onSent`, which then hears of it, also gives way in its own window, until the user goes on with it. An
-   * attempt `isInPlay` until it ends, even if its page has no changes.
+   * A form without changes gives way when another window has work to send. With `onSent` it also gives way in
+   * its own window, and is then told to load again. `isInPlay` keeps the item for an attempt that has not
+   * ended, even if its page has no changes.
    */
   async function hold<Item extends SyncItem, Extra>(
     sync: ActivitySync<Item, Extra>,

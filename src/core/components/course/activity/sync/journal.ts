@@ -76,9 +76,9 @@ export class Journal {
   }
 
   /**
-   * The versions that were sent lately of something that others can change too, such as an entry of a database. If the
-   * site's copy is neither what the user changed nor one of these, somebody else has written it. Whether they have
-   * arrived need not be known, and no clock is involved.
+   * The latest versions that this device has sent of something that others can edit too, such as an entry of
+   * a database. If the site has neither one of these nor what the user started from, somebody else has edited
+   * it.
    */
   async listSent<V>(key: string): Promise<V[]> {
     return (await this.#find<{ versions: V[] }>(versionsOf(key)))?.versions ?? []
@@ -90,7 +90,7 @@ export class Journal {
     await this.replaceSent(key, sent, sent)
   }
 
-  /** For what the site has made of a version, if that is known. */
+  /** Replaces a sent version by what the site shows for it, such as after cleaning its markup. */
   replaceSent<V>(key: string, version: V, made: V): Promise<void> {
     return this.#change<{ versions: V[] }>(versionsOf(key), (note) => {
       const others = (note?.versions ?? []).filter((each) => !isSameJson(each, version))

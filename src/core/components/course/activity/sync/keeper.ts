@@ -85,7 +85,7 @@ export class Keeper<R extends object> {
       // Files go before the log does: a record without its files would wait for ever.
       const dropLogged = (replaced: R[]) =>
         note(store.removal(replaced)).catch(ignore('take a save out of the log'))
-      // What the form has not shown may still go before its turn comes.
+      // Waiting work that the form has not shown may be gone once it is this save's turn.
       if (await promiseWorks(this.listReplaced())) await keepNow()
       try {
         return await attempt({ keepNow, noteSent: () => dropLogged(this.replaced) })

@@ -68,9 +68,9 @@ export type SaveResult<A> = { sent: true; answer: A } | { sent: false }
 export type TakeTurn = <T>(work: (mustWait: boolean) => Promise<T>) => Promise<T>
 
 /**
- * The body of `ActivitySync.sendOrKeep`. The work is in the log before it waits for its turn. Nobody waits for a
- * silent site: `onKept` hears that the work is on the device while it is still on its way. It has the turn until
- * that ends, so that nothing else sends, changes or discards it.
+ * The body of `ActivitySync.sendOrKeep`. Logs the work, waits for its turn, then sends it. If the site falls
+ * silent meanwhile, `onKept` is called as soon as the work is on the device, so that the form can close. The
+ * attempt keeps its turn until it ends, so that nothing else sends, changes or discards the work.
  */
 export function sendOrKeep<R extends object, A>(
   context: SaveContext,

@@ -10,7 +10,7 @@ import { sendOrKeep, type Save, type SaveResult, type TakeTurn } from './save'
 import { OnceOnlySender, type OnceOnly } from './send-once'
 import { WaitingFiles } from './waiting-files'
 
-/** Milliseconds for which a form that has shown a failure may still be sent again. */
+/** Milliseconds for which notes of sent work are kept: an open form may still send its work again. */
 const retryTime = 86_400_000
 
 /** What is synchronised as one: an activity, or a part of it such as one discussion. */
