@@ -87,17 +87,23 @@ test('the rules that depend on the time', () => {
   expect([1399, 1401, 5001].map(showsAt)).toEqual([false, true, false])
 })
 
+const autoSaveHost = {
+  keep: async () => true,
+  timeLeft: () => Infinity,
+  onSaved() {},
+  onFailed() {},
+}
+
 test('the closer the end, the sooner a change is saved', async () => {
   vi.useFakeTimers()
   const end = Date.now() + 60_000
   const savedAt: number[] = []
   let answer = 0
   const autoSave = new AutoSave({
+    ...autoSaveHost,
     readAnswers: () => ({ answer: ++answer }),
     save: async () => savedAt.push((end - Date.now()) / 1000),
     timeLeft: () => (end - Date.now()) / 1000,
-    onSaved() {},
-    onFailed() {},
   })
   autoSave.startCheckChangesProcess(60)
   await vi.advanceTimersByTimeAsync(70_000)
@@ -112,9 +118,8 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
   const save = vi.fn().mockRejectedValueOnce('Offline')
   const [onSaved, onFailed] = [vi.fn(), vi.fn()]
   const autoSave = new AutoSave({
-    ...{ save, onSaved, onFailed },
+    ...{ ...autoSaveHost, save, onSaved, onFailed },
     readAnswers: (): Answers => (answer ? { answer } : {}),
-    timeLeft: () => Infinity,
   })
   autoSave.startCheckChangesProcess(60)
   await vi.advanceTimersByTimeAsync(100_000)
@@ -139,13 +144,7 @@ test('the auto-save goes by the clock, retries, and stops for good', async () =>
 test('what was answered before the first check is saved too', async () => {
   vi.useFakeTimers()
   const save = vi.fn().mockResolvedValue(undefined)
-  const autoSave = new AutoSave({
-    save,
-    readAnswers: () => ({ answer: 'a' }),
-    timeLeft: () => Infinity,
-    onSaved() {},
-    onFailed() {},
-  })
+  const autoSave = new AutoSave({ ...autoSaveHost, save, readAnswers: () => ({ answer: 'a' }) })
   autoSave.startCheckChangesProcess(60)
   await vi.advanceTimersByTimeAsync(200_000)
   autoSave.stopAutoSaving()

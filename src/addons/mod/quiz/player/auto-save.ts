@@ -1,9 +1,13 @@
 import { Latest } from '@/kernel/latest'
+import { ignore } from '@/kernel/log'
 import type { Answers } from '@/core/components/question/answers'
 import { deviceTime } from '@/core/util/times'
 
 /** Milliseconds between two checks. */
 const qxaModQuizCheckChangesInterval = 5000
+
+/** Milliseconds after which the device has what was typed. */
+const keepInterval = 1000
 
 const nothing = '{}'
 
@@ -11,6 +15,8 @@ const nothing = '{}'
 export interface AutoSaveHost {
   /** What the user has answered since the page was opened. */
   readAnswers(): Answers
+  /** Stores the answers on the device. Resolves to whether that has worked. */
+  keep(): Promise<boolean>
   save(): Promise<unknown>
   /** Seconds until the attempt ends. */
   timeLeft(): number
@@ -18,8 +24,15 @@ export interface AutoSaveHost {
   onFailed(failure: unknown): void
 }
 
-/** Saves the answers of a page one period after they have changed, or once the window is hidden. */
+/**
+ * Keeps the answers of a page on the device as they are typed, and saves them one period after they have changed, or
+ * once the window is hidden.
+ */
 export class AutoSave {
+  #keepTimer = 0
+  /** What the device has, as JSON. */
+  #kept = nothing
+  #isKeeping = false
   /** Milliseconds. */
   #period = 0
   #timer = 0
@@ -32,10 +45,13 @@ export class AutoSave {
 
   constructor(private readonly host: AutoSaveHost) {}
 
-  /** Watches a page that was just opened. `period` is in seconds; without one nothing is saved. */
+  /** Watches a page that was just opened. `period` is in seconds; without one the answers are only kept. */
   startCheckChangesProcess(period = 0) {
     this.stopCheckChangesProcess()
-    if (!period || this.#isStopped) return
+    this.#kept = nothing
+    if (this.#isStopped) return
+    this.#keepTimer = window.setInterval(() => this.keepChanges(), keepInterval)
+    if (!period) return
     this.#period = period * 1000
     this.#timer = window.setInterval(() => this.#checkChanges(), qxaModQuizCheckChangesInterval)
     document.addEventListener('visibilitychange', this.#saveWhenHidden)
@@ -43,6 +59,7 @@ export class AutoSave {
 
   stopCheckChangesProcess() {
     this.cancelAutoSave()
+    clearInterval(this.#keepTimer)
     clearInterval(this.#timer)
     document.removeEventListener('visibilitychange', this.#saveWhenHidden)
   }
@@ -58,6 +75,21 @@ export class AutoSave {
     this.#saved = nothing
     this.#dueAt = undefined
     this.#latest.cancel()
+  }
+
+  /** Whether the device has all answers. Those that it lacks it gets now. */
+  keepChanges(): boolean {
+    const answers = JSON.stringify(this.host.readAnswers())
+    if (answers === nothing || answers === this.#kept) return true
+    if (!this.#isKeeping) void this.#keep(answers)
+    return false
+  }
+
+  async #keep(answers: string) {
+    this.#isKeeping = true
+    const isKept = await this.host.keep().catch(ignore('keep the answers'))
+    if (isKept) this.#kept = answers
+    this.#isKeeping = false
   }
 
   /** Phones suspend a hidden window, and may discard it without an event. */

@@ -101,6 +101,30 @@ test('a page outlasts a restart in which the site had not answered, also without
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
+test('a window can be closed a moment after typing, and the answer is not lost', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(closesAtOnce()).toBe(false)
+  await expect.poll(closesAtOnce).toBe(true)
+  await app.restart()
+  await app.openActivity(modules.cell)
+  await press('Continue the last attempt')
+  await expect.element((await card(2)).getByRole('textbox')).toHaveValue('chlorophyll')
+  expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
+})
+
+test('while a silent site keeps "Next" waiting, its user is told that the device has the answers', async () => {
+  await start(modules.cell)
+  await type(2, 'chlorophyll')
+  await practiceSite.fault({ on: process, hold: true })
+  await press('Next')
+  await see(/^Data stored in the device/)
+  await practiceSite.clearFaults()
+  await card(4)
+  await expect.element(shownText(/^Data stored in the device/)).not.toBeInTheDocument()
+})
+
 test('leaving saves the page, and when that fails tells that the device has it', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')

@@ -7,7 +7,7 @@ import { qxCoreDontShowError } from '@/core/constants'
 import { userConfirms } from '@/core/util-service/confirm'
 import { isRefusal, textOfFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
-import { isSameJson } from '@/core/util/records'
+import { isEmpty, isSameJson } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
 import { hasOnlySummary, isAttemptFinished, isNavigationSequential, timeLeftIn } from '../attempts'
 import { qxaModQuizEventAttemptFinished, summaryPage } from '../constants'
@@ -78,6 +78,7 @@ export class Player {
     this.#autoSave = new AutoSave({
       // A page change submits them itself.
       readAnswers: () => (state.dataLoaded && state.session?.pickAnswers(this.#readForm())) || {},
+      keep: () => this.#inTurn(() => this.#keep()),
       save: async () => state.session?.saveAttempt(await this.#prepareAnswers()),
       timeLeft() {
         const { session } = state
@@ -111,7 +112,7 @@ export class Player {
 
     this.state.dataLoaded = false
     const hasMoved = await this.#inTurn(async () => {
-      const isSaved = await this.#works(() => this.#process(session), saveFailure)
+      const isSaved = await this.#works(() => this.#processOrTell(session), saveFailure)
       const { attempt } = session
       if (isAttemptFinished(attempt.state)) return false
       const isOverdue = hasOnlySummary(attempt)
@@ -220,6 +221,11 @@ export class Player {
     if (!isSaved && !(await userConfirms(this.qx, question))) return Promise.reject()
   }
 
+  /** Whether a window that closes now would lose nothing. */
+  isKept(): boolean {
+    return this.#isClosed || this.#autoSave.keepChanges()
+  }
+
   abortQuiz() {
     this.state.quizAborted = true
   }
@@ -314,6 +320,16 @@ export class Player {
     this.#autoSave.startCheckChangesProcess(quiz.autosaveperiod)
   }
 
+  /** Stores the open page on the device, as every submission does by itself. Resolves to whether it is there. */
+  async #keep(): Promise<boolean> {
+    const { session } = this.state
+    if (this.#isClosed || session?.attempt.state !== ATTEMPT_IN_PROGRESS) return true
+    const answers = await this.#prepareAnswers(undefined, true)
+    if (isEmpty(answers)) return true
+    await session.keep(answers)
+    return session.isKept
+  }
+
   /** Submits the page that is shown. The summary has nothing to submit but an ending. */
   async #process(session: AttemptSession, ending?: Ending): Promise<boolean> {
     const { state } = session.attempt
@@ -323,6 +339,17 @@ export class Player {
     const isEarly = await session.processAttempt(await this.#prepareAnswers(), ending)
     this.state.autoSaveError = undefined
     return isEarly
+  }
+
+  /** Submits the page. When the site is silent or cannot be reached, it tells that the device has the answers. */
+  async #processOrTell(session: AttemptSession) {
+    const text = this.qx.$qxLang.instant(keptNotice)
+    const processing = this.#process(session)
+    if ((await this.qx.$qxSite.isSilentDuring(processing)) && session.isKept)
+      this.state.autoSaveError = text
+    return processing.catch((failure) =>
+      Promise.reject(session.isKept && !isRefusal(failure) ? text : failure),
+    )
   }
 
   /** Resolves to false if the site finds that there is time left. */
@@ -426,13 +453,16 @@ export class Player {
   }
 
   /** What the user has answered on the page, and all of the question whose button is pressed. */
-  async #prepareAnswers(needed?: number): Promise<Answers> {
+  async #prepareAnswers(
+    needed?: number,
+    offline = !!this.state.session?.offline,
+  ): Promise<Answers> {
     const { page, session } = this.state
     if (!page || !session) return {}
     // Preparing sends files, and may fail.
     session.isKept = false
     const answers = session.pickAnswers(this.#readForm(), needed)
-    return this.qx.$qxQuestionHelper.prepareAnswers(page.questions, answers, session.offline)
+    return this.qx.$qxQuestionHelper.prepareAnswers(page.questions, answers, offline)
   }
 
   async #works(work: () => Promise<unknown>, failure: string): Promise<boolean> {

@@ -43,7 +43,7 @@ interface Outcome<T> {
 export class AttemptSession {
   /** Whether the answers wait on the device. */
   readonly offline: boolean = false
-  /** Whether the device has the answers of a save that has failed. */
+  /** Whether the device has the latest answers. */
   isKept = false
   /** The page that is shown. */
   #page = new PageAnswers()
@@ -195,17 +195,24 @@ export class AttemptSession {
   }
 
   /**
-   * The device has the answers until the site has taken or refused them, and the synchronisation sends them if
-   * the window ends before that.
+   * Stores answers on the device, whose synchronisation sends them if the window ends before the site has them.
+   * The returned function says whether they are the latest.
    */
-  protected async keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
-    if (isEmpty(answers)) return send()
+  async keep(answers: Answers): Promise<() => boolean> {
     const { quiz, attempt, questions, siteId } = this
-    const slots = [...classifyAnswersInQuestions(answers).keys()]
     const isLatest = this.#latestSave.begin()
     this.isKept = await promiseWorks(
       this.device.processAttempt(quiz, attempt, questions, answers, false, siteId),
     )
+    return isLatest
+  }
+
+  /** The device has the answers until the site has taken or refused them. */
+  protected async keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
+    if (isEmpty(answers)) return send()
+    const { attempt, siteId } = this
+    const slots = [...classifyAnswersInQuestions(answers).keys()]
+    const isLatest = await this.keep(answers)
     const drop = async () => {
       // A newer save has put newer answers there.
       if (!isLatest()) return
