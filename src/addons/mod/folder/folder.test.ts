@@ -24,15 +24,19 @@ test('the top level has its folders first; further down the order is that of app
 describe('on screen', () => {
   const app = setUpActivityTests()
 
-  test('a refresh shows new files', async () => {
+  test('a refresh and a second visit show new files', async () => {
     await app.openActivity(folderId)
     await expect.element(shownText('Read me first.txt')).toBeVisible()
     const { files } = await practiceSite.state()
     const known = files.filter(({ name }) => name === 'Read me first.txt')
-    await practiceSite.change({ files: [...known, { ...known[0], name: 'Late.txt' }] })
+    const add = (name: string) => practiceSite.change({ files: [...known, { ...known[0], name }] })
+    await add('Late.txt')
     await button('Info').click()
     await button('Refresh').click()
     await expect.element(shownText('Late.txt')).toBeVisible()
+    await add('Later.txt')
+    await app.openActivity(folderId)
+    await expect.element(shownText('Later.txt')).toBeVisible()
   })
 
   test('a file of a subfolder belongs to the module, and only the top level is a view', async () => {

@@ -14,17 +14,12 @@ export class Folder extends ContentService<ContentRecord> {
   }
 
   /** The top level. Offline the contents that the module came with are kept. */
-  async getEntries(
-    module: CourseModule,
-    courseId: number,
-    { sectionId, isRefresh }: { sectionId?: number; isRefresh?: boolean } = {},
-  ): Promise<Entry[]> {
+  async getEntries(module: CourseModule, courseId: number, sectionId?: number): Promise<Entry[]> {
     const { $qxApp: app, $qxCourse: course } = this.qx
-    if (app.isOnline() && (isRefresh || !(await this.hasRecords()))) {
-      module.contents = (await course.getModule(module.id, courseId, sectionId)).contents
-    } else {
-      await course.loadModuleContents(module, courseId)
+    if (!app.isOnline() || (await this.hasRecords())) {
+      return course.useContents(module, courseId, async (files) => formatContents(files))
     }
+    module.contents = (await course.getModule(module.id, courseId, sectionId)).contents
     return formatContents(module.contents)
   }
 

@@ -102,13 +102,9 @@ export class MainFile {
   }
 
   async #download(): Promise<void> {
-    const { $qxCourse: courses, $qxFilepool: pool } = this.qx
+    const { $qxFilepool: pool } = this.qx
     const siteId = this.site.getId()
     await pool.downloadPackage(siteId, [this.file], ...this.owner, ...this.#version())
-    // Offline the row finds its file in this answer, which may still name the one before.
-    courses
-      .getModule(this.owner[1], undefined, undefined, false, true, siteId)
-      .catch(ignore('read the module of a downloaded file'))
   }
 
   #version() {

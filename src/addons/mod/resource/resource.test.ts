@@ -63,10 +63,11 @@ describe('with a site', () => {
     expect(modules.find(({ id }) => id === handbookId)?.completed).toHaveProperty('3')
   })
 
-  test('a file that a teacher has put in the place of another opens', async () => {
+  test('a file that a teacher has put in the place of one that was just read opens', async () => {
     const openFile = spyOnOpening()
     await app.openActivity(handbookId)
-    await expect.element(button('Open the file')).toBeVisible()
+    await button('Open the file').click()
+    await expect.poll(() => openFile).toHaveBeenCalledOnce()
     await replaceHandbook()
     await button('Open the file').click()
     await expect

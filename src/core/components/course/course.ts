@@ -5,6 +5,7 @@ import { qxCoreEventCompletionModuleViewed } from '@/core/events'
 import type { Site } from '@/core/sites/site'
 import type { PreSets } from '@/core/sites/types'
 import { InFlight } from '@/core/util/in-flight'
+import { promiseWorks } from '@/core/util/promises'
 import { isFalseOrZero, isSameJson } from '@/core/util/records'
 import { deviceTime } from '@/core/util/times'
 import { hasContents, toKnownType } from './module-types'
@@ -159,21 +160,24 @@ export class Course {
   }
 
   /**
-   * Uses a module's contents. When that fails, a teacher may have replaced them, and they are read anew; without a
-   * connection, those are tried that came with the last download.
+   * Uses a module's contents as the site has them now, because a teacher may just have replaced them. Without its
+   * answer those serve that are known or, where they fail, those that came with the last download.
    */
   async useContents<T>(
     module: CourseModule,
     courseId: number,
     use: (contents: ModuleContent[]) => Promise<T>,
   ): Promise<T> {
-    const { $qxApp: app } = this.qx
+    const site = await this.#site()
+    if (site.isAnswering()) {
+      const reading = this.loadModuleContents(module, courseId, undefined, false, true)
+      await site.unlessSilent(promiseWorks(reading))
+    }
     await this.loadModuleContents(module, courseId)
     const { contents = [] } = module
     return use(contents).catch(async (failure) => {
-      const isOnline = app.isOnline()
-      await this.loadModuleContents(module, courseId, undefined, !isOnline, isOnline).catch(
-        ignore('read the contents anew'),
+      await this.loadModuleContents(module, courseId, undefined, true).catch(
+        ignore('read the contents of the last download'),
       )
       const { contents: latest = [] } = module
       return isSameJson(latest, contents) ? Promise.reject(failure) : use(latest)
