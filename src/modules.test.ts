@@ -64,7 +64,7 @@ describe('with an account', () => {
     const { $qxUser: users, $qxUserDelegate: delegate } = app.qx
     await app.qx.$qxLoginHelper.logoutToSites()
     await signIn(app.qx, 'teacher')
-    await delegate.update()
+    await delegate.updateHandlers()
     const offers = await delegate.getProfileHandlersFor(await users.getProfile(studentId), biology)
     expect(offers.map(({ key }) => key)).toEqual([
       'qxaMessages:sendMessage',
@@ -88,8 +88,8 @@ describe('with an account', () => {
     vi.spyOn(completion, 'isEnabledForCourse').mockImplementation(late)
     vi.spyOn(notes, 'isEnabledForCourse').mockReturnValue(true)
     // Disables completion, then enables it after the notes.
-    await delegate.update()
-    await delegate.update()
+    await delegate.updateHandlers()
+    await delegate.updateHandlers()
     delegate.clearCoursesHandlers()
     expect(await courseOptions()).toEqual([
       'Competencies',

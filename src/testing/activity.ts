@@ -122,6 +122,6 @@ class TestApplication {
 
   async #loadHandlers() {
     const { $qxCourseDelegate: rows, $qxCoursePrefetchDelegate: downloads } = this.qx
-    await Promise.all([rows.update(), downloads.update()])
+    await Promise.all([rows.updateHandlers(), downloads.updateHandlers()])
   }
 }

@@ -62,7 +62,7 @@ export class QuestionForm {
   /** Shows the questions anew, as the site has them now. */
   async show(): Promise<this> {
     const { $qxQuestionDelegate: types, $qxQuestionBehaviourDelegate: behaviours } = this.qx
-    await Promise.all([types.update(), behaviours.update()])
+    await Promise.all([types.updateHandlers(), behaviours.updateHandlers()])
     const questions = this.usage.slots.map((_, index) => this.#describe(index + 1))
     this.#readyCount = 0
     this.#questions.value = questions

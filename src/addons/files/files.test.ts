@@ -29,7 +29,7 @@ const text = (text: string | RegExp) => expect.element(page.getByText(text).last
 
 async function open(state = 'site.files-list') {
   await signIn(qx)
-  await qx.$qxFileUploaderDelegate.update()
+  await qx.$qxFileUploaderDelegate.updateHandlers()
   await qx.$qxNavigation.go(state, { root: 'my' })
 }
 

@@ -30,7 +30,7 @@ export class MessageOutputDelegate extends HandlerRegistry<MessageOutputHandler>
   }
 
   updatePreferenceHandlers(): Promise<true> {
-    return this.update()
+    return this.updateHandlers()
   }
 
   /** Reads the reactive entries, so that an open screen follows an update. */

@@ -8,7 +8,7 @@ test('everything that can be downloaded is downloaded from an odd site, too', as
   const qx = bootForTest({ modules: usualModules })
   await signIn(qx, 'student', await openPracticeSite('odd'))
   const { $qxCourse: course, $qxCoursePrefetchDelegate: downloads } = qx
-  await downloads.update()
+  await downloads.updateHandlers()
   const modules = getSectionsModules(await course.getSections(2, false, true))
   const failures: string[] = []
   for (const module of modules) {

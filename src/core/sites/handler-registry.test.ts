@@ -42,7 +42,7 @@ test('keeps what the site can use, highest priority first', async () => {
   menu.register('unknown', '$missing.handler')
   expect(menu.register('low', {})).toBe(false)
   use('one', 'menu_off')
-  await menu.update()
+  await menu.updateHandlers()
   expect(keys()).toEqual(['high', 'low'])
   expect(asked).not.toHaveBeenCalled()
 })
@@ -53,7 +53,7 @@ test('a fault in the check of a handler is logged as an error', async () => {
   const fault = new TypeError('A programming error')
   menu.register('broken', { isEnabled: () => Promise.reject(fault) })
   use('one')
-  await menu.update()
+  await menu.updateHandlers()
   expect(keys()).toEqual([])
   expect(logged).toHaveBeenCalledExactlyOnceWith(expect.any(String), fault)
   logged.mockRestore()
@@ -64,10 +64,10 @@ test('a check without an answer decides nothing, and is repeated once the site i
   const answer = vi.fn<(key: string) => Promise<boolean>>(async () => true)
   for (const key of ['messages', 'plans']) menu.register(key, { isEnabled: () => answer(key) })
   // Lets the registry's own first update pass, while there is no site.
-  await menu.update()
+  await menu.updateHandlers()
   use('one')
   answer.mockRejectedValueOnce('No connection').mockRejectedValueOnce(asRefusal('Switched off'))
-  await menu.update()
+  await menu.updateHandlers()
   expect(keys()).toEqual([])
 
   events.trigger(qxCoreEventSiteBack, 'one')
@@ -76,10 +76,10 @@ test('a check without an answer decides nothing, and is repeated once the site i
 
   // What is known to be offered stays through the next hiccup, but not into another account.
   answer.mockRejectedValue('No connection')
-  await menu.update()
+  await menu.updateHandlers()
   expect(keys()).toEqual(['messages'])
   use('two')
-  await menu.update()
+  await menu.updateHandlers()
   expect(keys()).toEqual([])
 })
 
@@ -111,15 +111,15 @@ test('only the newest update counts, and only for the site it began with', async
   for (const { promise } of answers) isEnabled.mockReturnValueOnce(promise)
   menu.register('grades', { isEnabled })
   // Lets the registry's own first update pass, while there is no site.
-  await menu.update()
+  await menu.updateHandlers()
   use('one')
-  const updates = [menu.update(), menu.update()]
+  const updates = [menu.updateHandlers(), menu.updateHandlers()]
   answers[1].resolve(false)
   answers[0].resolve(true)
   await Promise.all(updates)
   expect(keys()).toEqual([])
 
-  const late = menu.update()
+  const late = menu.updateHandlers()
   use('two')
   answers[2].resolve(true)
   await late
@@ -130,9 +130,9 @@ test('a superseded update resolves with the result of the newer one', async () =
   const { menu, use, keys } = makeMenu()
   menu.register('grades', {})
   use('one')
-  const older = menu.update().then(keys)
+  const older = menu.updateHandlers().then(keys)
   menu.register('late', { isEnabled: () => new Promise((resolve) => setTimeout(resolve, 0, true)) })
-  void menu.update()
+  void menu.updateHandlers()
   expect(await older).toEqual(['grades', 'late'])
 })
 
@@ -142,7 +142,7 @@ test('a check that waits for the site keeps only its own entry from an empty men
   menu.register('slow', { isEnabled: () => answer.promise }, 900)
   menu.register('grades', {})
   use('one')
-  const update = menu.update()
+  const update = menu.updateHandlers()
   await expect.poll(keys).toEqual(['grades'])
   answer.resolve(true)
   await update

@@ -70,13 +70,13 @@ export class HandlerRegistry<H extends Handler> {
   protected readonly clearsAtLogout: boolean = false
 
   constructor(protected readonly qx: Services) {
-    const update = () => void this.update()
+    const update = () => void this.updateHandlers()
     qx.$qxEvents.on(qxCoreEventLogin, update)
     qx.$qxEvents.on(qxCoreEventSiteUpdated, update)
     qx.$qxEvents.on(qxCoreEventRemoteAddonsLoaded, update)
     qx.$qxEvents.on(qxCoreEventSiteBack, () => void this.#askUndecided())
     qx.$qxEvents.on(qxCoreEventLogout, () => {
-      if (this.clearsAtLogout) this.clear()
+      if (this.clearsAtLogout) this.clearSiteHandlers()
     })
     // Services are created lazily, so the login event may already have passed.
     queueMicrotask(() => {
@@ -104,7 +104,7 @@ export class HandlerRegistry<H extends Handler> {
    * Recomputes which handlers the current site can use. Every call starts a recomputation of its own;
    * one that is superseded resolves when the newest has finished. Never rejects.
    */
-  async update(): Promise<true> {
+  async updateHandlers(): Promise<true> {
     let awaited: Promise<void> | undefined
     this.#newestUpdate = this.#recompute().catch((error) =>
       this.#log.error('Update failed.', error),
@@ -163,10 +163,10 @@ export class HandlerRegistry<H extends Handler> {
 
   /** For whoever asks only once: a screen can open before the login event has been triggered. */
   async whenLoaded(): Promise<void> {
-    if (!this.isLoaded) await this.update()
+    if (!this.isLoaded) await this.updateHandlers()
   }
 
-  clear() {
+  clearSiteHandlers() {
     this.#enabled.clear()
     this.#entries.length = 0
     this.#isLoaded.value = false

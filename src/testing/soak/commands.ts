@@ -182,6 +182,6 @@ export class SoakCommands implements Commands {
 
   /** The side menu and the course screen do this before any activity opens. */
   async #loadHandlers() {
-    await this.qx.$qxCoursePrefetchDelegate.update()
+    await this.qx.$qxCoursePrefetchDelegate.updateHandlers()
   }
 }

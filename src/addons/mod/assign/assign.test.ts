@@ -59,7 +59,7 @@ async function download(moduleId: number) {
 async function signInAsTeacher() {
   await signIn(app.qx, 'teacher')
   await app.qx.$qxLoginHelper.openState('', {})
-  await app.qx.$qxCoursePrefetchDelegate.update()
+  await app.qx.$qxCoursePrefetchDelegate.updateHandlers()
 }
 
 async function openGradeTab(moduleid: number, submitid: number) {

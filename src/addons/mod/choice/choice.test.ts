@@ -283,7 +283,7 @@ test('a downloaded choice is read offline, and outdated without the update check
   const downloads = app.qx.$qxCoursePrefetchDelegate
   const module = await app.findModule(modules.laboratory)
   await downloads.prefetchModule(module, 2)
-  expect(downloads.determineModuleStatus(module, 'downloaded', false)).toBe('outdated')
+  expect(downloads.determineModuleStatus(module, 'downloaded', false, false)).toBe('outdated')
   app.goOffline()
   await app.openActivity(modules.laboratory)
   await expect.element(shownText('Number of responses: 3 (50.0%)')).toBeVisible()

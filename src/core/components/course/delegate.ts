@@ -31,6 +31,10 @@ export class CourseDelegate extends HandlerRegistry<CourseModuleHandler> {
     return isRegistered
   }
 
+  updateContentHandlers(): Promise<true> {
+    return this.updateHandlers()
+  }
+
   /** A type without an enabled handler gets the default row. */
   getContentHandlerControllerFor(
     moduleType: string,

@@ -19,6 +19,7 @@ import { findTarget } from './module-navigation'
 import { tapRow } from './module-row'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { ModulePrefetchHandler } from './prefetch/handler'
+import { adaptHandler, type PlainPrefetchHandler } from './prefetch/plain-handler'
 import {
   getSectionDownloadId,
   modulesToDownload,
@@ -320,7 +321,7 @@ export class CourseHelper {
    */
   async prefetchModule(
     screen: Pick<ModuleScreen, 'isDestroyed'>,
-    handler: Pick<ModulePrefetchHandler, 'prefetch'> & Partial<ModulePrefetchHandler>,
+    source: ModulePrefetchHandler | PlainPrefetchHandler,
     module: CourseModule,
     size: DownloadSize | number,
     refresh: boolean,
@@ -328,8 +329,9 @@ export class CourseHelper {
   ): Promise<void> {
     const { $qxSitesManager: sites, $qxUtil: util } = this.qx
     const at = { module, courseId, site: await sites.getSite() }
+    const handler = adaptHandler(this.qx, source)
     await util.confirmDownloadSize(size)
-    if (refresh) await handler.invalidateContent?.(at).catch(ignore('invalidate the module'))
+    if (refresh) await handler.invalidateContent(at).catch(ignore('invalidate the module'))
     await handler.prefetch(at, true).catch((error) => {
       if (screen.isDestroyed) return undefined
       util.showErrorModalDefault(error, 'qx.core.errordownloading')

@@ -13,7 +13,10 @@ export const quotingId = 224
 /** Signs in and waits until the course registries know their handlers. */
 export async function signInForCourses(qx: Services, username?: string) {
   const site = await signIn(qx, username)
-  await Promise.all([qx.$qxCourseDelegate.update(), qx.$qxCoursePrefetchDelegate.update()])
+  await Promise.all([
+    qx.$qxCourseDelegate.updateHandlers(),
+    qx.$qxCoursePrefetchDelegate.updateHandlers(),
+  ])
   return site
 }
 

@@ -131,7 +131,7 @@ test('a list that a screen holds follows the features that the site switches off
   const { registry, titles } = await registryOf({ notes: () => true, grades: () => true })
   const list = await registry.getNavHandlersForCourse(course(2), false, true)
   qx.$qxSite.setConfig({ tool_mobile_disabledfeatures: '$qxCoursesDelegate_grades' })
-  await registry.update()
+  await registry.updateNavHandlers()
   await vi.waitFor(() => expect(titles(list)).toEqual(['notes']))
 })
 

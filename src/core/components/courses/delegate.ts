@@ -109,6 +109,10 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     return this.register(addon, handler, priority)
   }
 
+  updateNavHandlers(): Promise<true> {
+    return this.updateHandlers()
+  }
+
   /**
    * The options for usual access. The list may still be empty and fills when they are known; with
    * `waitForPromise` it comes only then.

@@ -36,7 +36,7 @@ export const fileUploader: Module = {
   },
   run(qx) {
     // A camera or microphone was plugged in or removed.
-    const update = () => void qx.$qxFileUploaderDelegate.update()
+    const update = () => void qx.$qxFileUploaderDelegate.updateHandlers()
     navigator.mediaDevices?.addEventListener('devicechange', update)
   },
 }

@@ -20,7 +20,7 @@ const megabyte = 1024 * 1024
 
 beforeEach(async () => {
   await signIn(qx)
-  await pickers.update()
+  await pickers.updateHandlers()
   mountForTest(qx, QxOverlays)
 })
 

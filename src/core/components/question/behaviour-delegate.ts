@@ -32,7 +32,7 @@ export class QuestionBehaviourDelegate extends HandlerRegistry<QuestionBehaviour
   }
 
   updateQuestionBehaviourHandlers(): Promise<true> {
-    return this.update()
+    return this.updateHandlers()
   }
 
   /** Looks this very name up; the other operations first let the question's type replace it. */

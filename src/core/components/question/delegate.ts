@@ -40,7 +40,7 @@ export class QuestionDelegate extends HandlerRegistry<QuestionTypeHandler> {
   }
 
   updateQuestionHandlers(): Promise<true> {
-    return this.update()
+    return this.updateHandlers()
   }
 
   isQuestionSupported(type: string): boolean {

@@ -32,6 +32,18 @@ export class SettingsDelegate extends HandlerRegistry<SettingsHandler> {
   ): boolean {
     return this.register(component, handler, priority)
   }
+
+  /** Reactive, like `entries`. */
+  getHandlers(): { controller: EntryInitialiser<SettingsEntry>; priority: number }[] {
+    return this.entries.map(({ handler, priority }) => ({
+      controller: handler.getController(),
+      priority,
+    }))
+  }
+
+  areHandlersLoaded(): boolean {
+    return this.isLoaded
+  }
 }
 
 declare module '@/kernel/services' {

@@ -37,7 +37,7 @@ export const sharedFiles: Module = {
     )
   },
   run(qx) {
-    const update = () => void qx.$qxFileUploaderDelegate.update()
+    const update = () => void qx.$qxFileUploaderDelegate.updateHandlers()
     qx.$qxEvents.on(qxSharedFilesEventFileShared, update)
     if (!isPlatform('ios')) return
     const search = () => void qx.$qxSharedFilesHelper.searchIOSNewSharedFiles()

@@ -81,7 +81,7 @@ test('with several accounts the user chooses one', async () => {
 
 test('the picker lists folders and accepted types, and attaches a copy', async () => {
   for (const name of ['photo.jpg', 'Essays/essay.pdf']) await qx.$qxFS.writeFile(stored(name), name)
-  await qx.$qxFileUploaderDelegate.update()
+  await qx.$qxFileUploaderDelegate.updateHandlers()
 
   const types = ['application/pdf']
   const picked = qx.$qxFileUploaderHelper.selectFile(-1, true, undefined, undefined, types)

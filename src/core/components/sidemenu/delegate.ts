@@ -54,6 +54,22 @@ export class SideMenuDelegate extends HandlerRegistry<SideMenuHandler> {
   ): boolean {
     return this.register(addon, handler, priority)
   }
+
+  updateNavHandlers(): Promise<true> {
+    return this.updateHandlers()
+  }
+
+  /** Reactive, like `entries`. */
+  getNavHandlers(): { controller: EntryInitialiser<SideMenuEntry>; priority: number }[] {
+    return this.entries.map(({ handler, priority }) => ({
+      controller: handler.getController(),
+      priority,
+    }))
+  }
+
+  areNavHandlersLoaded(): boolean {
+    return this.isLoaded
+  }
 }
 
 declare module '@/kernel/services' {

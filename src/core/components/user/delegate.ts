@@ -77,7 +77,7 @@ export class UserDelegate extends HandlerRegistry<ProfileHandler> {
   }
 
   updateProfileHandlers(): Promise<true> {
-    return this.update()
+    return this.updateHandlers()
   }
 
   /**

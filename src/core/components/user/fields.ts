@@ -52,7 +52,7 @@ export class UserProfileFieldsDelegate extends HandlerRegistry<ProfileFieldHandl
   }
 
   updateFieldHandlers(): Promise<true> {
-    return this.update()
+    return this.updateHandlers()
   }
 
   /** At sign-up there is no site to enable handlers, so every registered one counts. */

@@ -52,7 +52,7 @@ export abstract class PluginRegistry<
   }
 
   async ready(): Promise<void> {
-    if (!this.isLoaded) await this.update()
+    if (!this.isLoaded) await this.updateHandlers()
   }
 
   getPluginHandler(pluginType: string): H | undefined {

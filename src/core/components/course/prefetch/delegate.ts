@@ -1,6 +1,6 @@
 import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
-import type { HandlerSource } from '@/kernel/resolve'
+import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import {
   qxCoreNotDownloadable,
   qxCoreNotDownloaded,
@@ -16,6 +16,7 @@ import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
 import type { ModulePrefetchHandler } from './handler'
 import { cacheStatus, ModulePackage } from './module-package'
+import { adaptHandler, type PlainPrefetchHandler } from './plain-handler'
 import { StatusCache } from './status-cache'
 import {
   checkUpdates,
@@ -47,9 +48,14 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
   registerPrefetchHandler(
     _addon: string,
     moduleType: string,
-    handler: HandlerSource<ModulePrefetchHandler>,
+    source: HandlerSource<ModulePrefetchHandler | PlainPrefetchHandler>,
   ): boolean {
-    return this.register(moduleType, handler)
+    const resolve = () => resolveObject(this.qx, source, true) as PlainPrefetchHandler
+    return this.register(moduleType, () => adaptHandler(this.qx, resolve()))
+  }
+
+  updatePrefetchHandlers(): Promise<true> {
+    return this.updateHandlers()
   }
 
   getPrefetchHandlerFor(moduleType: string): ModulePrefetchHandler | undefined {
@@ -79,13 +85,16 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
     return this.#packageOf(module, courseId)?.isDownloadable() ?? false
   }
 
-  /** The status as the module's handler sees it. */
+  /** The status as the module's handler sees it. An interrupted download can only restart in a known course. */
   determineModuleStatus(
     module: CourseModule,
     status: PackageStatus,
+    restoreDownloads = false,
     canCheck = this.canCheckUpdates(),
   ): PackageStatus {
-    return this.get(module.modname)?.determineStatus(status, canCheck, module) ?? status
+    const { course = 0 } = module
+    const found = this.#packageOf(module, course)
+    return found?.adjust(status, restoreDownloads && course > 0, canCheck) ?? status
   }
 
   /** Restarts a download that was interrupted. Nothing when the status cannot be had. */

@@ -141,6 +141,45 @@ test('the last check serves at once while the site is silent', async () => {
   expect(updates).toEqual([{ [mapsId]: expect.anything() }, {}])
 })
 
+test("an add-on's own object is asked about a module and its course", async () => {
+  const herbarium = {
+    component: 'herbarium',
+    revision: 1,
+    isEnabled: () => true,
+    getDownloadSize: ({ contents = [] }: CourseModule, courseId: number) =>
+      1000 * courseId + contents.length,
+    getRevision() {
+      return this.revision
+    },
+    async prefetch({ id }: CourseModule) {
+      const { $qxFilepool: pool, $qxSite } = qx
+      const owner = [$qxSite.getId()!, this.component, id] as const
+      await pool.storePackageStatus(...owner, 'downloaded', this.revision, 0)
+    },
+  }
+  await practiceSite.change({ settings: { functionsOff: [check] } })
+  registry.registerPrefetchHandler('qxaHerbarium', 'herbarium', () => herbarium)
+  await start()
+  const module: CourseModule = { ...workshop, modname: 'herbarium' }
+  const status = () => registry.getModuleStatus(module, biologyId)
+  expect(await status()).toBe('notdownloaded')
+  expect(await registry.getModuleDownloadSize(module, biologyId)).toBe(2000)
+  await qx.$qxCourseHelper.prefetchModule(
+    {},
+    herbarium,
+    module,
+    { size: 9, total: true },
+    true,
+    biologyId,
+  )
+  expect(await status()).toBe('downloaded')
+  herbarium.revision++
+  await registry.invalidateModules([module], biologyId)
+  expect(await status()).toBe('outdated')
+  await registry.removeModuleFiles(module, biologyId)
+  expect(await status()).toBe('notdownloaded')
+})
+
 test('a removal during a slow update check is not undone by its answer', async () => {
   await start()
   await downloadPages()
