@@ -29,7 +29,7 @@ const html = { content: '<img src="@@PLUGINFILE@@/a.png">\r\n', files: [image] }
 test.each<[string, Inputs, Content]>([
   ['text', { f_7: '$&' }, { content: '$&' }],
   ['number', { f_7: '0' }, { content: '0' }],
-  ['checkbox', { f_7: ['red', 'blue'] }, { content: 'red##blue' }],
+  ['checkbox', { f_7: { red: true, green: false, blue: true } }, { content: 'red##blue' }],
   ['multimenu', { f_7: 'red###blue' }, { content: 'red##blue' }],
   ['date', { f_7: '2017-05-07' }, { content: '1494115200' }],
   ['latlong', { f_7_0: '51.5', f_7_1: '0' }, { content: '51.5', content1: '0' }],
@@ -50,7 +50,7 @@ test.each<[string, Inputs, Content]>([
 
 test.each<[string, Inputs, Content]>([
   ['text', { f_7: '' }, { content: 'a' }],
-  ['checkbox', { f_7: [] }, { content: 'red' }],
+  ['checkbox', { f_7: { red: false } }, { content: 'red' }],
   ['textarea', { f_7: '' }, html],
   ['latlong', { f_7_0: '', f_7_1: '' }, { content: '1', content1: '2' }],
   ['picture', { f_7_file: { files: [] }, f_7_alttext: 'Alt' }, picture],
@@ -87,11 +87,11 @@ test.each([
 
 test.each<[string, Inputs, Record<string, string>]>([
   ['menu', { f_7: '', fn: 'Maya' }, { fn: '"Maya"' }],
-  ['checkbox', { f_7: ['a'], f_7_allreq: ['1'] }, { f_7: '["a"]', f_7_allreq: 'true' }],
-  ['date', { f_7: '2017-05-07', f_7_z: [] }, {}],
+  ['checkbox', { f_7: { a: true }, f_7_allreq: { 1: true } }, { f_7: '["a"]', f_7_allreq: 'true' }],
+  ['date', { f_7: '2017-05-07', f_7_z: { 1: false } }, {}],
   [
     'date',
-    { f_7: '2017-05-07', f_7_z: ['1'] },
+    { f_7: '2017-05-07', f_7_z: { 1: true } },
     { f_7_y: '"2017"', f_7_m: '"05"', f_7_d: '"07"', f_7_z: '1' },
   ],
 ])('the search in a %s with %j', (type, inputs, expected) => {

@@ -22,7 +22,7 @@ export function findImage(value?: Content, prefersThumbnail = false): Attachment
 function handlerFor(findFile: (original?: Content) => Attachment | undefined) {
   function getFieldEditFiles(field: Field, inputs: Inputs, original?: Content): Attachment[] {
     const input = inputs[inputName(field, 'file')]
-    if (typeof input === 'object' && 'files' in input) return input.files
+    if (typeof input === 'object' && Array.isArray(input.files)) return input.files
     const file = findFile(original)
     return file ? [file] : []
   }

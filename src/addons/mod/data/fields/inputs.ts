@@ -16,8 +16,8 @@ export function textOf(inputs: Inputs | undefined, name: string): string {
 }
 
 export function checkedOf(inputs: Inputs | undefined, name: string): string[] {
-  const input = inputs?.[name]
-  return Array.isArray(input) ? input : []
+  const boxes = Object.entries(inputs?.[name] ?? {})
+  return boxes.flatMap(([value, isChecked]) => (isChecked === true ? value : []))
 }
 
 export function searchByText(field: Field, inputs: Inputs): SearchParameter[] | false {

@@ -14,10 +14,13 @@ export interface Content {
 export type Contents = Record<number, Content | undefined>
 
 /**
- * A form's controls by name: a text, the values of the checked checkboxes, or under "f_<id>_file" a
+ * A form's controls by name: a text, whether each checkbox is checked by its value, or under "f_<id>_file" a
  * field's list of files.
  */
-export type Inputs = Record<string, string | string[] | { files: Attachment[] } | undefined>
+export type Inputs = Record<
+  string,
+  string | Record<string, boolean> | { files: Attachment[] } | undefined
+>
 
 /** One value to send. The id of a draft area takes the place of `files`. */
 export interface EditValue {

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { toPlainNumber } from '@/core/util/numbers'
-import { checkedOf, inputName, textOf } from '../fields/inputs'
+import { inputName, textOf } from '../fields/inputs'
 import type { Contents, EditValue, Inputs } from '../fields/types'
 import type { FormStore } from './render'
 import type { Criterion, Field } from '../wire'
@@ -18,7 +18,7 @@ export function readInputs(form: Element | null | undefined, files: FormStore['f
     const isChecked = control.matches(':checked')
     if (!name || ['submit', 'button'].includes(type)) continue
     if (type === 'checkbox')
-      inputs[name] = [...checkedOf(inputs, name), ...(isChecked ? [value] : [])]
+      inputs[name] = { ...(inputs[name] as Record<string, boolean>), [value]: isChecked }
     else if (type !== 'radio' || isChecked) {
       const commasGroup = control.matches('.qx-commas-group')
       inputs[name] = control.matches('.qx-number') ? toPlainNumber(value, commasGroup) : value
