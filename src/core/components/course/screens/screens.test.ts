@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import '@/theme/theme.css'
 import type { Params } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventSiteBack } from '@/core/events'
+import { qxCoreEventOnline, qxCoreEventSiteBack } from '@/core/events'
 import { timestamp } from '@/core/util/times'
 import { openApplication } from '@/testing/application'
 import { bootForTest } from '@/testing/boot'
@@ -111,6 +111,21 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
   await qx.$qxNavigation.back(2)
   await expect.element(sectionButton('Reading sources', 'Download')).toBeVisible()
 }, 60_000)
+
+test('a download of a section that has lost the connection goes on with the next one', async () => {
+  await signInForCourses(qx)
+  await openCourse()
+  await switchDownloadModeOn()
+  await expect.element(sectionButton('Reading sources', 'Download')).toBeEnabled()
+  const connection = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  vi.spyOn(qx.$qxUtil, 'confirmDownloadSize').mockResolvedValue()
+  await sectionButton('Reading sources', 'Download').click()
+  await button('OK').click()
+  await expect.element(sectionButton('Reading sources', 'Download')).toBeEnabled()
+  connection.mockReturnValue(true)
+  qx.$qxEvents.trigger(qxCoreEventOnline)
+  await expectDownloaded('Reading sources')
+})
 
 test('downloading all sections finishes the others when one fails, and says so', async () => {
   await signInForCourses(qx)
