@@ -33,6 +33,15 @@ export interface Group {
   courseid?: number
 }
 
+/** A file that a text shows, or that is attached to something. */
+export interface SiteFile {
+  filename: string
+  fileurl: string
+  filesize?: number
+  /** Seconds. */
+  timemodified?: number
+}
+
 /** The function that reports the site and its user to the application. */
 export const siteInfoFunction = 'core_site_get_info'
 

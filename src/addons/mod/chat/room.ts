@@ -23,11 +23,8 @@ export class Room {
   readonly #siteId: string
   /** So that messages arrive in the order in which they were written. */
   readonly #inTurn = limitTo(1)
-  /** The words of what the site has confirmed, and the texts of which it may have taken one more. */
-  readonly #confirmed: string[] = []
-  readonly #doubtful = new Set<string>()
-  /** How many messages are older than this stay. */
-  #history = 0
+  /** The texts that the site may have taken without an answer, and how many messages are older than each. */
+  readonly #doubtful = new Map<string, number>()
   #chatsid = ''
   #lastTime = 0
   #isPaused = false
@@ -53,7 +50,6 @@ export class Room {
     } catch (error) {
       return this.#disconnect(error, failure)
     }
-    this.#history = this.messages.value.length
     this.isConnected.value = true
     this.#schedule()
     return true
@@ -84,12 +80,11 @@ export class Room {
     const html = typedToHtml(text)
     return this.#inTurn(async () => {
       if (this.#doubtful.has(text) && (await this.poll()) && this.hasArrived(text)) return true
+      const older = this.messages.value.length
       try {
-        const isSent = await this.#post(html, '')
-        if (isSent) this.#confirmed.push(wordsOf(html))
-        return isSent
+        return await this.#post(html, '')
       } catch (error) {
-        this.#doubtful.add(text)
+        this.#doubtful.set(text, older)
         // A poll that fails tells the user itself.
         const isReading = await this.poll()
         if (this.hasArrived(text)) return true
@@ -101,16 +96,12 @@ export class Room {
 
   /** Whether a text whose sending has failed is in the room after all: only the answer was lost. */
   hasArrived(text: string): boolean {
-    if (!this.#doubtful.has(text)) return false
+    const older = this.#doubtful.get(text)
+    if (older === undefined) return false
     const words = wordsOf(typedToHtml(text))
-    const own = this.messages.value
-      .slice(this.#history)
-      .filter(({ userid }) => userid === this.userId)
-    const copies = own.filter(({ message }) => wordsOf(message) === words)
-    if (copies.length <= this.#confirmed.filter((one) => one === words).length) return false
-    this.#doubtful.delete(text)
-    this.#confirmed.push(words)
-    return true
+    const isThis = ({ userid, message }: ChatMessage) =>
+      userid === this.userId && wordsOf(message) === words
+    return this.messages.value.slice(older).some(isThis) && this.#doubtful.delete(text)
   }
 
   beep(userId: number): Promise<boolean> {

@@ -1,11 +1,4 @@
-import type {} from '../../../core/sites/wire.ts'
-
-export interface DataFile {
-  filename: string
-  fileurl: string
-  filesize?: number
-  timemodified?: number
-}
+import type { SiteFile } from '../../../core/sites/wire.ts'
 
 export interface Templates {
   listtemplateheader?: string | null
@@ -22,7 +15,7 @@ export interface DatabaseRecord extends Templates {
   coursemodule: number
   name: string
   intro?: string
-  introfiles?: DataFile[]
+  introfiles?: SiteFile[]
   timemodified?: number
   /** Seconds; 0 for no limit. */
   timeavailablefrom: number
@@ -61,7 +54,7 @@ export interface ContentRecord {
   recordid: number
   content?: string | null
   content1?: string | null
-  files?: DataFile[]
+  files?: SiteFile[]
 }
 
 export interface EntryRecord {

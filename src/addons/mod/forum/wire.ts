@@ -1,13 +1,7 @@
-import type {} from '../../../core/sites/wire.ts'
+import type { SiteFile } from '../../../core/sites/wire.ts'
 
 /** The `groupid` of a discussion that belongs to no group. */
 export const allParticipants = -1
-
-interface SiteFile {
-  filename: string
-  fileurl: string
-  filesize?: number
-}
 
 export interface ForumRecord {
   id: number

@@ -1,10 +1,4 @@
-import type {} from '../../../core/sites/wire.ts'
-
-interface SiteFile {
-  filename: string
-  fileurl: string
-  filesize?: number
-}
+import type { SiteFile } from '../../../core/sites/wire.ts'
 
 export interface GlossaryRecord {
   id: number

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import { ActivityService, type Reading } from '@/core/components/course/activity/service'
 import type { Site } from '@/core/sites/site'
 import { siteTime } from '@/core/sites/time'
+import type { SiteFile } from '@/core/sites/wire'
 import type { Amendments } from '@/core/sites/types'
 import { decodeHTML, escapeHTML } from '@/core/text/markup'
 import { pluginfilePlaceholder } from '@/core/text/plugin-files'
@@ -10,7 +11,7 @@ import { allPromises } from '@/core/util/promises'
 import { qxaModWikiComponent } from './constants'
 import { idsOf, isSameSubwiki, toIds, toSubwiki, type SubwikiIds } from './ids'
 import type { SubwikiList } from './subwiki-list'
-import type { ListedPage, PageContents, PageSection, Subwiki, WikiFile, WikiRecord } from './wire'
+import type { ListedPage, PageContents, PageSection, Subwiki, WikiRecord } from './wire'
 
 const cacheKeys = {
   subwikis: (wikiId: number) => `qxaModWiki:subwikis:${wikiId}`,
@@ -65,7 +66,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     }))
   }
 
-  getSubwikiFiles(owner: Owner, how?: Reading): Promise<WikiFile[]> {
+  getSubwikiFiles(owner: Owner, how?: Reading): Promise<SiteFile[]> {
     const { data, key } = subwikiRequest(owner, cacheKeys.files)
     return this.readMember('mod_wiki_get_subwiki_files', 'files', data, key, how)
   }
@@ -76,7 +77,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     return (await Promise.all(subwikis.map((each) => this.getSubwikiPages(each, how)))).flat()
   }
 
-  async getWikiFileList({ id }: WikiRecord, how?: Reading): Promise<WikiFile[]> {
+  async getWikiFileList({ id }: WikiRecord, how?: Reading): Promise<SiteFile[]> {
     const subwikis = await this.getSubwikis(id, how)
     return (await Promise.all(subwikis.map((each) => this.getSubwikiFiles(each, how)))).flat()
   }

@@ -1,11 +1,4 @@
-import type {} from '../../../core/sites/wire.ts'
-
-export interface WikiFile {
-  filename: string
-  fileurl: string
-  filesize?: number
-  timemodified?: number
-}
+import type { SiteFile } from '../../../core/sites/wire.ts'
 
 export interface WikiRecord {
   id: number
@@ -13,7 +6,7 @@ export interface WikiRecord {
   course: number
   title?: string
   intro?: string
-  introfiles?: WikiFile[]
+  introfiles?: SiteFile[]
   firstpagetitle: string
 }
 
@@ -69,7 +62,7 @@ declare module '../../../core/sites/wire.ts' {
     mod_wiki_get_wikis_by_courses: { wikis: WikiRecord[] }
     mod_wiki_get_subwikis: { subwikis: WithRawIds<Subwiki>[] }
     mod_wiki_get_subwiki_pages: { pages: WithRawIds<ListedPage>[] }
-    mod_wiki_get_subwiki_files: { files: WikiFile[] }
+    mod_wiki_get_subwiki_files: { files: SiteFile[] }
     mod_wiki_get_page_contents: { page: WithRawIds<PageContents> }
     mod_wiki_get_page_for_editing: { pagesection?: PageSection }
     mod_wiki_edit_page: { pageid?: number }

@@ -4,6 +4,7 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { useDraft } from '@/core/components/course/activity/use-draft'
 import { useEditing } from '@/core/components/course/activity/use-editing'
+import type { SiteFile } from '@/core/sites/wire'
 import { replacePluginfileUrls, restorePluginfileUrls } from '@/core/text/plugin-files'
 import { isRefusal, lookUp } from '@/core/util/failures'
 import { pageState, type EditParams } from '../constants'
@@ -13,7 +14,6 @@ import type { WaitingPage } from '../sync/offline'
 import { createPage, findPlace, type SavedPage } from '../sync/save-page'
 import { toItem } from '../sync/sync'
 import { useEditLock } from './use-edit-lock'
-import type { WikiFile } from '../wire'
 
 /** Edits a page of the site or one section of it, a page that waits on the device, or a new one. */
 export function usePageEditor() {
@@ -31,7 +31,7 @@ export function usePageEditor() {
   let { pageid } = params
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
   /** Set while the text holds their URLs in place of the site's placeholder. */
-  let files: WikiFile[] | undefined
+  let files: SiteFile[] | undefined
   let waiting: WaitingPage | undefined
   let release: (() => void) | undefined
   let hasLeft = false
