@@ -87,8 +87,7 @@ export class Visitor {
   async showMenu(): Promise<void> {
     await this.#rest()
     while (!this.isWide && !(await this.page.locator('nav.menu').isVisible())) {
-      const button = this.page.locator('.menu-button').or(this.#named('Back'))
-      await (await this.#waitFor(button, 'Back')).click()
+      await (await this.#waitFor(this.#named('Toggle menu', 'Back'), 'Back')).click()
       await this.#rest()
     }
   }

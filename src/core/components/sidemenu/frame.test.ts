@@ -133,7 +133,9 @@ test('a long title leaves room for the badge', async () => {
 test('in a small window the menu opens from a button, where there is no way back', async () => {
   await start(400)
   // On a shared computer the last user may have left the account open.
-  await page.getByRole('button', { name: 'Toggle menu: Maya Lindqvist' }).click()
+  const toggle = page.getByRole('button', { name: 'Toggle menu' })
+  await expect.element(toggle).toHaveAccessibleDescription('Maya Lindqvist')
+  await toggle.click()
   await userEvent.keyboard('{Escape}')
   await expect.element(menu()).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Toggle menu' }).click()
