@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
@@ -221,11 +221,15 @@ test('a save whose answer was lost is not taken for that of somebody else', asyn
   expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine, too</p>' }])
 })
 
-test('a saved page shows its new text before the site has told it', async () => {
+test('a saved page shows its new text and its picture before the site has told it', async () => {
   await editDiary()
   await practiceSite.fault({ on: 'mod_wiki_get_page_contents', hold: true })
-  await save('Mine')
+  await field('Content').click()
+  await userEvent.keyboard('{Control>}{End}{/Control}Mine')
+  await button('Save').click()
   await expect.element(page.getByRole('article')).toHaveTextContent('Mine')
+  const picture = page.getByAltText('The pond behind the school')
+  await expect.poll(() => (picture.element() as HTMLImageElement).naturalWidth).toBeGreaterThan(0)
   await practiceSite.clearFaults()
 })
 

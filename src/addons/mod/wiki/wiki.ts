@@ -122,9 +122,8 @@ export class Wiki extends ActivityService<WikiRecord> {
   async editPage(pageid: number, content: string, section?: string, siteId?: string) {
     const site = await this.site(siteId)
     const data = { pageid, content, ...(section && { section }) }
-    // Of a section the page's text cannot be foreseen, and embedded files would not show.
-    const isForeseen = !section && !content.includes(pluginfilePlaceholder)
-    const amends = () => (isForeseen ? { [cacheKeys.page(pageid)]: withText(content) } : {})
+    // Of a section the page's text cannot be foreseen.
+    const amends = () => (section ? {} : { [cacheKeys.page(pageid)]: withText(content) })
     const answer = await site.write('mod_wiki_edit_page', data, { changes: this.changes, amends })
     return answer.pageid || Promise.reject()
   }
@@ -205,11 +204,15 @@ const withPage =
     pages: [...cached.pages, { ...page, firstpage: !cached.pages.length }],
   })
 
+/** Embedded files keep the address that the page has for them. */
 const withText =
-  (cachedcontent: string) =>
-  (cached: { page: PageContents }): { page: PageContents } => ({
-    page: { ...cached.page, cachedcontent },
-  })
+  (content: string) =>
+  ({ page }: { page: PageContents }): { page: PageContents } => {
+    const [base] = page.cachedcontent.match(/[^"]*\/mod_wiki\/attachments\/\d+/) ?? ['']
+    return {
+      page: { ...page, cachedcontent: content.replaceAll(pluginfilePlaceholder, () => base) },
+    }
+  }
 
 /** Reads name "no group" as -1, whereas a new page names it as 0. */
 function subwikiRequest({ wikiid, groupid, userid }: Owner, prefix: (wikiId: number) => string) {
