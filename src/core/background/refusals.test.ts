@@ -119,10 +119,13 @@ test.each([
   expect(await sync.getSyncWarnings(1)).toEqual([expect.stringMatching(/'Essay'.*Said closed/)])
 })
 
-test('a text that is too large for the web server keeps waiting, and the user is told why', async () => {
-  await practice.fault({ on: writeFunction, status: 413, page: '<h1>Too large</h1>' })
-  await expect(sync.sync()).rejects.toMatch('too large for the site')
+test.each<[string, Fault, string]>([
+  ['a text too large for the web server', { status: 413, page: '<h1>Too large</h1>' }, 'too large'],
+  ['work for a hidden activity', exception('requireloginerror'), 'Said requireloginerror'],
+])('%s keeps waiting, and the user is told why', async (_, fault, reason) => {
+  await practice.fault({ on: writeFunction, ...fault })
+  await expect(sync.sync()).rejects.toMatch(reason)
   expect(await sync.essays.has()).toBe(true)
-  const warning = expect.stringMatching(/still waiting.*too large/)
+  const warning = expect.stringMatching(`still waiting.*${reason}`)
   expect(await sync.getSyncWarnings(1)).toEqual([warning])
 })

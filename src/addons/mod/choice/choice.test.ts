@@ -216,13 +216,18 @@ test('an answer that waited replaces an earlier one of this device, which the sc
   expect(await chosenOnSite()).toEqual(['Friday'])
 })
 
-test('an answer to a choice that was hidden meanwhile is given up with a warning', async () => {
+test('an answer to a choice that is hidden for a while waits, and the user is told', async () => {
   const sync = app.qx.$qxaModChoiceSync
   app.goOffline()
   await sync.submitResponse(laboratory, 'Laboratory', [friday])
   await practiceSite.change({ modules: { [modules.laboratory]: { isHidden: true } } })
   app.goOnline()
-  expect((await sync.sync(laboratory)).warnings).toEqual([expect.stringContaining('is hidden')])
+  await expect(sync.sync(laboratory)).rejects.toMatch('is hidden')
+  const warning = expect.stringMatching(/still waiting.*is hidden/)
+  expect(await sync.getSyncWarnings(sync.idOf(laboratory))).toEqual([warning])
+  await practiceSite.change({ modules: { [modules.laboratory]: { isHidden: false } } })
+  expect(await sync.sync(laboratory)).toEqual({ updated: true, warnings: [] })
+  expect(await chosenOnSite()).toEqual(['Friday'])
 })
 
 test('an offline removal replaces a waiting answer, and is sent', async () => {

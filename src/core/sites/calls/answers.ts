@@ -20,8 +20,8 @@ export type Failure =
   | { failure: string | ErrorMarker }
   /** The site's message that it does not offer the function to this account. */
   | { absence: string }
-  /** The site's verdict on what was sent. */
-  | { refusal: string }
+  /** The site's verdict on what was sent. `advice` is explained in `WriteFailure`. */
+  | { refusal: string; advice?: string }
 
 export type Outcome<T = unknown> = { answer: T } | Failure
 
@@ -132,6 +132,9 @@ export function explainCode(errorcode: string, message: string): Failure {
   if (Object.hasOwn(markers, errorcode)) return { failure: markers[errorcode] }
   const text = message || errorcode
   if (errorcode === 'accessexception') return { absence: text }
+  // A teacher may show a hidden activity again, or enrol the user again.
+  if (errorcode === 'requireloginerror')
+    return { refusal: text, advice: 'qx.core.warningtextrefused' }
   return siteTroubles.includes(errorcode) ? { failure: text } : { refusal: text }
 }
 
@@ -196,7 +199,7 @@ export function availabilityOf(errorcode: string): AjaxError['available'] {
 export function describeFailure(failure: Failure, language: Language): string {
   if ('failureKey' in failure) return language.instant(failure.failureKey)
   if ('absence' in failure) return asAbsence(failure.absence)
-  return 'refusal' in failure ? asRefusal(failure.refusal) : failure.failure
+  return 'refusal' in failure ? asRefusal(failure.refusal, failure.advice) : failure.failure
 }
 
 /** Rejects with that text, and waits for the language files if they are still loading. */
