@@ -348,7 +348,7 @@ export class Player {
     if ((await this.qx.$qxSite.isSilentDuring(processing)) && session.isKept)
       this.state.autoSaveError = text
     return processing.catch((failure) =>
-      Promise.reject(session.isKept && !isRefusal(failure) ? text : failure),
+      Promise.reject(session.isKept && !this.qx.$qxSite.isAnswering() ? text : failure),
     )
   }
 
