@@ -439,6 +439,18 @@ test('a grader allows another attempt', async () => {
     .toMatchObject({ attemptnumber: 1, status: 'reopened' })
 })
 
+test('after a refused grade the form follows the settings that have changed meanwhile', async () => {
+  await signInAsTeacher()
+  await openGradeTab(drawing, oliver)
+  await field('Grade out of 100').fill('75')
+  await practiceSite.change({ modules: { [drawing]: { scale: 'Fair, Good', maxgrade: 2 } } })
+  await click('Done')
+  await click('OK')
+  await page.getByRole('combobox', { name: 'Grade' }).selectOptions('Good')
+  await click('Done')
+  await expect.poll(async () => (await assignOnSite(drawing)).grades[oliver]?.grade).toBe(2)
+})
+
 test('a scale and an outcome chosen offline show again, and arrive', async () => {
   const choice = (name: string) => page.getByRole('combobox', { name })
   await signInAsTeacher()

@@ -106,7 +106,7 @@ export function useReview() {
       await sync.submitGradingForm(values, courseId, grading)
     }
     if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) {
-      return grading.isOutdated && screen.load()
+      return grading.isOutdated && screen.refresh.value?.()
     }
     input.markSaved()
     await discardDrafts()
