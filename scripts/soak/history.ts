@@ -143,6 +143,8 @@ export class History {
     for (const account of accounts) await this.#renewToken(account)
     for (const account of accounts) {
       await app('switchTo', account)
+      // Locks lapse within seconds, and a history does not last much longer.
+      for (const page of this.site.state.subwikis.flatMap(({ pages }) => pages)) delete page.lock
       let left: string[] = []
       for (let run = 0; run < maxFinalRuns && (!run || left.length); run++) {
         await this.#playAll('finish', account)

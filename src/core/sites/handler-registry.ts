@@ -47,6 +47,8 @@ export interface EnabledHandler<H> {
  *   protected override featureName(key: string) {
  *     return `$qxSideMenuDelegate_${key}`
  *   }
+ *
+ * Some also have the names that remote add-ons call, such as `updateNavHandlers`.
  */
 export class HandlerRegistry<H extends Handler> {
   readonly #registrations = new Map<string, Registration<H>>()

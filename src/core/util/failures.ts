@@ -7,8 +7,8 @@ export interface WriteFailure {
   error?: unknown
   wserror: boolean
   /**
-   * The language key of what the user should change, if the site refused only a part of the work, such
-   * as a file. The work then stays on the device.
+   * The language key of what the user is told when refused work stays on the device: they can still change
+   * it, or the refusal may end, as for a hidden activity.
    */
   advice?: string
 }

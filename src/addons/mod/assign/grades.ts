@@ -39,6 +39,7 @@ export interface SiteGrade {
   attemptnumber?: number
   /** When that was submitted. */
   submittedat?: number
+  team?: number
   /** What this device has sent lately, for the user alone or for the whole team. */
   sent?: SentGrade[]
 }
@@ -117,12 +118,16 @@ function hasNewAttempt(
   return attemptnumber > Math.max(0, waiting.attemptnumber)
 }
 
-/** Whether the student has replaced the submission that the grader has read: nobody would read the new one. */
+/**
+ * Whether the student has replaced the submission that the grader has read: nobody would read the new one. Whoever
+ * has changed teams has another one, and a grade for the whole team would go to the wrong people.
+ */
 export function isReplacedSince(
   waiting: WaitingGrade,
-  site: Pick<SiteGrade, 'attemptnumber' | 'submittedat'>,
+  site: Pick<SiteGrade, 'attemptnumber' | 'submittedat' | 'team'>,
 ): boolean {
-  const { submittedat = Infinity } = waiting
+  const { submittedat = Infinity, applytoall, team } = waiting
+  if (applytoall && site.team !== undefined && site.team !== team) return true
   return !hasNewAttempt(waiting, site) && (site.submittedat ?? 0) > submittedat
 }
 

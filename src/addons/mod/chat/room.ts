@@ -82,7 +82,9 @@ export class Room {
       if (this.#doubtful.has(text) && (await this.poll()) && this.hasArrived(text)) return true
       const older = this.messages.value.length
       try {
-        return await this.#post(html, '')
+        const isSent = await this.#post(html, '')
+        if (isSent) this.#doubtful.delete(text)
+        return isSent
       } catch (error) {
         this.#doubtful.set(text, older)
         // A poll that fails tells the user itself.

@@ -160,8 +160,8 @@ export class Course {
   }
 
   /**
-   * Uses a module's contents as the site has them now, because a teacher may just have replaced them. Without its
-   * answer those serve that are known or, where they fail, those that came with the last download.
+   * Asks the site for the contents first, since a teacher may just have replaced them. Without an answer, `use`
+   * gets the known ones and, if it fails with them, those of the last download.
    */
   async useContents<T>(
     module: CourseModule,

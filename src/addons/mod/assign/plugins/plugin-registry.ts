@@ -51,10 +51,6 @@ export abstract class PluginRegistry<
     return this.register(pluginType, handler)
   }
 
-  async ready(): Promise<void> {
-    if (!this.isLoaded) await this.updateHandlers()
-  }
-
   getPluginHandler(pluginType: string): H | undefined {
     return this.get(pluginType)
   }

@@ -17,7 +17,7 @@ export async function readForEditing(
   assign: Assignment,
   courseId: number,
 ): Promise<OwnWork> {
-  await qx.$qxaModAssignSubmissionDelegate.ready()
+  await qx.$qxaModAssignSubmissionDelegate.whenLoaded()
   const { status, isCached } = await readStatus(qx, assign)
   if (!status.lastattempt?.canedit) {
     // The page below has offered to edit it. It may have been submitted on another device.

@@ -57,8 +57,8 @@ export async function readSubmission(qx: Services, subject: Subject) {
       .getSubmission(assign.id, userId)
       .catch(ignore('read the stored submission')),
     readSubmitter(qx, subject),
-    plugins.ready(),
-    feedbackPlugins.ready(),
+    plugins.whenLoaded(),
+    feedbackPlugins.whenLoaded(),
   ])
   const { lastattempt: attempt, feedback } = status
   const current = listed ?? getSubmissionObjectFromAttempt(assign, attempt)

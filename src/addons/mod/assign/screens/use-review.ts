@@ -83,9 +83,10 @@ export function useReview() {
   async function submitGrade() {
     const { details, grading } = data.value ?? {}
     if (!details || !grading || !form.value) return editing.leave()
-    const { shown, submittedat } = grading
+    const { shown, submittedat, team } = grading
     // A waiting grade is saved again once its grader has seen the submission that holds it back.
-    const hasReadNewer = shown !== 'nothing' && submittedat > (shown.submittedat ?? Infinity)
+    const hasReadNewer =
+      shown !== 'nothing' && (submittedat > (shown.submittedat ?? Infinity) || team !== shown.team)
     if (!hasReadNewer && !(await hasDataToSave())) return editing.leave()
     const { assign, submission, attempt } = details
     const { addAttempt, applyToAll, outcomes } = form.value

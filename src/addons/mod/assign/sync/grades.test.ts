@@ -4,7 +4,16 @@ import { practiceSite } from '@/testing/practice-site'
 import { signIn } from '@/testing/signed-in'
 import { commentsField } from '../feedback/comments'
 import { readReview } from '../screens/read-grading'
-import { assignOnSite, attemptOnSite, changeAssign, drawing, listWaiting, oliver } from '../testing'
+import {
+  assignOnSite,
+  attemptOnSite,
+  changeAssign,
+  drawing,
+  listWaiting,
+  oliver,
+  survey,
+  wei,
+} from '../testing'
 
 const app = setUpActivityTests()
 
@@ -146,6 +155,23 @@ test('also who has graded it offline, whose grade waits until it is saved again'
   expect(await onSite()).toBeUndefined()
   expect(await give(75)).toBe(true)
   expect((await onSite()).grade).toBe(75)
+})
+
+test('a grade for the whole team of a student who has left it since goes to no other team', async () => {
+  const assign = await app.qx.$qxaModAssign.getAssignment(item.courseid, survey)
+  const open = async () => {
+    const review = await readReview(app.qx, { assign, courseId: item.courseid, submitId: wei })
+    const values = { ...valuesOf(3), assignmentid: assign.id, userid: wei, applytoall: true }
+    return () => sync().submitGradingForm(values, item.courseid, review.grading!)
+  }
+  const save = await open()
+  await practiceSite.change({ groups: { 1: { members: [3, wei] }, 2: { members: [6] } } })
+  await expect(save()).rejects.toContain('submission was modified')
+  expect((await assignOnSite(survey)).grades).toEqual({})
+  await (
+    await open()
+  )()
+  expect(Object.keys((await assignOnSite(survey)).grades)).toEqual(['3', String(wei)])
 })
 
 test('a grade keeps the workflow state that another grader has set meanwhile', async () => {

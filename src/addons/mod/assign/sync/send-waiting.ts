@@ -71,8 +71,8 @@ export async function readNewGrade(
   const { attemptnumber, status, timemodified } =
     getSubmissionObjectFromAttempt(assign, lastattempt) ?? {}
   const submittedat = status === qxaModAssignSubmissionStatusSubmitted ? timemodified : 0
-  const workflowstate = lastattempt?.gradingstatus
-  return { feedback, items, attemptnumber, submittedat, workflowstate }
+  const { gradingstatus: workflowstate, submissiongroup: team } = lastattempt ?? {}
+  return { feedback, items, attemptnumber, submittedat, workflowstate, team }
 }
 
 /** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */

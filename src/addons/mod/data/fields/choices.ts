@@ -13,10 +13,11 @@ export function optionsOf({ param1 }: Field, chosen: string[]): string[] {
   return [...new Set([...(param1 ?? '').split(/\r?\n/), ...chosen])].filter(Boolean)
 }
 
-/** What is chosen in a form. A multimenu keeps it in a hidden input. */
+/** What is chosen in a form, in the order of the options. A multimenu keeps it in a hidden input. */
 export function chosenIn(field: Field, inputs?: Inputs): string[] {
   const joined = textOf(inputs, inputName(field))
-  return joined ? joined.split('###') : checkedOf(inputs, inputName(field))
+  const chosen = joined ? joined.split('###') : checkedOf(inputs, inputName(field))
+  return optionsOf(field, chosen).filter((option) => chosen.includes(option))
 }
 
 /** For checkbox and multimenu, whose value is any number of options. */

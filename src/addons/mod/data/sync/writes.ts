@@ -161,8 +161,8 @@ async function saveValues(
 }
 
 /**
- * If an edit of the entry waits already, the new change is stored behind it, and a synchronisation sends
- * both: only that checks the older edit for conflicts.
+ * While an edit of the entry waits, a further change is stored too, a new edit in place of the old one. A
+ * synchronisation then sends what waits, and first checks whether somebody else has edited the entry.
  */
 async function saveInOrder<A>(qx: Services, target: Target, save: Save<WaitingAction, A>) {
   const { $qxaModDataSync: sync } = qx

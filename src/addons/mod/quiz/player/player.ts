@@ -207,6 +207,8 @@ export class Player {
   /** Resolves to whether the page is saved. */
   async savePage(): Promise<boolean> {
     const { session } = this.state
+    // Now, because what is kept after the submission would seem to be outdated.
+    this.#autoSave.keepChanges()
     return !session || promiseWorks(this.#inTurn(() => this.#process(session)))
   }
 

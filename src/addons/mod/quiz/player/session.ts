@@ -8,7 +8,7 @@ import {
 } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import { asRefusal, isRefusal } from '@/core/util/failures'
+import { asRefusal, isRefusal, toWriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
 import { isEmpty, isSameJson } from '@/core/util/records'
 import {
@@ -226,7 +226,8 @@ export class AttemptSession {
       await drop()
       return outcome
     } catch (failure) {
-      if (isRefusal(failure)) await drop()
+      // A hidden quiz may be shown again.
+      if (isRefusal(failure) && !toWriteFailure(failure).advice) await drop()
       throw failure
     }
   }

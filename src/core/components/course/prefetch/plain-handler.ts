@@ -17,8 +17,9 @@ const operations = [
   'prefetch',
   'removeFiles',
 ] as const
+type Operation = (typeof operations)[number]
 
-type Plain<Operation> = Operation extends (at: Place, ...more: infer More) => infer Answer
+type Plain<Method> = Method extends (at: Place, ...more: infer More) => infer Answer
   ? (module: CourseModule, courseId: number, ...more: More) => Answer | Awaited<Answer>
   : never
 
@@ -28,7 +29,7 @@ type Plain<Operation> = Operation extends (at: Place, ...more: infer More) => in
  */
 export type PlainPrefetchHandler = Partial<
   Pick<ModulePrefetchHandler, 'component' | 'updatesNames' | 'isEnabled' | 'determineStatus'> & {
-    [Name in (typeof operations)[number]]: Plain<ModulePrefetchHandler[Name]>
+    [Name in Operation]: Plain<ModulePrefetchHandler[Name]>
   } & { invalidateContent(moduleId: number, courseId: number): unknown }
 >
 
@@ -38,13 +39,13 @@ export function adaptHandler(
 ): ModulePrefetchHandler {
   if (plain instanceof ModulePrefetchHandler) return plain
   const handler = new ModulePrefetchHandler(qx)
-  const adapt = (name: (typeof operations)[number]) => {
-    const call = async ({ module, courseId }: Place, ...more: unknown[]) => {
+  const adapt =
+    (name: Operation) =>
+    async ({ module, courseId }: Place, ...more: unknown[]) => {
       module.contents ??= []
       return (plain[name] as (...about: unknown[]) => unknown)(module, courseId, ...more)
     }
-    return plain[name] ? [[name, call]] : []
-  }
+  const adapted = operations.filter((name) => plain[name]).map((name) => [name, adapt(name)])
   return Object.assign(handler, {
     component: plain.component,
     // Without a pattern any update counts.
@@ -56,6 +57,6 @@ export function adaptHandler(
       plain.invalidateContent?.(module.id, courseId),
     getIntroFiles: async () => [],
     getRevisionAndTimemodified: async (at: Place) => versionOfFiles(await handler.getFiles(at)),
-    ...Object.fromEntries(operations.flatMap(adapt)),
+    ...Object.fromEntries(adapted),
   })
 }

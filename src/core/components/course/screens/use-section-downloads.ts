@@ -36,17 +36,18 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
     await calculate()
   })
 
-  /** The sections whose download has lost the connection. */
-  const cutOff = new Set<number>()
+  /** Sections whose download ended with the connection. They start again when it is back. */
+  const interrupted = new Set<number>()
   useEvent(qxCoreEventOnline, () => {
-    const sections = list().filter(({ id }) => cutOff.delete(id))
+    if (qx.$qxApp.isNetworkAccessLimited()) return
+    const sections = list().filter(({ id }) => interrupted.delete(id))
     for (const section of sections) void start(section, false)
   })
 
   /** The user hears of a download that they did not start only while they look at this screen. */
   async function start(section: SectionEntry, isManual: boolean) {
     await helper.prefetch(section, courseId, list()).catch((error) => {
-      if (!qx.$qxApp.isOnline()) cutOff.add(section.id)
+      if (!qx.$qxApp.isOnline()) interrupted.add(section.id)
       if (isManual || qx.$qxNavigation.visits.at(-1) === visit) showFailure(error)
     })
     await calculate()
