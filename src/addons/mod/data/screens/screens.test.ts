@@ -78,6 +78,25 @@ test('a refused field is marked, and the form stays until it is put right', asyn
   expect(await entriesOnSite('Eel')).toMatchObject([{ groupid: 1 }])
 })
 
+test('what was typed before a phone discarded the tab is there again, such as after taking a picture', async () => {
+  await app.openActivity(modules.species)
+  await button('Add entries').click()
+  await field('Species').fill('Eel')
+  await field('Place °N').fill('51.5')
+  document.dispatchEvent(new Event('visibilitychange'))
+  const kept = { ...sessionStorage }
+  await app.restart()
+  Object.assign(sessionStorage, kept)
+  await app.openActivity(modules.species)
+  await button('Add entries').click()
+  await expect.element(field('Species')).toHaveValue('Eel')
+  await expect.element(field('Place °N')).toHaveValue('51.5')
+  await field('Place °E').fill('0')
+  await button('Save').click()
+  await see('51.5000°N 0.0000°E')
+  expect(await entriesOnSite('Eel')).toHaveLength(1)
+})
+
 test('a required field that a teacher has added meanwhile joins the form, which keeps its values', async () => {
   await follow('edit.php?d=2')
   await field('Name').fill('The pier')

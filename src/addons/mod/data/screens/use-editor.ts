@@ -1,9 +1,10 @@
-import { nextTick, reactive, ref, type Ref } from 'vue'
+import { customRef, nextTick, reactive, ref, type Ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
 import type { Shown } from '@/core/components/course/activity/sync/save'
 import { useEditing } from '@/core/components/course/activity/use-editing'
 import { qxCoreDontShowError } from '@/core/constants'
+import { useKeptText } from '@/core/ui/editor/kept-text'
 import { useEvent } from '@/core/ui/events'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import { deviceTime } from '@/core/util/times'
@@ -38,6 +39,14 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let newEntryId: number | undefined
   /** The form was built anew with what the user had typed, and so looks unchanged. */
   let isRebuilt = false
+  /** What the fields held when a phone discarded the tab, as it may while a picture is taken. */
+  let typed = ''
+  const held = () => (hasChanged() === true ? JSON.stringify(readInputs(form.value)) : '')
+  useKeptText(
+    'entry',
+    customRef(() => ({ get: held, set() {} })),
+    (inputs) => (typed = inputs),
+  )
 
   // A synchronisation that was already running may send the entry before the form has read it.
   useEvent(qxaModDataEventAutomSynced, ({ siteid, entryid, offlineentryid }) => {
@@ -63,7 +72,14 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     group.value = groups?.groupid ?? group.value
     qx.$qxFileUploaderHelper.clearTmpFiles(pickedFiles())
     Object.assign(store, { contents: edited?.entry.contents ?? {}, files: {}, errors: {} })
-    isRebuilt = false
+    isRebuilt = !!typed
+    if (typed) {
+      // Editors keep their own texts, and files have to be picked again.
+      const plain = fields.filter(({ type }) => !/^(textarea|file|picture)$/.test(type))
+      const values = await getEditDataFromForm(qx, JSON.parse(typed), plain, store.contents)
+      store.contents = applyValues(qx, store.contents, plain, values)
+      typed = ''
+    }
     const rendered = renderEditForm(qx, database, fields, store)
     const seen = edited?.entry.seen
     const shown: Shown<WaitingAction> = edited?.waiting ?? 'nothing'
