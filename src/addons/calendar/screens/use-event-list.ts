@@ -20,7 +20,8 @@ export function useEventList() {
 
   const readOn = (from: Position, refresh = false) =>
     readNextWindow(from, (days, since) =>
-      calendar.getEvents(days, qxaCalendarDaysInterval, refresh, undefined, since),
+      // The first window has read the groups anew.
+      calendar.getEvents(days, qxaCalendarDaysInterval, refresh && !days, undefined, since),
     )
 
   async function read() {

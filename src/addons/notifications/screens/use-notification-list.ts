@@ -112,9 +112,7 @@ export function useNotificationList() {
       if (isNotificationPush(data) && data.site === siteId) update()
     }),
   )
-  view.onEntered(({ back }) => {
-    if (back) void screen.reload({ invalidate: true })
-  })
+  view.onEntered(({ back }) => back && update())
 
   return {
     notifications: computed(() => list.value ?? []),

@@ -103,7 +103,14 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     if (!isWaiting && !(await hasChanged())) {
       return entryId ? editing.leave() : util.showErrorModal('qxa.mod_data.emptyaddform', true)
     }
-    if (await editing.save(send, 'qxa.mod_data.errorsaving')) return editing.leave()
+    let id = 0
+    if (await editing.save(async () => (id = await send()), 'qxa.mod_data.errorsaving')) {
+      await editing.leave()
+      // The list may have a new entry out of sight.
+      const notice = id > 0 ? 'qx.core.success' : 'qx.core.datastoredoffline'
+      if (!entryId) void util.showToast(notice, true, 4000)
+      return
+    }
     await nextTick()
     const firstMessage = form.value?.querySelector('.qx-data-error')
     firstMessage?.scrollIntoView({ block: 'center' })
@@ -122,7 +129,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     const saving = entryId
       ? editEntry(qx, target, { fields, values })
       : addEntry(qx, target, { fields, values }, group.value)
-    await saving.catch((failure) => {
+    return saving.catch((failure) => {
       opened.seen = target.seen
       return markFields(failure, values)
     })
