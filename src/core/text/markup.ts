@@ -117,7 +117,8 @@ function isMarkup(text: string): boolean {
 
 /**
  * What was typed into a plain field for HTML. That is either text, whose lines stay lines, or HTML,
- * which gets a paragraph around it if it has none. The HTML that the field was given goes back whole.
+ * which gets a paragraph around it if it has none. The HTML that the field was given goes back whole; where that
+ * was a single line, all line breaks are the user's.
  */
 export function formatHtmlLines(text: string, given?: string): string {
   if (text === given) return text
@@ -126,7 +127,9 @@ export function formatHtmlLines(text: string, given?: string): string {
     const escaped = text.replace(/&(?=[a-z#])(?!#?\w+;)/gi, '&amp;').replaceAll('<', '&lt;')
     return `<p>${replaceNewLines(escaped, '<br>')}</p>`
   }
-  return paragraphs.test(html) ? html : `<p>${html}</p>`
+  const isOneLine = !!given && splitLines(given).length === 1
+  const lined = isOneLine ? replaceNewLines(html, '<br>') : html
+  return paragraphs.test(lined) ? lined : `<p>${lined}</p>`
 }
 
 export function hasHTMLTags(text: string): boolean {

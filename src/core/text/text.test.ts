@@ -41,6 +41,7 @@ describe('markup', () => {
     [markup.formatHtmlLines, ['a\nb'], '<p>a<br>b</p>'],
     [markup.formatHtmlLines, ['<b>a</b>\nb'], '<p><b>a</b>\nb</p>'],
     [markup.formatHtmlLines, ['<p>a\nb</p>'], '<p>a\nb</p>'],
+    [markup.formatHtmlLines, ['<p>a</p>\nb', '<p>a</p>'], '<p>a</p><br>b'],
     [markup.formatHtmlLines, ['<ul class="x"><li>a</li></ul>'], '<ul class="x"><li>a</li></ul>'],
     [markup.formatHtmlLines, ['if a<b and c>d\nor 1 <2'], '<p>if a&lt;b and c>d<br>or 1 &lt;2</p>'],
     [markup.formatHtmlLines, ['i<n && s == "x"\nj>0'], '<p>i&lt;n && s == "x"<br>j>0</p>'],

@@ -47,7 +47,11 @@ export type Columns = ReturnType<typeof columnsOf>
 /** The gradebook has only display text, such as "8,50", "B+" or "85 %". The best grade stands in. */
 export function gradebookGrade(item: GradeItem | undefined, best: BestGrade): number | undefined {
   const text = String(item?.gradeformatted ?? '').trim()
-  return /^-?\d+([.,]\d+)?$/.test(text) ? Number(text.replace(',', '.')) : best.grade
+  if (!/^-?\d+([.,]\d+)?$/.test(text)) return best.grade
+  const grade = Number(text.replace(',', '.'))
+  // It may show fewer decimals than the quiz.
+  const decimals = text.split(/[.,]/)[1]?.length ?? 0
+  return grade === roundToDecimals(best.grade, decimals) ? best.grade : grade
 }
 
 /** The grade to show, and whether a teacher has overridden it in the gradebook. */

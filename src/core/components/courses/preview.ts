@@ -33,11 +33,12 @@ export class CoursePreview {
   async read(): Promise<CourseStanding> {
     const { $qxCourses: courses } = this.qx
     const { id } = this.listed
-    const methods = await this.#readMethods()
+    const reading = this.#readMethods()
     const enrolment = courses.getUserCourse(id)
     const isEnrolled = await isGranted(enrolment).catch(ignore('find the enrolment'))
     const enrolled = isEnrolled ? await enrolment : undefined
     const found = enrolled ?? (await courses.getCourse(id).catch(ignore('read the course')))
+    const methods = await reading
     const canEnter = !!found || (await this.#isOpenToGuests(methods ?? []))
     return {
       course: {

@@ -73,11 +73,11 @@ export class OnlineTextHandler implements SubmissionHandler {
     // An editor that has not loaded would be saved as "no text".
     if (typeof typed !== 'string') return Promise.reject()
     const text = withPlaceholders(plugin, typed)
+    const given = await this.getText(assign, submission, plugin)
     const isHtml =
-      (await this.qx.$qxUtil.isRichTextEditorEnabled()) ||
-      !(await this.hasDataChanged(assign, submission, plugin, input))
+      (await this.qx.$qxUtil.isRichTextEditorEnabled()) || isSameText(plugin, typed, given)
     pluginData.onlinetext_editor = {
-      text: isHtml ? text : formatHtmlLines(text),
+      text: isHtml ? text : formatHtmlLines(text, given),
       format: 1,
       itemid: 0,
     }

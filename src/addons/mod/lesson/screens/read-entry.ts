@@ -28,14 +28,15 @@ async function readWaiting(qx: Services, lesson: LessonRecord, retake: number) {
   const { id: lessonId } = lesson
   const offline = qx.$qxaModLessonOffline
   const caching = isLessonOffline(lesson) && qx.$qxaModLesson.getRetakeOnline(lessonId, retake)
-  const [hasOffline, finished] = await Promise.all([
+  const [hasOffline, isFinished, finished] = await Promise.all([
     qx.$qxaModLessonSync.hasDataToSync(lessonId, retake),
+    offline.hasFinishedRetake(lessonId),
     offline.getRetakeFinishedInSync(lessonId),
     caching && caching.catch(ignore('cache the retake')),
   ])
-  if (finished?.retake === retake - 1) return { hasOffline, retakeToReview: finished }
+  if (finished?.retake === retake - 1) return { hasOffline, isFinished, retakeToReview: finished }
   if (finished) await offline.deleteRetakeFinishedInSync(lessonId)
-  return { hasOffline }
+  return { hasOffline, isFinished }
 }
 
 /** The page at which the player opens; undefined leaves that to the player. */
