@@ -48,7 +48,6 @@ export function useNotificationList() {
 
   async function readFromStart() {
     const minLength = lengthToKeep
-    lengthToKeep = 0
     const former = pager
     const own = (pager = createPager(qx, siteId, isShown))
     canLoadMore.value = false

@@ -1,7 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
-import type { CallParams } from '@/core/sites/types'
+import type { CallParams, PreSets } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
 import { InFlight } from '@/core/util/in-flight'
 import { withNumbers } from '@/core/util/records'
@@ -38,14 +38,14 @@ export class Courses {
   constructor(private readonly qx: Services) {}
 
   /** The user's enrolled courses. With `preferCache` a cached answer of any age will do. */
-  async getUserCourses(preferCache = false, siteId?: string): Promise<Course[]> {
+  async getUserCourses(preferCache = false, siteId?: string, preSets?: PreSets): Promise<Course[]> {
     const site = await this.#site(siteId)
     const userid = site.getUserId()
     if (!userid) return Promise.reject()
     const answer = await site.read(
       'core_enrol_get_users_courses',
       { userid },
-      { cacheKey: cacheKeys.userCourses, omitExpires: preferCache },
+      { ...preSets, cacheKey: cacheKeys.userCourses, omitExpires: preferCache },
     )
     const courses = answer.map((course) => withNumbers(course, 'startdate', 'enddate'))
     if (site.getId() === this.qx.$qxSite.getId()) {

@@ -11,6 +11,8 @@ export interface MenuEntry {
   /** The icon at the start. */
   iconDescription?: string
   ariaAction?: string
+  /** For a switch: whether it is on. */
+  pressed?: boolean
   ariaDescription?: string
   captureLink?: boolean
   autoLogin?: 'yes' | 'no' | 'check'

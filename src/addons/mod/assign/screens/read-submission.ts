@@ -151,13 +151,9 @@ async function readSubmitter(
     : qx.$qxUser.getPerson(submitId, courseId)
 }
 
-/** A name and a picture are all that is needed, so a stored user will do without a connection. */
-function readPerson(
-  { $qxApp: app, $qxUser: users }: Services,
-  id: number,
-  courseId: number,
-): Promise<Person> {
-  return users.getProfile(id, courseId, !app.isOnline())
+/** A name and a picture are all that is needed, so a stored user will do. */
+function readPerson({ $qxUser: users }: Services, id: number, courseId: number): Promise<Person> {
+  return users.getProfile(id, courseId, true)
 }
 
 /** The group's name, and who of it has yet to submit. */

@@ -30,11 +30,15 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
       return util.showErrorModal('qxa.mod_assign.acceptsubmissionstatement', true)
     }
     if (!(await userConfirms(qx, 'qxa.mod_assign.confirmsubmission'))) return
-    const submit = () => qx.$qxaModAssignSync.submitForGrading(shown() ?? details, isAccepted)
+    let isSent = false
+    const submit = async () => {
+      isSent = await qx.$qxaModAssignSync.submitForGrading(shown() ?? details, isAccepted)
+    }
     const isSubmitted = await editing.save(submit, failure)
     // Also after a refusal, which may be due to a submission that this screen does not show yet.
     reload()
     if (isSubmitted) announceSubmitted(details)
+    if (isSubmitted && isSent) void util.showToast('qx.core.success', true, 4000)
   }
 
   async function copyPrevious(details: SubmissionDetails) {

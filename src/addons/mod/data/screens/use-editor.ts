@@ -39,9 +39,10 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
   let newEntryId: number | undefined
   /** The form was built anew with what the user had typed, and so looks unchanged. */
   let isRebuilt = false
-  /** What the fields held when a phone discarded the tab, as it may while a picture is taken. */
+  /** What the fields of a new entry held when a phone discarded the tab, as it may while a picture is taken. */
   let typed = ''
-  const held = () => (hasChanged() === true ? JSON.stringify(readInputs(form.value)) : '')
+  const held = () =>
+    !entryId && hasChanged() === true ? JSON.stringify(readInputs(form.value)) : ''
   useKeptText(
     'entry',
     customRef(() => ({ get: held, set() {} })),
