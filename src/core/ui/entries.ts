@@ -6,6 +6,15 @@ import { onUnmounted, reactive } from 'vue'
  */
 export type EntryInitialiser<Entry> = (entry: Entry) => (() => void) | void
 
+interface Initialised<Entry> {
+  handler: { getController(): EntryInitialiser<Entry> }
+  priority: number
+}
+
+/** The entries of a registry as remote add-ons know them. Reactive, like the registry's own. */
+export const listControllers = <Entry>(entries: readonly Initialised<Entry>[]) =>
+  entries.map(({ handler, priority }) => ({ controller: handler.getController(), priority }))
+
 /** Creates and initialises an entry's record, and cleans up on unmount. */
 export function useEntry<Entry extends object>(
   initialise: EntryInitialiser<Entry>,

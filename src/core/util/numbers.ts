@@ -40,6 +40,12 @@ export function roundToDecimals(number: number | string | null | undefined, deci
   return shift(Math.round(shift(parseFloat(String(number)), decimals)), -decimals)
 }
 
+/** The number that a text of a gradebook shows, or the `exact` one if the text only rounds that. */
+export function unrounded<N extends number | undefined>(text: unknown, shown: N, exact?: number) {
+  const decimals = String(text).trim().split(/[.,]/)[1]?.length ?? 0
+  return exact !== undefined && roundToDecimals(exact, decimals) === shown ? exact : shown
+}
+
 function shift(number: number, places: number): number {
   const [digits, exponent = '0'] = String(number).split('e')
   return Number(`${digits}e${Number(exponent) + places}`)

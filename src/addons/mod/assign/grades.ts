@@ -1,7 +1,7 @@
 import type { GradeInfo } from '@/core/components/course/course'
 import type { GradeItem } from '@/core/components/grades/wire'
 import { wordsOf } from '@/core/text/markup'
-import { roundToDecimals, toPlainNumber } from '@/core/util/numbers'
+import { toPlainNumber, unrounded } from '@/core/util/numbers'
 import { qxaModAssignAttemptReopenMethodManual, qxaModAssignUnlimitedAttempts } from './constants'
 import { commentsField } from './feedback/comments'
 import { getSubmissionPluginText, type EditorData } from './plugins/plugins'
@@ -63,13 +63,6 @@ function scalePosition(scale: string, text: unknown): number | undefined {
 export function parsePoints(text: unknown): number | undefined {
   const digits = typeof text === 'string' ? toPlainNumber(text) : ''
   return /^(\d+\.?\d*|\.\d+)$/.test(digits) ? Number(digits) : undefined
-}
-
-/** The points of a gradebook text, or the `given` ones if it only rounds them: they are sent with each comment. */
-function exactPoints(text: unknown, given?: number): number | undefined {
-  const points = parsePoints(text)
-  const decimals = String(text).trim().split(/[.,]/)[1]?.length ?? 0
-  return given !== undefined && roundToDecimals(given, decimals) === points ? given : points
 }
 
 /** When the grade was given, in seconds by the site's clock; 0 without one. */
@@ -185,7 +178,9 @@ const givenPoints = (feedback?: Feedback) => parsePoints(feedback?.grade?.grade)
 function readOverride({ info, items, feedback }: SiteGrade): number | undefined {
   const text = ownItemOf(items)?.gradeformatted
   const given = givenPoints(feedback)
-  const shown = info.scale ? scalePosition(info.scale, text) || undefined : exactPoints(text, given)
+  const shown = info.scale
+    ? scalePosition(info.scale, text) || undefined
+    : unrounded(text, parsePoints(text), given)
   return shown === given ? undefined : shown
 }
 

@@ -1,5 +1,5 @@
 import type { GradeItem } from '@/core/components/grades/wire'
-import { roundToDecimals } from '@/core/util/numbers'
+import { roundToDecimals, unrounded } from '@/core/util/numbers'
 import { QUESTION_OPTIONS_MARK_AND_MAX, type BestGrade, type QuizRecord } from './wire'
 
 export type Grade = number | string | null | undefined
@@ -48,10 +48,7 @@ export type Columns = ReturnType<typeof columnsOf>
 export function gradebookGrade(item: GradeItem | undefined, best: BestGrade): number | undefined {
   const text = String(item?.gradeformatted ?? '').trim()
   if (!/^-?\d+([.,]\d+)?$/.test(text)) return best.grade
-  const grade = Number(text.replace(',', '.'))
-  // It may show fewer decimals than the quiz.
-  const decimals = text.split(/[.,]/)[1]?.length ?? 0
-  return grade === roundToDecimals(best.grade, decimals) ? best.grade : grade
+  return unrounded(text, Number(text.replace(',', '.')), best.grade)
 }
 
 /** The grade to show, and whether a teacher has overridden it in the gradebook. */

@@ -1,6 +1,6 @@
 import type { HandlerSource } from '@/kernel/resolve'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
-import type { EntryInitialiser } from '@/core/ui/entries'
+import { listControllers, type EntryInitialiser } from '@/core/ui/entries'
 
 /** What an entry of the settings list shows, and where it leads. */
 export interface SettingsEntry {
@@ -33,12 +33,8 @@ export class SettingsDelegate extends HandlerRegistry<SettingsHandler> {
     return this.register(component, handler, priority)
   }
 
-  /** Reactive, like `entries`. */
-  getHandlers(): { controller: EntryInitialiser<SettingsEntry>; priority: number }[] {
-    return this.entries.map(({ handler, priority }) => ({
-      controller: handler.getController(),
-      priority,
-    }))
+  getHandlers() {
+    return listControllers(this.entries)
   }
 
   areHandlersLoaded(): boolean {

@@ -1,6 +1,6 @@
 import type { HandlerSource } from '@/kernel/resolve'
 import { HandlerRegistry, type Handler } from '@/core/sites/handler-registry'
-import type { EntryInitialiser } from '@/core/ui/entries'
+import { listControllers, type EntryInitialiser } from '@/core/ui/entries'
 
 /** What an entry of the side menu shows, and where it leads. */
 export interface SideMenuEntry {
@@ -59,12 +59,8 @@ export class SideMenuDelegate extends HandlerRegistry<SideMenuHandler> {
     return this.updateHandlers()
   }
 
-  /** Reactive, like `entries`. */
-  getNavHandlers(): { controller: EntryInitialiser<SideMenuEntry>; priority: number }[] {
-    return this.entries.map(({ handler, priority }) => ({
-      controller: handler.getController(),
-      priority,
-    }))
+  getNavHandlers() {
+    return listControllers(this.entries)
   }
 
   areNavHandlersLoaded(): boolean {

@@ -38,7 +38,7 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     // Also after a refusal, which may be due to a submission that this screen does not show yet.
     reload()
     if (isSubmitted) announceSubmitted(details)
-    if (isSubmitted && isSent) void util.showToast('qx.core.success', true, 4000)
+    if (isSubmitted && isSent) editing.tellSaved()
   }
 
   async function copyPrevious(details: SubmissionDetails) {

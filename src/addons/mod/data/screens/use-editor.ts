@@ -108,8 +108,7 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     if (await editing.save(async () => (id = await send()), 'qxa.mod_data.errorsaving')) {
       await editing.leave()
       // The list may have a new entry out of sight.
-      const notice = id > 0 ? 'qx.core.success' : 'qx.core.datastoredoffline'
-      if (!entryId) void util.showToast(notice, true, 4000)
+      if (!entryId) editing.tellSaved(id > 0)
       return
     }
     await nextTick()

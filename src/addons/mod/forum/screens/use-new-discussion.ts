@@ -105,7 +105,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     // The user may have been moved to another group since the form was opened.
     if (!isSaved) return screen.refresh.value?.()
     await returnToDiscussions(sentId)
-    draft.tellSaved(!!sentId)
+    editing.tellSaved(!!sentId)
   }
 
   async function discard() {

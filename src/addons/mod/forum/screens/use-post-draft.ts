@@ -16,10 +16,5 @@ export function usePostDraft() {
     return { subject, message: await draft.html('text'), files: [...files] }
   }
 
-  /** The new post may be out of sight. */
-  function tellSaved(isSent: boolean) {
-    void util.showToast(isSent ? 'qx.core.success' : 'qx.core.datastoredoffline', true, 4000)
-  }
-
-  return { ...draft, read, tellSaved }
+  return { ...draft, read }
 }

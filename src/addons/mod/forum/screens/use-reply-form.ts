@@ -97,7 +97,7 @@ export function useReplyForm({ item, thread }: Discussion) {
     const work = async () => (isSent = await sync.replyPost(reply, files, waiting))
     if (!(await editing.save(work, 'qxa.mod_forum.couldnotadd'))) return
     finish()
-    draft.tellSaved(isSent)
+    editing.tellSaved(isSent)
   }
 
   async function cancel() {

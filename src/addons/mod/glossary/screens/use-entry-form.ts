@@ -92,7 +92,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     if (!(await editing.save(send, 'qxa.mod_glossary.cannoteditentry'))) return
     await editing.leave()
     // The list may have it further down, whereas what waits comes first.
-    if (id) void util.showToast('qx.core.success', true, 4000)
+    if (id) editing.tellSaved()
   }
 
   return { values: draft.values, settings, categories, autolinking, isLoaded, retry, save }

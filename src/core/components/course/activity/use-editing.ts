@@ -139,6 +139,11 @@ export function useEditing(form?: EditedForm) {
     return isSaved
   }
 
+  /** For work whose screen may not show by itself that it is saved. */
+  function tellSaved(isSent = true) {
+    void util.showToast(isSent ? 'qx.core.success' : 'qx.core.datastoredoffline', true, 4000)
+  }
+
   /** Asks "Are you sure?", as before a save that cannot be undone. */
   function isSure(): Promise<boolean> {
     return userConfirms(qx, 'qx.core.areyousure')
@@ -160,5 +165,5 @@ export function useEditing(form?: EditedForm) {
     return qx.$qxNavigation.close(view.visit)
   }
 
-  return { hold, isSure, mayDrop, save, discard, leave }
+  return { hold, isSure, mayDrop, save, tellSaved, discard, leave }
 }
