@@ -43,7 +43,7 @@ export default {
     await app.click('Info', 'Enable download sections')
     await app.stop('download mode')
 
-    app.site.faults.push({ on: 'index.html', delay: 1200 })
+    app.site.faults.push({ on: 'index.html', hold: true, every: 2 })
     const row = app.page.locator('ion-item', { hasText: 'Reading sources' })
     await row.getByLabel('Download').click()
     await app.see(/^[1-9] \/ \d$/)

@@ -122,7 +122,7 @@ export class ModulePrefetchHandler implements Handler {
       }
       const [siteId, ...owner] = this.#packageOf(at)
       const contents = this.getContentDownloadableFiles(at.module)
-      // The contents come once more at the end, since the pool then counts the package as downloaded.
+      // The contents are asked for once more at the end, since the pool then counts the package as downloaded.
       const first = dirPath ? introFiles : [...contents, ...introFiles]
       const arriving = pool.downloadOrPrefetchFiles(siteId, first, prefetch, false, ...owner)
       // A page in a folder of its own is shown in a frame, which cannot get what comes later.
@@ -130,7 +130,9 @@ export class ModulePrefetchHandler implements Handler {
       await arriving
       if (!dirPath) await this.downloadBorrowedFiles(at, prefetch)
       const request = [siteId, contents, ...owner, revision, timemod, dirPath] as const
-      await (prefetch ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))
+      // What has arrived does not queue again, behind the files of a whole course.
+      const isQueued = prefetch && dirPath
+      await (isQueued ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))
     })
   }
 
