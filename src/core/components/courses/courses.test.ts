@@ -30,6 +30,8 @@ test('courses without a sort order come last, the newest first', () => {
 test('the filter finds a name as it is shown', () => {
   const courses = [course(1, { fullname: 'Questions &amp; answers' }), course(2, { fullname: 'Q' })]
   expect(filterByName(qx.$qxText, courses, 'questions & a')).toEqual([courses[0]])
+  const classes = [course(3, { fullname: '１年Ａ組' })]
+  expect(filterByName(qx.$qxText, classes, '1年a組')).toEqual(classes)
 })
 
 test.each([

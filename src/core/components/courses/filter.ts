@@ -14,6 +14,11 @@ export function filterByName<C extends Course>(
   courses: readonly C[],
   text: string,
 ): C[] {
-  const wanted = text.toLowerCase()
-  return courses.filter(({ fullname }) => texts.plain(fullname).toLowerCase().includes(wanted))
+  const wanted = fold(text)
+  return courses.filter(({ fullname }) => fold(texts.plain(fullname)).includes(wanted))
+}
+
+/** Japanese keyboards write letters and digits in two widths. */
+function fold(text: string): string {
+  return text.normalize('NFKC').toLowerCase()
 }

@@ -109,10 +109,11 @@ test('enrolling asks for the key until it is right, and the course joins the lis
   const filter = page.getByPlaceholder('Filter my courses')
   await practiceSite.fault({ on: 'get_users_courses', hold: true })
   await button('Refresh').click()
-  await filter.fill('STAT')
+  // As an on-screen keyboard completes a word.
+  await filter.fill('REAL DATA ')
   await practiceSite.clearFaults()
   await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled', 'true')
-  await expect.element(filter).toHaveValue('STAT')
+  await expect.element(filter).toHaveValue('REAL DATA ')
   await expect.poll(count('.qx-course-list-progress')).toBe(1)
   await filter.fill('STATISTICAL')
   await expect.element(shownText('There were no results from your search')).toBeVisible()

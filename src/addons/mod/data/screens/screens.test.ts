@@ -69,6 +69,7 @@ test('a refused field is marked, and the form stays until it is put right', asyn
   await button('Save').click()
   await see('Both latitude and longitude are required.')
   await expect.element(field('Place °N')).toHaveAttribute('aria-invalid', 'true')
+  await expect.element(field('Place °N')).toHaveFocus()
   // The form of a new entry holds back no other.
   await app.qx.$qxaModDataSync.sync({ instance: 1 })
   await field('Place °E').fill('0')

@@ -114,6 +114,8 @@ export function useEditor(params: DataParams, form: Readonly<Ref<HTMLFormElement
     await nextTick()
     const firstMessage = form.value?.querySelector('.qx-data-error')
     firstMessage?.scrollIntoView({ block: 'center' })
+    const faulty = '.qx-input-has-errors :is(input:not([type=hidden]), select, textarea, button)'
+    form.value?.querySelector<HTMLElement>(faulty)?.focus({ preventScroll: true })
   }
 
   async function send() {
