@@ -497,6 +497,17 @@ test('feedback shows although the address of the grading page cannot be read', a
   await see('Nobody will forget the tardigrade.')
 })
 
+test('a grade that was given on the site shows on the way back from there', async () => {
+  await signInAsTeacher()
+  await openGradeTab(talk, priya)
+  vi.spyOn(app.qx.$qxUtil, 'openInBrowser').mockReturnValue()
+  await click('Open in browser')
+  await changeAssign(talk, { grades: { [priya]: { grade: 85, comment: 'Well told', time: 1 } } })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  dispatchEvent(new FocusEvent('focus'))
+  await see('Well told')
+})
+
 async function disableFunction(name: string) {
   await practiceSite.change({ settings: { functionsOff: [name] } })
   await app.qx.$qxSitesManager.updateSiteInfo(app.qx.$qxSite.getId() ?? '')
