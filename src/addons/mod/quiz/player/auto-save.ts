@@ -77,12 +77,11 @@ export class AutoSave {
     this.#latest.cancel()
   }
 
-  /** Whether the device has all answers. Those that it lacks it gets now. */
-  keepChanges(): boolean {
+  /** Gives the device the answers that it lacks. */
+  keepChanges() {
     const answers = JSON.stringify(this.host.readAnswers())
-    if (answers === nothing || answers === this.#kept) return true
-    if (!this.#isKeeping) void this.#keep(answers)
-    return false
+    if (answers === nothing || answers === this.#kept || this.#isKeeping) return
+    void this.#keep(answers)
   }
 
   async #keep(answers: string) {

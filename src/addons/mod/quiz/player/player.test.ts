@@ -101,12 +101,12 @@ test('a page outlasts a restart in which the site had not answered, also without
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
-test('a window can be closed a moment after typing, and the answer is not lost', async () => {
+test('a window asks before it closes over an open attempt, and loses no answer', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')
-  const closesAtOnce = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
-  expect(closesAtOnce()).toBe(false)
-  await expect.poll(closesAtOnce).toBe(true)
+  const keptAnswers = () => app.qx.$qxaModQuizOffline.getAttemptAnswers(1)
+  await expect.poll(keptAnswers).toMatchObject({ 'q1:2_answer': 'chlorophyll' })
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   await app.restart()
   await app.openActivity(modules.cell)
   await press('Continue the last attempt')

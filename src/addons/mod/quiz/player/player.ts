@@ -223,11 +223,6 @@ export class Player {
     if (!isSaved && !(await userConfirms(this.qx, question))) return Promise.reject()
   }
 
-  /** Whether a window that closes now would lose nothing. */
-  isKept(): boolean {
-    return this.#isClosed || this.#autoSave.keepChanges()
-  }
-
   abortQuiz() {
     this.state.quizAborted = true
   }
