@@ -1,6 +1,7 @@
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { qxCoreDontShowError } from '@/core/constants'
+import { getExtensionType, guessExtensionFromUrl } from '@/core/files/mime'
 import { noteSiteTime, siteTime } from '@/core/sites/time'
 import { isRefusal, lookUp } from '@/core/util/failures'
 import { extractDownloadableFilesFromHtmlAsFakeFileObjects } from '@/core/util/html'
@@ -130,11 +131,13 @@ export class Retake {
     return { ...start, messages }
   }
 
-  /** What a page shows should be there before the clock runs. */
+  /** A page's pictures should be there before the clock runs. Films play while they load. */
   async #getFilesOf(pageId: number): Promise<void> {
     const { lesson, siteId = '', password } = this.play
     const { pagecontent } = await this.#lessons.getPageData(lesson.id, pageId, { siteId, password })
-    const files = extractDownloadableFilesFromHtmlAsFakeFileObjects(pagecontent ?? '')
+    const files = extractDownloadableFilesFromHtmlAsFakeFileObjects(pagecontent ?? '').filter(
+      ({ fileurl }) => getExtensionType(guessExtensionFromUrl(fileurl)) === 'image',
+    )
     const owner = [qxaModLessonComponent, lesson.coursemodule] as const
     await this.qx.$qxFilepool.downloadOrPrefetchFiles(siteId, files, false, false, ...owner)
   }
