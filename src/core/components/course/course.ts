@@ -52,10 +52,10 @@ export class Course {
       'core_course_get_contents',
       { courseid: courseId, options },
       {
+        shutsOut: idsOfClosedParts,
         ...preSets,
         cacheKey: cacheKeys.sections(courseId),
         getCacheUsingCacheKey: true,
-        shutsOut: idsOfClosedParts,
       },
     )
     const dropsLast = courseId === site.getSiteHomeId() && !this.hasSiteHomeSection(site)

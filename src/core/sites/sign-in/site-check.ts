@@ -125,7 +125,8 @@ async function findSite(qx: Services, address: string): Promise<string> {
     // An IP address has no other form.
     if (first.critical || !URL.canParse(other)) throw first
     return probe(other).catch((second: Failure) => {
-      throw { ...second, isUnreachable: first.isUnreachable && second.isUnreachable }
+      const isUnreachable = first.isUnreachable && second.isUnreachable
+      throw { ...second, error: second.error || first.error, isUnreachable }
     })
   })
 }

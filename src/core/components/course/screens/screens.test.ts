@@ -272,6 +272,15 @@ test('a link opens its module in another account', async () => {
   expect(qx.$qxSite.getId()).toBe(student.getId())
 })
 
+test('a link opens a module that a teacher has just added', async () => {
+  await signInForCourses(qx)
+  await qx.$qxCourse.getSections(historyId, false, true)
+  const poster = { course: historyId, section: sourcesId, modname: 'poster', name: 'New poster' }
+  await practiceSite.change({ modules: { 900: { id: 900, instance: 900, ...poster } } })
+  await qx.$qxCourseHelper.navigateToModule(900, undefined, historyId)
+  await expect.element(page.getByText('New poster')).toBeVisible()
+})
+
 test('a link opens its module while the login is still being stored', async () => {
   const student = await signInForCourses(qx)
   await qx.$qxSitesManager.logout()
