@@ -103,13 +103,13 @@ export class Messages {
   }
 
   /** The same for so many messages of each direction, and whether the site has no older ones. */
-  async readDiscussions(messageCount: number) {
+  async readDiscussions(messageCount: number, preSets?: PreSets) {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
     const lists = new MessageLists(
       this.qx,
       site,
-      { cacheKey: cacheKeys.discussions },
+      { cacheKey: cacheKeys.discussions, ...preSets },
       isWindowSeen(),
     )
     const incoming = { useridto: ownId, useridfrom: 0, limitnum: messageCount }

@@ -399,6 +399,20 @@ test('after a start the list has the new message that the menu counts', async ()
   await expect.element(shownText('Rowing tonight?')).toBeVisible()
 })
 
+test('each opening of the list shows at once what is known, and then what has come since', async () => {
+  const open = (state: string) => app.qx.$qxNavigation.go(state, {}, { root: true })
+  await open(messagesState)
+  await expect.element(shownText('Amara Osei')).toBeVisible()
+  await open(preferencesState)
+  await writeAs('priya', maya, 'Rowing tonight?')
+  await practiceSite.fault({ on: readFunction, hold: true })
+  await open(messagesState)
+  await expect.element(shownText('Amara Osei')).toBeVisible()
+  await practiceSite.clearFaults()
+  await expect.element(shownText('Rowing tonight?')).toBeVisible()
+  await expect.poll(menuBadge).toBe('2')
+})
+
 test('the list has the other conversations, too, after many messages with one friend', async () => {
   const chatter = alternating(300).map((pair) => pair.map((id) => (id === maya ? id : amara)))
   await seedMessages([[oliver, maya], ...(chatter as [number, number][])])

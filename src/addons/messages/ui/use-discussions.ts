@@ -23,8 +23,14 @@ export function useDiscussions() {
   const qx = useServices()
   const { $qxaMessages: messages } = qx
   const siteId = qx.$qxSite.getId() ?? ''
+  /** At first the list that the device knows is shown, and corrected once the site has answered. */
+  let whileAsking = true
   const { data, isLoaded, load, reload, refresh, retry } = useScreenData(
-    () => messages.getDiscussions(),
+    async () => {
+      const { discussions } = await messages.readDiscussions(limit, { whileAsking })
+      whileAsking = false
+      return discussions
+    },
     {
       invalidate: () => messages.invalidateDiscussionsCache(siteId),
       failure: 'qxa.messages.errorwhileretrievingdiscussions',

@@ -68,13 +68,20 @@ export function showUnreadBadge(qx: Services, entry: SideMenuEntry, inbox: Inbox
   const stopPushes = onPushReceived(qx, `${inbox.addon}:sidemenu`, (data) => {
     if (inbox.isOwnPush(data) && data.site === siteId) recount()
   })
+  const update = () => void invalidateList(inbox, siteId).then(recount)
+  // A browser gets no pushes, so something may have come since the list was last open.
+  const stopOpenings = qx.$qxNavigation.on(
+    'start',
+    ({ state }) => state === inbox.state && update(),
+  )
   findPushRegistry(qx)?.registerCounterHandler(inbox.addon)
   entry.loading = true
-  void invalidateList(inbox, siteId).then(recount)
+  update()
 
   return () => {
     for (const observer of observers) observer.off()
     stopPushes()
+    stopOpenings()
   }
 }
 
