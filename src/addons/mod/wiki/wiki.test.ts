@@ -209,6 +209,17 @@ test('what others have saved meanwhile is replaced only by a save after its user
   expect(await pagesOnSite('Our pond')).toMatchObject([{ content: '<p>Mine</p>' }])
 })
 
+test('what others have saved is not replaced while the site cannot be asked for it', async () => {
+  await editDiary()
+  const theirs = { version: 2, content: '<p>Theirs</p>' }
+  await practiceSite.change({ subwikis: { 1: { pages: { [pages.ourPond]: theirs } } } })
+  await practiceSite.fault({ on: 'mod_wiki_get_page_for_editing', status: 502, times: 1 })
+  await save('Mine')
+  await button('OK').click()
+  expect(await pagesOnSite('Our pond')).toMatchObject([theirs])
+  await expect.element(field('Content')).toHaveTextContent('Mine')
+})
+
 test('a save whose answer was lost is not taken for that of somebody else', async () => {
   await editDiary()
   await practiceSite.fault({ on: 'mod_wiki_edit_page', lose: true, times: 1 })

@@ -208,7 +208,7 @@ const withPage =
 const withText =
   (content: string) =>
   ({ page }: { page: PageContents }): { page: PageContents } => {
-    const [base] = page.cachedcontent.match(/[^"]*\/mod_wiki\/attachments\/\d+/) ?? ['']
+    const [, base = ''] = page.cachedcontent.match(/"([^"]*\/mod_wiki\/attachments\/\d+)/) ?? []
     return {
       page: { ...page, cachedcontent: content.replaceAll(pluginfilePlaceholder, () => base) },
     }

@@ -1,6 +1,7 @@
 import { computed, onUnmounted, ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useServices } from '@/kernel/vue'
+import { lookUp } from '@/core/util/failures'
 import { qxaModWikiRenewLockTimeout } from '../constants'
 import { isSamePage } from '../sync/sync'
 
@@ -59,7 +60,7 @@ export function useEditLock() {
    */
   async function save(text: string): Promise<void> {
     if (!held) return Promise.reject()
-    const newer = await site.inTime(renew()).catch(ignore('look for a newer version'))
+    const newer = await lookUp(renew())
     if (newer && newer !== toldVersion.value) {
       toldVersion.value = newer
       return language.translateAndReject('qxa.mod_wiki.wrongversionlock')
