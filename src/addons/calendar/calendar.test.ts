@@ -214,6 +214,19 @@ test('an event that was renamed shows so in the list, too, once it was opened', 
   await expect.element(shownText('Excursion')).toBeVisible()
 })
 
+test('an event that stays open follows a change of its date', async () => {
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  await practiceSite.change({ calendarEvents: [event(1, 1_900_000_000)] })
+  await openSignedIn(qx, 'site.calendar-event', { id: 1 })
+  await expect.element(shownText(/2030/)).toBeVisible()
+  await practiceSite.change({ calendarEvents: { 1: { timestart: 1_940_000_000 } } })
+  const now = Date.now.bind(Date)
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 600_000)
+  dispatchEvent(new Event('focus'))
+  await expect.element(shownText(/2031/)).toBeVisible()
+})
+
 test.each([400, 1200])('at %i px a chosen reminder fires and opens its event', async (width) => {
   await page.viewport(width, 800)
   const id = width

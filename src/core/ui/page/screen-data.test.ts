@@ -46,7 +46,7 @@ test('a load that begins after a logout tells the next user nothing of its failu
   onTestFinished(() => void vi.restoreAllMocks())
   const tell = vi.spyOn(qx.$qxUtil, 'showErrorModalDefault').mockReturnValue()
   const current = vi.spyOn(qx.$qxSitesManager, 'getCurrentSite')
-  current.mockReturnValue({ getId: () => 'ana' } as Site)
+  current.mockReturnValue({ getId: () => 'ana', getURL: () => 'https://ana.example' } as Site)
   const read = vi.fn<() => Promise<string>>().mockResolvedValueOnce('Draft')
   let screen!: ScreenData<string>
   const component = defineComponent(() => {
@@ -91,14 +91,15 @@ test('a screen loads again once after the writes of one action, and says nothing
   expect(tell).not.toHaveBeenCalled()
 })
 
-test('a screen is brought up to date when the user returns to it after a while', async () => {
+test('a screen is brought up to date after a while, when the user returns to it or still looks at it', async () => {
   const qx = bootForTest()
   onTestFinished(() => void vi.restoreAllMocks())
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   const read = vi
     .fn<() => Promise<string>>()
     .mockResolvedValueOnce('Draft')
-    .mockResolvedValue('Sent')
+    .mockResolvedValueOnce('Sent')
+    .mockResolvedValue('Graded')
   const component = defineComponent(() => {
     const { data } = useScreenData(read, { shows: ['grades'] })
     return () => h('p', [data.value])
@@ -114,6 +115,11 @@ test('a screen is brought up to date when the user returns to it after a while',
   await vi.waitFor(() => expect(host.textContent).toBe('Sent'))
   dispatchEvent(new Event('focus'))
   expect(read).toHaveBeenCalledTimes(2)
+
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 1_200_000)
+  // Time has passed, as with each minute.
+  document.dispatchEvent(new Event('resume'))
+  await vi.waitFor(() => expect(host.textContent).toBe('Graded'))
 })
 
 test('a programming error in a load is logged, also when a newer load has overtaken it', async () => {

@@ -8,9 +8,9 @@ import { qxCoreEventChanged } from '@/core/sites/changes'
 import type { Subject } from '@/core/sites/types'
 import { isRefusal } from '@/core/util/failures'
 import { deviceTime } from '@/core/util/times'
-import { useAttention } from '../attention'
 import { useEvent } from '../events'
 import { watchOldAnswers } from './old-answers'
+import { whileSeen } from './while-seen'
 
 interface Options {
   /** Invalidates the cache before a refresh. If it fails, the data is read all the same. */
@@ -21,7 +21,7 @@ interface Options {
   shows?: readonly Subject[]
   /**
    * Loads again in place when the site has sent newer answers than those that were read, something has
-   * changed, or the user returns after a while, perhaps from another device. By default only a screen that can
+   * changed, or the data is old, as the user may have another device. By default only a screen that can
    * `invalidate` or `shows` a subject does so, unlike a form.
    */
   update?: () => unknown
@@ -29,7 +29,7 @@ interface Options {
 
 /** Milliseconds in which the writes of one action are over. */
 const settling = 100
-/** Milliseconds after which a screen is brought up to date when the user returns to it. */
+/** Milliseconds after which a screen that the user sees is brought up to date. */
 const outdatedAfter = 300000
 
 export type ScreenData<T> = ReturnType<typeof useScreenData<T>>
@@ -141,9 +141,7 @@ export function useScreenData<T>(read: () => Promise<T>, options: Options = {}) 
     clearTimeout(changed)
     changed = setTimeout(updateUnasked, settling)
   })
-  useAttention(() => {
-    if (!isLoading.value && deviceTime() - loadedAt > outdatedAfter) updateUnasked()
-  })
+  whileSeen(() => !isLoading.value && deviceTime() - loadedAt > outdatedAfter, updateUnasked)
 
   function updateUnasked() {
     isUpdating = true

@@ -4,7 +4,7 @@ import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { siteTime } from '@/core/sites/time'
-import { whileClosed } from '@/core/ui/page/while-closed'
+import { whileSeen } from '@/core/ui/page/while-seen'
 import { allPromises } from '@/core/util/promises'
 import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
@@ -162,7 +162,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   })
   watch(stage, (_, before) => before !== undefined && screen.load({ invalidate: true }))
 
-  whileClosed(
+  whileSeen(
     () => screen.data.value !== undefined && !!options.isClosed?.(screen.data.value),
     () => screen.load(),
   )
