@@ -434,6 +434,7 @@ test('a grader allows another attempt', async () => {
   await openGradeTab(report, oliver)
   await page.getByRole('checkbox', { name: 'Allow another attempt' }).click()
   await click('Done')
+  await see('Success')
   await expect
     .poll(() => attemptOnSite(report, oliver))
     .toMatchObject({ attemptnumber: 1, status: 'reopened' })

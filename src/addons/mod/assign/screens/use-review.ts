@@ -92,6 +92,7 @@ export function useReview() {
     const { addAttempt, applyToAll, outcomes } = form.value
     const grade = gradeToSend(form.value.grade, grading)
     if (grade === undefined) return util.showErrorModal('qx.grades.badgrade', true)
+    let isSent = false
     const send = async () => {
       const values = {
         assignmentid: assign.id,
@@ -104,7 +105,7 @@ export function useReview() {
         outcomes,
         plugindata: await feedback.prepareFeedbackPluginData(assign.id, submitId, grading.plugins),
       }
-      await sync.submitGradingForm(values, courseId, grading)
+      isSent = await sync.submitGradingForm(values, courseId, grading)
     }
     if (!(await editing.save(send, 'qxa.mod_assign.errorsavegrade'))) {
       return grading.isOutdated && screen.refresh.value?.()
@@ -113,7 +114,9 @@ export function useReview() {
     await discardDrafts()
     tab.value = 'submission'
     qx.$qxEvents.trigger(qxaModAssignGradedEvent, ownEvent(qx, assign.id, submitId))
-    if (!(await editing.leave())) await screen.reload({ invalidate: true })
+    const hasLeft = await editing.leave()
+    editing.tellSaved(isSent)
+    if (!hasLeft) await screen.reload()
   }
 
   return { ...screen, refresh, form, tab, submitGrade }
