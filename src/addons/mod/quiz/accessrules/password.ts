@@ -34,7 +34,8 @@ export class PasswordRule implements AccessRuleHandler {
     if (typeof quizpassword === 'string') await this.#passwords.save(quiz.id, quizpassword, siteId)
   }
 
-  notifyPreflightCheckFailed(...[quiz, , , , siteId]: DataArguments) {
+  notifyPreflightCheckFailed(...[quiz, , data, , siteId]: DataArguments) {
+    delete data.quizpassword
     return this.#passwords.remove(quiz.id, siteId)
   }
 
