@@ -81,6 +81,23 @@ test('a final answer of several options is confirmed, and then shows the results
   expect(await chosenOnSite(2)).toHaveLength(2)
 })
 
+test('an option that fills up while it is ticked can be unticked', async () => {
+  await app.openActivity(modules.revision)
+  await option('Dominant & recessive traits').click()
+  await option('Cell division').click()
+  const settings = { limitanswers: true }
+  await practiceSite.change({
+    choices: { 2: { settings, options: { 21: { maxanswers: 3 }, 23: { maxanswers: 3 } } } },
+  })
+  await button('Save my choice').click()
+  await button('OK').click()
+  await expect.element(shownText('This option is full.')).toBeVisible()
+  await button('OK').click()
+  await answer('Cell division (Full)')
+  await button('OK').click()
+  await expect.poll(() => chosenOnSite(2)).toEqual(['Dominant &amp; recessive traits'])
+})
+
 test('an offline answer survives a restart, and the periodic task sends it', async () => {
   await answerOffline('Friday')
   await app.restart()
