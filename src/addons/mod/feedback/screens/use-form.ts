@@ -159,6 +159,7 @@ export function useForm() {
   async function complete(result: PageResult) {
     form.items = []
     completion.value = result
+    if (!completion.value.offline) editing.tellSaved()
     releaseSync?.()
     checkCompletion()
     await readAccess()
