@@ -639,6 +639,14 @@ test('a file from elsewhere has a limit, whoever asks for it, and lets those of 
   expect(await student.downloadsOf('Lecture (200 MB).dat')).toBe(1)
 })
 
+test('a file from elsewhere comes beside the queue, and no download waits for it', async () => {
+  await student.practice.fault({ on: '.jpg', hold: true })
+  void pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
+  const foreign = student.file('cells.jpg').fileurl.replace('127.0.0.1', 'localhost')
+  await pool.addFilesToQueueByUrl(siteId, [{ fileurl: foreign }], component, 1)
+  await expect.poll(() => student.downloadsOf('cells.jpg')).toBe(1)
+})
+
 test('downloads do not wait until a large folder is queued', async () => {
   const insert = vi.spyOn(qx.$qxApp.getDB(), 'insert')
   const { fileurl } = student.file('pond.jpg')

@@ -276,8 +276,8 @@ export class Filepool {
 
   /**
    * Queues files or downloads them now. Settles when all have; rejects when any failed. Left out are those
-   * that the site does not have any more, and what cannot be had from elsewhere: texts name any address.
-   * Those of a fresh view of the site follow later.
+   * that the site does not have any more. Those from elsewhere, as texts name any address, come beside the queue
+   * if they can be had. Those of a fresh view of the site follow later.
    */
   downloadOrPrefetchFiles(
     siteId: string,
@@ -287,14 +287,13 @@ export class Filepool {
     component?: string,
     componentId?: ComponentId,
   ): Promise<void> {
-    const request = { siteId, component, componentId, prefetch, ignoreStale }
+    const request = { siteId, component, componentId, ignoreStale }
     const arrived = allPromises(
       files.map(async (file) => {
-        const getting = this.#getContentFile(file, request)
-        if (await this.#records.isOwn(siteId, ids.addressOf(file))) return getting.catch(ignoreLost)
-        const done = getting.catch(ignore('download a file from elsewhere'))
-        // Whoever waits to read does not wait for a server that may be gone.
-        if (prefetch) await done
+        const isOwn = await this.#records.isOwn(siteId, ids.addressOf(file))
+        const getting = this.#getContentFile(file, { ...request, prefetch: prefetch && isOwn })
+        // Nobody waits for a server that may be gone.
+        if (isOwn) await getting.catch(ignoreLost)
       }),
     )
     // Also for callers that do not await the result.

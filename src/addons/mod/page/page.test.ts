@@ -52,15 +52,22 @@ test('the row gets its button back after a failed download, and loses it after a
   expect(app.qx.$qxNavigation.current?.state.name).toBe('site.qx_course-section')
 })
 
-test('a download has what the page borrows from elsewhere on the site', async () => {
+test('a download has what the page borrows from elsewhere on the site, and queues only once', async () => {
   const { files } = await practiceSite.state()
   const { area, path, name } = files.find(({ area }) => area.includes('/course/section/'))!
   const url = `${practiceSite.url}/pluginfile.php${area}${path}${name}`
   await rewritePage(mapsId, `<p>Where we meet</p><img src="${url}">`)
   const module = await app.findModule(mapsId)
   const at = { module, courseId: historyId, site: await app.qx.$qxSitesManager.getSite() }
-  await app.qx.$qxaModPagePrefetchHandler.prefetch(at)
+  await practiceSite.fault({ on: 'film.webm', hold: true })
+  await practiceSite.fault({ on: 'index.html', delay: 500 })
   const pool = app.qx.$qxFilepool
+  const download = app.qx.$qxaModPagePrefetchHandler.prefetch(at)
+  await expect.poll(() => practiceSite.requests('index.html')).not.toEqual([])
+  const film = `${practiceSite.url}/pluginfile.php/1/film.webm`
+  void pool.addToQueueByUrl(at.site.getId(), film)
+  await download
+  await pool.isFileDownloadingByUrl(at.site.getId(), film)
   const kept = await pool.getFilesByComponent(at.site.getId(), 'qxaModPage', mapsId)
   expect(kept.map((file) => file.url)).toContainEqual(expect.stringContaining(area))
 })

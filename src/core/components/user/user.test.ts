@@ -57,10 +57,14 @@ test('the stored name and picture stand in when the site cannot be reached', asy
   await expect(qx.$qxUser.getProfile(6, 2, true)).rejects.toMatch('Invalid response')
 })
 
-test('a prefetch reads each user once, from its own site and not the current one', async () => {
+test('a prefetch reads each user once, from its own site and not the current one, and waits for no queue', async () => {
   const site = await signIn(qx)
   await signIn(qx, 'student', await openPracticeSite())
+  await practiceSite.fault({ on: 'film.webm', hold: true })
+  const film = `${practiceSite.url}/pluginfile.php/1/film.webm`
+  void qx.$qxFilepool.addToQueueByUrl(site.getId(), film)
   await qx.$qxUser.prefetchProfiles([5, 5, '5', 6], 2, site.getId())
+  await qx.$qxFilepool.isFileDownloadingByUrl(site.getId(), film)
 
   expect(await practiceSite.requests('get_course_user_profiles')).toHaveLength(2)
   await expect

@@ -130,7 +130,8 @@ export class Users {
     const site = await this.#site(siteId)
     if (!site.canDownloadFiles()) return
     const files = uniqueArray(urls.filter(Boolean)).map((fileurl) => ({ fileurl }))
-    await this.qx.$qxFilepool.addFilesToQueueByUrl(site.getId(), files)
+    // In the queue they would wait for the files of a whole course.
+    await this.qx.$qxFilepool.downloadOrPrefetchFiles(site.getId(), files, false)
   }
 
   formatAddress(address?: string, city?: string, country?: string): string {

@@ -105,7 +105,7 @@ export class ModulePrefetchHandler implements Handler {
   }
 
   /** Downloads what the contents show without listing it. */
-  protected async downloadBorrowedFiles(_at: Place, _prefetch: boolean): Promise<void> {}
+  protected async downloadBorrowedFiles(_at: Place): Promise<void> {}
 
   /** With `dirPath` the content files keep their own paths below that folder. */
   downloadOrPrefetch(at: Place, prefetch: boolean, dirPath?: string): Promise<void> {
@@ -124,15 +124,15 @@ export class ModulePrefetchHandler implements Handler {
       const contents = this.getContentDownloadableFiles(at.module)
       // The contents are asked for once more at the end, since the pool then counts the package as downloaded.
       const first = dirPath ? introFiles : [...contents, ...introFiles]
-      const arriving = pool.downloadOrPrefetchFiles(siteId, first, prefetch, false, ...owner)
+      // Only one step queues, as the next would come behind the files of a whole course.
+      const [queuesFirst, queuesPackage] = [prefetch && !dirPath, prefetch && dirPath]
+      const arriving = pool.downloadOrPrefetchFiles(siteId, first, queuesFirst, false, ...owner)
       // A page in a folder of its own is shown in a frame, which cannot get what comes later.
       if (!dirPath) onReadable()
       await arriving
-      if (!dirPath) await this.downloadBorrowedFiles(at, prefetch)
+      if (!dirPath) await this.downloadBorrowedFiles(at)
       const request = [siteId, contents, ...owner, revision, timemod, dirPath] as const
-      // What has arrived does not queue again, behind the files of a whole course.
-      const isQueued = prefetch && dirPath
-      await (isQueued ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))
+      await (queuesPackage ? pool.prefetchPackage(...request) : pool.downloadPackage(...request))
     })
   }
 

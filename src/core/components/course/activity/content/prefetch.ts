@@ -29,11 +29,11 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
   }
 
   /** What the pages, which are there by now, show from elsewhere on the site. */
-  protected override async downloadBorrowedFiles({ module, site }: Place, prefetch: boolean) {
+  protected override async downloadBorrowedFiles({ module, site }: Place) {
     const { $qxFilepool: pool, $qxFS: files } = this.qx
     const siteId = site.getId()
     const download = (listed: ContentFile[]) =>
-      pool.downloadOrPrefetchFiles(siteId, listed, prefetch, false, this.component, module.id)
+      pool.downloadOrPrefetchFiles(siteId, listed, false, false, this.component, module.id)
     const read = async (page: ContentFile) =>
       files.readFile(await pool.getFilePathByUrl(siteId, addressOf(page)))
     for (const page of this.getContentDownloadableFiles(module).filter(isPage)) {
