@@ -19,6 +19,13 @@ async function openPage() {
   await button('How to read an old map').click()
 }
 
+async function queueEndlessFilm() {
+  const film = `${practiceSite.url}/pluginfile.php/1/film.webm`
+  await practiceSite.fault({ on: 'film.webm', hold: true })
+  void app.qx.$qxFilepool.addToQueueByUrl(app.qx.$qxSite.getId()!, film)
+  return film
+}
+
 test('files go by their relative paths, and only one "index.html" is the page itself', () => {
   const file = (filepath: string, filename: string, fileurl: string) => ({
     type: 'file',
@@ -40,15 +47,17 @@ test('files go by their relative paths, and only one "index.html" is the page it
   })
 })
 
-test('the row gets its button back after a failed download, and loses it after a good one', async () => {
+test('the row gets its button back after a failed download, and loses it after a good one, whatever is queued', async () => {
   await practiceSite.fault({ on: 'old%20map.jpg', status: 503 })
   const row = await openRow()
   await row.getByLabelText('Download').click()
   await expect.element(page.getByText('Error downloading file.')).toBeVisible()
   await button('OK').click()
   await practiceSite.clearFaults()
+  const film = await queueEndlessFilm()
   await row.getByLabelText('Download').click()
   await expect.element(row.getByLabelText(/Download|Loading/)).not.toBeInTheDocument()
+  await app.qx.$qxFilepool.isFileDownloadingByUrl(app.qx.$qxSite.getId()!, film)
   expect(app.qx.$qxNavigation.current?.state.name).toBe('site.qx_course-section')
 })
 
@@ -59,13 +68,11 @@ test('a download has what the page borrows from elsewhere on the site, and queue
   await rewritePage(mapsId, `<p>Where we meet</p><img src="${url}">`)
   const module = await app.findModule(mapsId)
   const at = { module, courseId: historyId, site: await app.qx.$qxSitesManager.getSite() }
-  await practiceSite.fault({ on: 'film.webm', hold: true })
   await practiceSite.fault({ on: 'index.html', delay: 500 })
   const pool = app.qx.$qxFilepool
   const download = app.qx.$qxaModPagePrefetchHandler.prefetch(at)
   await expect.poll(() => practiceSite.requests('index.html')).not.toEqual([])
-  const film = `${practiceSite.url}/pluginfile.php/1/film.webm`
-  void pool.addToQueueByUrl(at.site.getId(), film)
+  const film = await queueEndlessFilm()
   await download
   await pool.isFileDownloadingByUrl(at.site.getId(), film)
   const kept = await pool.getFilesByComponent(at.site.getId(), 'qxaModPage', mapsId)

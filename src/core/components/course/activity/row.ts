@@ -4,7 +4,7 @@ import type { Services } from '@/kernel/services'
 import { qxCoreDownloading, qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
 import type { CourseModule, ModuleRow, RowButton, RowInitialiser } from '../types'
 import { useModuleDownload, type DownloadOptions, type ModuleDownload } from './download'
-import { stateOf } from './names'
+import { componentOf, stateOf } from './names'
 
 export interface RowContext {
   qx: Services
@@ -37,14 +37,19 @@ export function activityRow(
     const download = options.isDownloadable
       ? useModuleDownload(qx, module, courseId, options)
       : undefined
-    if (download) addDownloadButtons(row, download)
+    const owner = [qx.$qxSite.getId() ?? '', componentOf(module.modname), module.id] as const
+    if (download) addDownloadButtons(row, download, () => qx.$qxFilepool.hurryDownload(...owner))
     options.extend?.(row, { ...context, download })
   }
 }
 
-function addDownloadButtons(row: ModuleRow, download: ModuleDownload) {
-  const button = (icon: string, label: string) =>
-    reactive<RowButton>({ icon, label, action: () => download.start() })
+function addDownloadButtons(row: ModuleRow, download: ModuleDownload, hurry: () => () => void) {
+  const action = async () => {
+    const endHurry = hurry()
+    await download.start()
+    endHurry()
+  }
+  const button = (icon: string, label: string) => reactive<RowButton>({ icon, label, action })
   const first = button(cloudDownloadOutline, 'qx.core.download')
   const again = button(refreshOutline, 'qx.core.refresh')
   row.buttons = [first, again]
