@@ -153,7 +153,10 @@ export class PackageStatuses {
     return record?.timemodified ?? -1
   }
 
-  /** Sets the package's download time to now. */
+  /**
+   * Sets the package's download time to now, so that what the site has just done counts as earlier. A browser may
+   * be a second behind the site.
+   */
   async updatePackageDownloadTime(
     siteId: string,
     component: string,
@@ -161,7 +164,7 @@ export class PackageStatuses {
   ): Promise<void> {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const id = getPackageId(component, componentId)
-    const downloadtime = await this.#siteTime(siteId)
+    const downloadtime = (await this.#siteTime(siteId)) + 1
     await db.change<PackageRecord>(qxFilepoolPackagesStore, id, (record) => ({
       ...record,
       downloadtime,

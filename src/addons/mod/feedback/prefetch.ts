@@ -61,15 +61,16 @@ export class FeedbackPrefetch extends ActivityPrefetch {
         .then((texts) => this.queueFilesOfTexts(at, [page_after_submit, ...texts])),
       (access.canedititems || access.canviewreports) &&
         this.#fetchReports(at, id, access.isanonymous),
-      mayAnswer && this.#fetchAttempt(id, fresh),
+      mayAnswer && this.#fetchAttempt(at, id, fresh),
     ])
   }
 
-  async #fetchAttempt(id: number, how: Reading) {
+  async #fetchAttempt(at: Place, id: number, how: Reading) {
     if (!(await this.service.getCurrentValues(id, how)).length) {
       await this.qx.$qxaModFeedbackSync
         .startAttempt(id, how.siteId && accountIdOf(how.siteId))
         .catch((failure) => Promise.reject(toWriteFailure(failure).error))
+      await this.noteNewAttempt(at)
     }
     await this.service.getResumePage(id, how)
   }

@@ -90,11 +90,9 @@ export class LessonPrefetch extends ActivityPrefetch {
   }
 
   /** The access information stays as it is, since it counts the finished retakes. */
-  async #launch({ module, site }: Place, lessonId: number, how: LessonCall) {
+  async #launch(at: Place, lessonId: number, how: LessonCall) {
     await this.service.launchRetake(lessonId, undefined, how)
-    await this.qx.$qxFilepool
-      .updatePackageDownloadTime(site.getId(), this.component, module.id)
-      .catch(ignore('update the download time'))
+    await this.noteNewAttempt(at)
   }
 
   async #fetchPages(at: Place, lessonId: number, how: LessonCall) {

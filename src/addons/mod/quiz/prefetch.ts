@@ -124,7 +124,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     const opened = await gatherPreflightData(this.qx, request, title)
     const open = attempt ? before.filter((each) => !hasEnded(each)) : [opened.attempt]
     const [attempts] = await Promise.all([
-      attempt ? before : this.#afterStart(quiz, siteId),
+      attempt ? before : this.#afterStart(at, quiz),
       this.#downloadAttempts(quiz, open, opened.preflight, siteId),
       earlier,
     ])
@@ -143,14 +143,13 @@ export class QuizPrefetch extends ActivityPrefetch {
     return { rules: access.activerulenames, attempts, obstacles: next.preventnewattemptreasons }
   }
 
-  /** Reads what a new attempt has changed. The update check must not take it for a later change. */
-  async #afterStart(quiz: QuizRecord, siteId: string): Promise<Attempt[]> {
+  /** Reads what a new attempt has changed. */
+  async #afterStart(at: Place, { id }: QuizRecord): Promise<Attempt[]> {
+    const how = fromSite(at.site.getId())
     const [attempts] = await Promise.all([
-      this.service.getUserAttempts(quiz.id, fromSite(siteId)),
-      this.service.getAttemptAccessInformation(quiz.id, 0, fromSite(siteId)),
-      this.qx.$qxFilepool
-        .updatePackageDownloadTime(siteId, this.component, quiz.coursemodule)
-        .catch(ignore('store the download time')),
+      this.service.getUserAttempts(id, how),
+      this.service.getAttemptAccessInformation(id, 0, how),
+      this.noteNewAttempt(at),
     ])
     return attempts
   }

@@ -1,4 +1,5 @@
 import { md5 } from 'js-md5'
+import { ignore } from '@/kernel/log'
 import type { ContentFile } from '@/core/filepool'
 import {
   extractDownloadableFilesFromHtml,
@@ -49,6 +50,13 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
   ): string {
     if (introfiles || !intro) return revision
     return `${revision}#${md5(JSON.stringify(extractDownloadableFilesFromHtml(intro).sort()))}`
+  }
+
+  /** After a download has begun an attempt. The update check must not take that for a later change. */
+  protected noteNewAttempt({ module, site }: Place): Promise<void> {
+    return this.qx.$qxFilepool
+      .updatePackageDownloadTime(site.getId(), this.component, module.id)
+      .catch(ignore('update the download time'))
   }
 
   /** Downloads files as part of the module, except what is gone from the site. */

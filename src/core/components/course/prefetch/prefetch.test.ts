@@ -91,6 +91,20 @@ test('an update of another kind, such as a completion, outdates nothing', async 
   expect(await refreshedStatuses()).not.toContain('outdated')
 })
 
+test.each([
+  ['feedback', 1341, 'mod_feedback_process_page'],
+  ['lesson', 121, 'mod_lesson_launch_attempt'],
+  ['quiz', 1132, 'mod_quiz_start_attempt'],
+])('the attempt that the download of a %s begins does not outdate it', async (_, id, begin) => {
+  await start()
+  const findModule = () => qx.$qxCourse.getModule(id, biologyId)
+  await practiceSite.fault({ on: begin, delay: 1100 })
+  await registry.prefetchModule(await findModule(), biologyId)
+  expect(await practiceSite.requests(begin)).toHaveLength(1)
+  await registry.invalidateModules([await findModule()], biologyId)
+  expect(await registry.getModuleStatus(await findModule(), biologyId)).toBe('downloaded')
+})
+
 test('a module that the site cannot check is compared; one without an answer is not', async () => {
   await start()
   await registry.prefetchModule(workshop, biologyId)
