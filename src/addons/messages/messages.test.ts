@@ -77,6 +77,7 @@ describe('reading', () => {
     expect(list[amara]).toMatchObject({ unread: true, message: { message: 'Also waiting' } })
     expect(list[oliver].unread).toBeUndefined()
     expect(list[priya]).toMatchObject({ fullname: 'Priya Nair', message: { pending: true } })
+    expect(await practiceSite.requests('core_user_get_users_by_field')).toHaveLength(1)
   })
 
   test('without a count function the senders are counted, up to a bound', async () => {

@@ -132,15 +132,14 @@ export class Messages {
 
   /** Fills in missing pictures and names from the profiles. */
   async getDiscussionsUserImg(discussions: Record<number, Discussion>, siteId?: string) {
-    const fill = async (discussion: Discussion) => {
-      if (discussion.profileimageurl) return
-      const user = await this.qx.$qxUser
-        .getProfile(discussion.message.user, 1, true, siteId)
-        .catch(ignore('look up a user'))
+    const bare = Object.values(discussions).filter(({ profileimageurl }) => !profileimageurl)
+    const partners = bare.map(({ message }) => message.user)
+    const people = await this.qx.$qxUser.getSummaries(partners, 1, siteId)
+    for (const discussion of bare) {
+      const user = people.get(discussion.message.user)
       discussion.profileimageurl = user?.profileimageurl ?? ''
       discussion.fullname ||= user?.fullname ?? ''
     }
-    await Promise.all(Object.values(discussions).map(fill))
     return discussions
   }
 
