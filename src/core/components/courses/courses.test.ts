@@ -54,6 +54,14 @@ test('enrolled courses come from the cache until they are invalidated', async ()
   await expect(courses.getUserCourse(5)).resolves.toMatchObject({ id: 5 })
 })
 
+test('whoever had no course is looked up again', async () => {
+  const { $qxCourses: courses } = qx
+  await practiceSite.fault({ on: 'get_users_courses', status: 200, body: [], times: 1 })
+  await courses.invalidateUserCourses()
+  expect(await courses.getUserCourses()).toEqual([])
+  expect(await courses.getUserCourses(false, undefined, { whileAsking: true })).not.toEqual([])
+})
+
 test('a course whose missing end is sent as text has none', async () => {
   const body = [{ id: 2, fullname: '', startdate: '5', enddate: '0' }]
   await practiceSite.fault({ on: 'get_users_courses', status: 200, body })

@@ -45,7 +45,13 @@ export class Courses {
     const answer = await site.read(
       'core_enrol_get_users_courses',
       { userid },
-      { ...preSets, cacheKey: cacheKeys.userCourses, omitExpires: preferCache },
+      {
+        ...preSets,
+        cacheKey: cacheKeys.userCourses,
+        omitExpires: preferCache,
+        // Many are enrolled only after their first sign-in.
+        shutsOut: (known: Course[]) => !known.length,
+      },
     )
     const courses = answer.map((course) => withNumbers(course, 'startdate', 'enddate'))
     if (site.getId() === this.qx.$qxSite.getId()) {
