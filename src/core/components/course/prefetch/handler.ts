@@ -7,6 +7,7 @@ import {
   qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
+import { qxCoreEventOnline } from '@/core/events'
 import type { ContentFile, FileEventName } from '@/core/filepool'
 import {
   addressOf,
@@ -167,12 +168,23 @@ export class ModulePrefetchHandler implements Handler {
         await this.setDownloading(at)
         await download(onReadable)
       } catch (error) {
+        if (!app.isOnline()) this.#startAgainOnline(at)
         return this.setPreviousStatusAndReject(at, error)
       }
     }
     return this.addOngoingDownload(at, (onReadable) =>
       this.#joinOtherWindow(at, () => run(onReadable)),
     )
+  }
+
+  /** For a download that has ended with the connection. */
+  #startAgainOnline(at: Place) {
+    const { $qxApp: app, $qxEvents: events, $qxSitesManager: sites } = this.qx
+    const observer = events.on(qxCoreEventOnline, () => {
+      observer.off()
+      if (app.isNetworkAccessLimited() || !sites.isCurrentSite(at.site.getId())) return
+      this.prefetch(at).catch(ignore('start a download again'))
+    })
   }
 
   /** Waits for a download of the module in another window, which would write to the same files. */

@@ -2,7 +2,7 @@ import { watch, type Ref } from 'vue'
 import { ignore } from '@/kernel/log'
 import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
-import { qxCoreEventOnline, qxCoreEventSectionStatusChanged } from '@/core/events'
+import { qxCoreEventSectionStatusChanged } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
 import { allPromises, promiseFails, promiseWorks } from '@/core/util/promises'
 import { getSectionDownloadId, type SectionEntry } from '../section-downloads'
@@ -36,18 +36,9 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
     await calculate()
   })
 
-  /** Sections whose download ended with the connection. They start again when it is back. */
-  const interrupted = new Set<number>()
-  useEvent(qxCoreEventOnline, () => {
-    if (qx.$qxApp.isNetworkAccessLimited()) return
-    const sections = list().filter(({ id }) => interrupted.delete(id))
-    for (const section of sections) void start(section, false)
-  })
-
   /** The user hears of a download that they did not start only while they look at this screen. */
   async function start(section: SectionEntry, isManual: boolean) {
     await helper.prefetch(section, courseId, list()).catch((error) => {
-      if (!qx.$qxApp.isOnline()) interrupted.add(section.id)
       if (isManual || qx.$qxNavigation.visits.at(-1) === visit) showFailure(error)
     })
     await calculate()
