@@ -1,11 +1,5 @@
-import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import {
-  qxCoreEventLogin,
-  qxCoreEventLogout,
-  qxCoreEventOnline,
-  qxCoreEventPackageStatusChanged,
-} from '@/core/events'
+import { qxCoreEventLogout, qxCoreEventPackageStatusChanged } from '@/core/events'
 import { qxCoreCourseModulesStore } from './constants'
 import { Course } from './course'
 import { CourseContentHandler } from './default-handler'
@@ -59,12 +53,6 @@ export const course: Module = {
       const { component, componentId, status } = change
       qx.$qxCoursePrefetchDelegate.updateStatusCache(component, componentId, status)
     })
-    for (const event of [qxCoreEventLogin, qxCoreEventOnline] as const) {
-      qx.$qxEvents.on(event, () => {
-        const resuming = qx.$qxCoursePrefetchDelegate.resumeDownloads()
-        resuming.catch(ignore('go on with the downloads'))
-      })
-    }
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       qx.$qxCoursePrefetchDelegate.clearStatusCache()
       qx.$qxCourseHelper.setDownloadSectionsEnabled(false)

@@ -2,18 +2,15 @@ import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import {
-  qxCoreDownloading,
   qxCoreNotDownloadable,
   qxCoreNotDownloaded,
   qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
-import type { ComponentId, ContentFile, PackageRecord } from '@/core/filepool'
-import { qxFilepoolPackagesStore } from '@/core/filepool/records'
+import type { ComponentId, ContentFile } from '@/core/filepool'
 import { HandlerRegistry } from '@/core/sites/handler-registry'
 import type { Site } from '@/core/sites/site'
 import { InFlight } from '@/core/util/in-flight'
-import { settleAll } from '@/core/util/promises'
 import { addDownloadSizes, type DownloadSize } from '@/core/util/sizes'
 import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
@@ -138,21 +135,6 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
       return { module: at.module, status }
     })
     return this.#group(await Promise.all(statuses))
-  }
-
-  /** Goes on with the downloads that the end of the application has interrupted. */
-  async resumeDownloads(): Promise<void> {
-    const { $qxApp: app, $qxCourse: course } = this.qx
-    const site = this.#currentSite
-    if (!site || !app.isOnline() || app.isNetworkAccessLimited()) return
-    const packages = await site.getDb().getAll<PackageRecord>(qxFilepoolPackagesStore)
-    const interrupted = packages.filter(({ status }) => status === qxCoreDownloading)
-    if (interrupted.length) await this.whenLoaded()
-    const resume = async ({ componentId }: PackageRecord) => {
-      const module = await course.getModule(Number(componentId), undefined, undefined, true)
-      await this.getModuleStatus(module, module.course)
-    }
-    await settleAll(interrupted.map(resume))
   }
 
   async moduleHasUpdates(

@@ -181,8 +181,9 @@ export class ModulePrefetchHandler implements Handler {
   #startAgainOnline(at: Place) {
     const { $qxApp: app, $qxEvents: events, $qxSitesManager: sites } = this.qx
     const observer = events.on(qxCoreEventOnline, () => {
+      if (app.isNetworkAccessLimited()) return
       observer.off()
-      if (app.isNetworkAccessLimited() || !sites.isCurrentSite(at.site.getId())) return
+      if (!sites.isCurrentSite(at.site.getId())) return
       this.prefetch(at).catch(ignore('start a download again'))
     })
   }

@@ -112,29 +112,7 @@ test('a section is downloaded, read offline after a restart, outdated, refreshed
   await expect.element(sectionButton('Reading sources', 'Download')).toBeVisible()
 }, 60_000)
 
-test.each([
-  [
-    'lost the connection',
-    async () => {
-      const connection = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-      await practiceSite.clearFaults()
-      await button('OK').click()
-      await qx.$qxNavigation.go('site.myoverview', {}, { root: true })
-      connection.mockReturnValue(true)
-      qx.$qxEvents.trigger(qxCoreEventOnline)
-    },
-  ],
-  [
-    'ended with the application',
-    async () => {
-      await practiceSite.clearFaults()
-      await button('OK').click()
-      const siteId = String(qx.$qxSite.getId())
-      await qx.$qxFilepool.storePackageStatus(siteId, 'qxaModPage', mapsId, 'downloading')
-      await restart()
-    },
-  ],
-])('a download that has %s goes on by itself', async (_, interrupt) => {
+test('a download that has lost the connection goes on by itself, wherever the user is', async () => {
   const read = 'mod_page_get_pages_by_courses'
   await signInForCourses(qx)
   await openCourse()
@@ -144,7 +122,13 @@ test.each([
   vi.spyOn(qx.$qxUtil, 'confirmDownloadSize').mockResolvedValue()
   await sectionButton('Reading sources', 'Download').click()
   await expect.poll(() => practiceSite.requests(read)).not.toHaveLength(0)
-  await interrupt()
+
+  const connection = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  await practiceSite.clearFaults()
+  await button('OK').click()
+  await qx.$qxNavigation.go('site.myoverview', {}, { root: true })
+  connection.mockReturnValue(true)
+  qx.$qxEvents.trigger(qxCoreEventOnline)
   const siteId = String(qx.$qxSite.getId())
   const readStatus = () => qx.$qxFilepool.getPackageCurrentStatus(siteId, 'qxaModPage', mapsId)
   await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
