@@ -63,8 +63,8 @@ export interface PreSets extends AnswerOptions {
   /** Answer from the cache while it is fresh. On for `read`. */
   getFromCache?: Switch
   /**
-   * Whether an answer keeps the user from something that may open at any moment: then the site is asked again. A
-   * list that names what is closed serves all the same, and the screen loads again once that has changed.
+   * Whether an answer keeps the user from something that may open at any moment: then the site is asked again. If
+   * a text names what may have changed, the answer serves all the same, and the screen loads again once it has.
    */
   shutsOut?(answer: never): boolean | string
   /** Cache the answer. On for `read`. */

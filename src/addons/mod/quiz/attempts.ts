@@ -26,6 +26,10 @@ export function getLastFinishedAttemptFromList(attempts: Attempt[]): Attempt | u
   return attempts.findLast(({ state }) => isAttemptFinished(state))
 }
 
+export function countFinished(attempts: Attempt[]): number {
+  return attempts.filter(({ state }) => isAttemptFinished(state)).length
+}
+
 /** The last attempt, when it can be continued. */
 export function findUnfinished(attempts: Attempt[]): Attempt | undefined {
   const last = attempts.at(-1)

@@ -50,7 +50,9 @@ export class Quiz extends ActivityService<QuizRecord> {
     const userid = await this.userId(how?.siteId)
     const data = { quizid, userid, status: 'all', includepreviews: 1 }
     const key = cacheKey('userAttempts', quizid, userid)
-    return this.readMember('mod_quiz_get_user_attempts', 'attempts', data, key, how)
+    // Another device may have begun or ended one a moment ago.
+    const preSets = { shutsOut: JSON.stringify }
+    return this.readMember('mod_quiz_get_user_attempts', 'attempts', data, key, how, preSets)
   }
 
   getQuizAccessInformation(quizid: number, how?: Reading) {

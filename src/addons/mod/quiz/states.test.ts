@@ -72,14 +72,27 @@ test('a page that arrives after the end leads to the summary', async () => {
   await waitForState(app.qx, 'site.mod_quiz-review')
 })
 
-test('whoever continues an attempt that has ended on another device begins no new one', async () => {
+test('whoever presses the button after an attempt has ended on another device begins no new one', async () => {
   await startTimed()
   await press('Back')
   await see('Continue the last attempt')
   await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
   await press('Continue the last attempt')
   await see('Re-attempt quiz')
-  expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
+  const [first] = (await practiceSite.state()).quizAttempts
+  await practiceSite.change({ quizAttempts: { 2: { ...first, id: 2, attempt: 2 } } })
+  await press('Re-attempt quiz')
+  await expect.element(page.getByRole('row').nth(2)).toBeVisible()
+  expect((await practiceSite.state()).quizAttempts).toHaveLength(2)
+})
+
+test('an attempt that has ended on another device shows so when the quiz is opened again', async () => {
+  await startTimed()
+  await press('Back')
+  await see('Continue the last attempt')
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  await app.openActivity(modules.timed)
+  await see('Re-attempt quiz')
 })
 
 test('an attempt that ends while its password is asked for is followed by no new one', async () => {

@@ -64,8 +64,8 @@ export class Player {
   #isClosed = false
   /** What the access rules are told, apart from the attempt. */
   #start?: PreflightRequest
-  /** Whether there was an attempt to continue when this was last looked up. */
-  #continues: boolean
+  /** How many attempts had ended when this was last looked up. */
+  #finished: number
 
   constructor(
     private readonly qx: Services,
@@ -73,7 +73,7 @@ export class Player {
     private readonly screen: PlayerScreen,
   ) {
     const { state } = this
-    this.#continues = !!params.continues
+    this.#finished = params.finished ?? Infinity
     this.#preflight = new Preflight(qx, 'qxa.mod_quiz.startattempt')
     this.#autoSave = new AutoSave({
       // A page change submits them itself.
@@ -270,14 +270,14 @@ export class Player {
   }
 
   /**
-   * Leaves if the attempt has ended since the last look: a new one would begin in its place. Rejects when the
-   * user has left meanwhile, for whom none may begin either.
+   * Leaves if an attempt has ended since the last look, such as on another device: a new one would begin in its
+   * place. Rejects when the user has left meanwhile, for whom none may begin either.
    */
   async #readStart() {
     const start = await readStart(this.qx, this.params)
     if (this.#isClosed) return Promise.reject(qxCoreDontShowError)
-    const hasEnded = this.#continues && !start.attempt
-    this.#continues = !!start.attempt
+    const hasEnded = !start.attempt && start.finished > this.#finished
+    this.#finished = start.finished
     if (!hasEnded) return start
     await this.screen.close()
     return Promise.reject(qxCoreDontShowError)

@@ -2,7 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
 import { noteSiteTime } from '@/core/sites/time'
 import { qxCoreNotDownloaded } from '@/core/constants'
-import { findUnfinished, isQuizOffline } from '../attempts'
+import { countFinished, findUnfinished, isQuizOffline } from '../attempts'
 import { qxaModQuizComponent } from '../constants'
 import type { Preflight, PreflightRequest } from '../accessrules/preflight'
 import { readingFor } from '../quiz'
@@ -14,11 +14,11 @@ export interface PlayerParams {
   courseid: number
   quizid: number
   moduleurl?: string
-  /** Whether the user was offered an attempt to continue. */
-  continues?: boolean
+  /** How many attempts the user knows to have ended. */
+  finished?: number
 }
 
-type Start = PreflightRequest & { offline: boolean }
+type Start = PreflightRequest & { offline: boolean; finished: number }
 
 /** Reads the quiz, and chooses the mode and the attempt to continue. */
 export async function readStart(qx: Services, { courseid, quizid }: PlayerParams): Promise<Start> {
@@ -35,7 +35,8 @@ export async function readStart(qx: Services, { courseid, quizid }: PlayerParams
   ])
   const unfinished = findUnfinished(await device.loadFinishedOfflineData(attempts, siteId))
   const attempt = unfinished && { ...unfinished, quizSyncTime }
-  return { quiz, rules: access.activerulenames, attempt, offline, siteId }
+  const finished = countFinished(attempts)
+  return { quiz, rules: access.activerulenames, attempt, finished, offline, siteId }
 }
 
 async function isPlayedOffline(qx: Services, quiz: QuizRecord, siteId = ''): Promise<boolean> {
