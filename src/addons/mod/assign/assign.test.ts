@@ -6,6 +6,7 @@ import { practiceSite } from '@/testing/practice-site'
 import { button, shownText, waitForState } from '@/testing/screens'
 import { signIn } from '@/testing/signed-in'
 import { qxCoreSettingsRichTextEditor } from '@/core/settings'
+import { timestamp } from '@/core/util/times'
 import { editState, listState, reviewState } from './constants'
 import {
   assignOnSite,
@@ -112,6 +113,15 @@ test('the submission is read side by side with the assignment', async () => {
   await practiceSite.clearFaults()
   await see('Submission status')
   expect(await practiceSite.requests('get_submission_status')).toHaveLength(1)
+})
+
+test('a draft that was submitted on another device shows so when it is opened again', async () => {
+  await app.openActivity(drawing)
+  await see('Draft (not submitted)')
+  const submitted = { status: 'submitted', timemodified: timestamp() }
+  await changeAssign(drawing, { submissions: { 1: submitted } })
+  await app.openActivity(drawing)
+  await see('Submitted for grading')
 })
 
 test('a new attempt starts from the previous one as it was written, and takes a further file', async () => {

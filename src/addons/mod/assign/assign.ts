@@ -26,6 +26,8 @@ const cacheKeys = {
 interface StatusReading extends Reading {
   /** Only selects the cache key. */
   isBlind?: boolean
+  /** Asks the site in any case, as another device may have sent it a moment ago. The screen then loads again. */
+  isOpening?: boolean
 }
 
 /** Talks to the site about assignments. Screens save through `$qxaModAssignSync`, which can wait. */
@@ -89,7 +91,7 @@ export class Assign extends ActivityService<Assignment> {
   async getSubmissionStatus(
     assignid: number,
     userid = 0,
-    { isBlind, ...how }: StatusReading = {},
+    { isBlind, isOpening, ...how }: StatusReading = {},
   ): Promise<SubmissionStatus> {
     const site = await this.site(how.siteId)
     if (!site.wsAvailable(statusFunction)) return Promise.reject()
@@ -102,7 +104,10 @@ export class Assign extends ActivityService<Assignment> {
       ...(how.filter === false && { cacheKey: `${key}:written`, saveToCache: true }),
       getCacheUsingCacheKey: true,
       // Nobody edits other people's submissions.
-      shutsOut: ({ lastattempt }: SubmissionStatus) => isOwn && lastattempt?.canedit === false,
+      shutsOut: ({ lastattempt }: SubmissionStatus) =>
+        isOwn &&
+        (lastattempt?.canedit === false ||
+          (!!isOpening && `sent ${lastattempt?.submission?.timemodified}`)),
     }
     const status = await this.read(statusFunction, { assignid, userid }, key, how, preSets)
     const lastattempt = status.lastattempt && withNumbers(status.lastattempt, 'extensionduedate')
