@@ -439,6 +439,14 @@ test.each(['online', 'offline'])(
   },
 )
 
+test('a download has the files that a reopened attempt shows', async () => {
+  await download(report)
+  app.goOffline()
+  await app.openActivity(report)
+  await see('Measurements.csv')
+  await see('Downloaded')
+})
+
 test('a grader allows another attempt', async () => {
   await signInAsTeacher()
   await openGradeTab(report, oliver)

@@ -11,7 +11,7 @@ import {
 } from './constants'
 import { getParticipants } from './participants'
 import { getSubmissionPluginText, withPlugins, type ShownSubmission } from './plugins/plugins'
-import { countsAsGraded, getSubmissionObjectFromAttempt, isMarkedBlind } from './rules'
+import { countsAsGraded, isMarkedBlind, shownSubmissionOf } from './rules'
 import type { Assignment, Submission, SubmissionStatus } from './wire'
 
 interface Submitter {
@@ -99,8 +99,8 @@ export class AssignPrefetch extends ActivityPrefetch {
     const readUser = async (userId: number, isBlind = false): Promise<Submitter> => {
       const how = { isBlind, siteId }
       const status = await this.service.getSubmissionStatus(assign.id, userId, how)
-      const submission = getSubmissionObjectFromAttempt(assign, status.lastattempt)
-      return { userId, submission: withPlugins(assign, submission), status }
+      const submission = withPlugins(assign, shownSubmissionOf(assign, status))
+      return { userId, submission, status }
     }
     const { canviewsubmissions: isGrader, submissions } = await this.service.getSubmissions(
       assign.id,

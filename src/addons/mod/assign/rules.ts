@@ -1,5 +1,6 @@
 import {
   qxaModAssignGradingStatusGraded,
+  qxaModAssignSubmissionStatusReopened,
   qxaModAssignSubmissionStatusSubmitted,
   qxaModMarkingWorkflowStateReleased,
 } from './constants'
@@ -48,6 +49,16 @@ export function previousSubmissionOf(
 ): Submission | undefined {
   const sorted = previousattempts.toSorted((a, b) => a.attemptnumber - b.attemptnumber)
   return getSubmissionObjectFromAttempt(assign, sorted.at(-1))
+}
+
+/** An attempt that was just reopened is shown with what the one before it contains. */
+export function shownSubmissionOf(
+  assign: AssignSettings,
+  status: SubmissionStatus,
+): Submission | undefined {
+  const current = getSubmissionObjectFromAttempt(assign, status.lastattempt)
+  if (current?.status !== qxaModAssignSubmissionStatusReopened) return current
+  return { ...current, plugins: previousSubmissionOf(assign, status)?.plugins ?? current.plugins }
 }
 
 /** The due date never closes submitting, and an extension moves only a cut-off date. */

@@ -4,7 +4,6 @@ import { siteTime } from '@/core/sites/time'
 import {
   qxaModAssignAttemptReopenMethodNone,
   qxaModAssignSubmissionStatusNew,
-  qxaModAssignSubmissionStatusReopened,
   qxaModAssignSubmissionStatusSubmitted,
 } from '../constants'
 import {
@@ -23,6 +22,7 @@ import {
   getSubmissionObjectFromAttempt,
   isMarkedBlind,
   previousSubmissionOf,
+  shownSubmissionOf,
 } from '../rules'
 import type { Assignment, LastAttempt, Submission, SubmissionStatus } from '../wire'
 
@@ -76,7 +76,6 @@ export async function readSubmission(qx: Services, subject: Subject) {
   const siteBadge = attempt ? attemptBadge(assign, attempt) : listed && statusBadge(listed.status)
   const countsAttempts =
     listed || assign.attemptreopenmethod !== qxaModAssignAttemptReopenMethodNone
-  const isReopened = current?.status === qxaModAssignSubmissionStatusReopened
 
   return {
     ...subject,
@@ -97,7 +96,7 @@ export async function readSubmission(qx: Services, subject: Subject) {
     // What waits takes the place of the previous attempt, and also of a submission that the site lacks.
     listedPlugins: hasOffline
       ? submission.plugins
-      : (((isReopened && previous?.plugins) || current?.plugins) ?? []),
+      : ((listed ?? shownSubmissionOf(assign, status))?.plugins ?? []),
     statusBadge: waitingBadge(waiting) ?? siteBadge,
     gradingBadge: gradingBadge(attempt?.gradingstatus),
     /** From 1; 0 where attempts are not counted. */
