@@ -1,5 +1,6 @@
+import { ignore } from '@/kernel/log'
 import type { Module } from '@/kernel/module'
-import { qxCoreEventLogout, qxCoreEventPackageStatusChanged } from '@/core/events'
+import { qxCoreEventLogin, qxCoreEventLogout, qxCoreEventPackageStatusChanged } from '@/core/events'
 import { qxCoreCourseModulesStore } from './constants'
 import { Course } from './course'
 import { CourseContentHandler } from './default-handler'
@@ -52,6 +53,10 @@ export const course: Module = {
       if (change.siteid !== qx.$qxSite.getId()) return
       const { component, componentId, status } = change
       qx.$qxCoursePrefetchDelegate.updateStatusCache(component, componentId, status)
+    })
+    qx.$qxEvents.on(qxCoreEventLogin, () => {
+      const resuming = qx.$qxCoursePrefetchDelegate.resumeDownloads()
+      resuming.catch(ignore('go on with the downloads'))
     })
     qx.$qxEvents.on(qxCoreEventLogout, () => {
       qx.$qxCoursePrefetchDelegate.clearStatusCache()

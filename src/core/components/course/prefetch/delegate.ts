@@ -2,16 +2,20 @@ import { Job } from '@/kernel/job'
 import { ignore } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import {
+  qxCoreDownloading,
   qxCoreNotDownloadable,
   qxCoreNotDownloaded,
   qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
-import type { ComponentId, ContentFile } from '@/core/filepool'
+import type { ComponentId, ContentFile, PackageRecord } from '@/core/filepool'
+import { qxFilepoolPackagesStore } from '@/core/filepool/records'
 import { HandlerRegistry } from '@/core/sites/handler-registry'
 import type { Site } from '@/core/sites/site'
 import { InFlight } from '@/core/util/in-flight'
+import { settleAll } from '@/core/util/promises'
 import { addDownloadSizes, type DownloadSize } from '@/core/util/sizes'
+import { componentOf } from '../activity/names'
 import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
 import type { ModulePrefetchHandler } from './handler'
@@ -135,6 +139,25 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
       return { module: at.module, status }
     })
     return this.#group(await Promise.all(statuses))
+  }
+
+  /** Goes on with the downloads that the end of the application has interrupted. */
+  async resumeDownloads(): Promise<void> {
+    const { $qxApp: app, $qxCourse: course } = this.qx
+    const site = this.#currentSite
+    if (!site || !app.isOnline() || app.isNetworkAccessLimited()) return
+    const packages = await site.getDb().getAll<PackageRecord>(qxFilepoolPackagesStore)
+    // The file of a resource is in the queue, unless its user has only played it.
+    const interrupted = packages.filter(
+      ({ component, status }) =>
+        status === qxCoreDownloading && component !== componentOf('resource'),
+    )
+    if (interrupted.length) await this.whenLoaded()
+    const resume = async ({ componentId }: PackageRecord) => {
+      const module = await course.getModule(Number(componentId), undefined, undefined, true)
+      await this.getModuleStatus(module, module.course)
+    }
+    await settleAll(interrupted.map(resume))
   }
 
   async moduleHasUpdates(

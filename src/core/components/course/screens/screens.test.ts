@@ -134,6 +134,15 @@ test('a download that has lost the connection goes on by itself, wherever the us
   await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
 })
 
+test('a download that ended with the application goes on with its next start', async () => {
+  const site = await signInForCourses(qx)
+  const page = [site.getId(), 'qxaModPage', mapsId] as const
+  await qx.$qxFilepool.storePackageStatus(...page, 'downloading')
+  await restart()
+  const readStatus = () => qx.$qxFilepool.getPackageCurrentStatus(...page)
+  await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
+})
+
 test('downloading all sections finishes the others when one fails, and says so', async () => {
   await signInForCourses(qx)
   await practiceSite.fault({ on: 'old%20map.jpg', status: 503 })
