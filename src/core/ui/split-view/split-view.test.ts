@@ -268,6 +268,9 @@ test('in a narrow window, going back from an item returns the focus to its row',
   await vi.waitFor(() => expect(titles()).toEqual(['List']))
   ;(row('Birch').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(note()).not.toBeNull())
+  // The list is still seen while the item slides in, but not in use.
+  expect(titles()).toEqual(['Birch'])
   await expect.element(page.getByRole('heading', { name: 'Birch' })).toHaveFocus()
   await userEvent.keyboard('{Tab}{Escape}')
   await vi.waitFor(() => expect(note()).toBeNull())

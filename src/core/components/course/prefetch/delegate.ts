@@ -9,13 +9,13 @@ import {
   type PackageStatus,
 } from '@/core/constants'
 import type { ComponentId, ContentFile, PackageRecord } from '@/core/filepool'
+import { addressOf } from '@/core/filepool/ids'
 import { qxFilepoolPackagesStore } from '@/core/filepool/records'
 import { HandlerRegistry } from '@/core/sites/handler-registry'
 import type { Site } from '@/core/sites/site'
 import { InFlight } from '@/core/util/in-flight'
 import { settleAll } from '@/core/util/promises'
 import { addDownloadSizes, type DownloadSize } from '@/core/util/sizes'
-import { componentOf } from '../activity/names'
 import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
 import type { ModulePrefetchHandler } from './handler'
@@ -143,18 +143,17 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
 
   /** Goes on with the downloads that the end of the application has interrupted. */
   async resumeDownloads(): Promise<void> {
-    const { $qxApp: app, $qxCourse: course } = this.qx
+    const { $qxApp: app, $qxCourse: course, $qxFilepool: pool } = this.qx
     const site = this.#currentSite
     if (!site || !app.isOnline() || app.isNetworkAccessLimited()) return
     const packages = await site.getDb().getAll<PackageRecord>(qxFilepoolPackagesStore)
-    // The file of a resource is in the queue, unless its user has only played it.
-    const interrupted = packages.filter(
-      ({ component, status }) =>
-        status === qxCoreDownloading && component !== componentOf('resource'),
-    )
+    const interrupted = packages.filter(({ status }) => status === qxCoreDownloading)
     if (interrupted.length) await this.whenLoaded()
     const resume = async ({ componentId }: PackageRecord) => {
       const module = await course.getModule(Number(componentId), undefined, undefined, true)
+      const file = module.modname === 'resource' ? module.contents?.[0] : undefined
+      // Rejects for a film, which its user may only have played.
+      if (file) await pool.shouldDownloadBeforeOpen(addressOf(file), file.filesize ?? -1)
       await this.getModuleStatus(module, module.course)
     }
     await settleAll(interrupted.map(resume))

@@ -134,14 +134,19 @@ test('a download that has lost the connection goes on by itself, wherever the us
   await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
 })
 
-test('a download that ended with the application goes on with its next start', async () => {
-  const site = await signInForCourses(qx)
-  const page = [site.getId(), 'qxaModPage', mapsId] as const
-  await qx.$qxFilepool.storePackageStatus(...page, 'downloading')
-  await restart()
-  const readStatus = () => qx.$qxFilepool.getPackageCurrentStatus(...page)
-  await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
-})
+test.each([
+  ['qxaModPage', mapsId],
+  ['qxaModResource', 103],
+])(
+  'a download of %s that ended with the application goes on with its next start',
+  async (...owner) => {
+    const siteId = (await signInForCourses(qx)).getId()
+    await qx.$qxFilepool.storePackageStatus(siteId, ...owner, 'downloading')
+    await restart()
+    const readStatus = () => qx.$qxFilepool.getPackageCurrentStatus(siteId, ...owner)
+    await expect.poll(readStatus, { timeout: 10_000 }).toBe('downloaded')
+  },
+)
 
 test('downloading all sections finishes the others when one fails, and says so', async () => {
   await signInForCourses(qx)
