@@ -119,10 +119,10 @@ function looksLikeJson(text: string, contentType: string): boolean {
 }
 
 /**
- * Requests to one origin at a time. Over HTTP/1.1 Chromium lets six go: whatever the user asks for waits behind
- * the others, while the timeouts of all are running.
+ * Requests to one origin at a time. Chromium fails them when a thousand are pending, and lets a few go at a
+ * time, while the timeouts of all are running.
  */
-const maxConcurrent = 10
+const maxConcurrent = 30
 
 /** By origin. The latest goes first, so that the user does not wait for a large download. */
 const limits = new Map<string, ReturnType<typeof limitTo>>()
