@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
 import { bootForTest } from '@/testing/boot'
+import { timestamp } from '@/core/util/times'
 import { practiceSite } from '@/testing/practice-site'
 import { forgetSites, signIn } from '@/testing/signed-in'
 
@@ -30,6 +31,9 @@ test.each<[string, string, (services: Services) => Promise<unknown>]>([
   ['qxaBadges', 'the badges', (qx) => qx.$qxaBadges.getUserBadges(null, maya)],
 ])('a change of %s: the site is asked again for %s', async (subject, _name, read) => {
   await signIn(qx)
+  // The timeline begins with the current second.
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(qx.$qxWS, 'getSiteTime').mockReturnValue(timestamp())
   await read(qx)
   expect(await cost(() => read(qx))).toBe(0)
   await qx.$qxSite.noteChange(subject)
