@@ -37,8 +37,9 @@ export function useOwnActions(shown: () => SubmissionDetails | undefined, reload
     const isSubmitted = await editing.save(submit, failure)
     // Also after a refusal, which may be due to a submission that this screen does not show yet.
     reload()
-    if (isSubmitted) announceSubmitted(details)
-    if (isSubmitted && isSent) editing.tellSaved()
+    if (!isSubmitted) return
+    announceSubmitted(details)
+    if (isSent) editing.tellSaved()
   }
 
   async function copyPrevious(details: SubmissionDetails) {

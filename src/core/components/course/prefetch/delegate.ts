@@ -154,6 +154,7 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
       const file = module.modname === 'resource' ? module.contents?.[0] : undefined
       // Rejects for a film, which its user may only have played.
       if (file) await pool.shouldDownloadBeforeOpen(addressOf(file), file.filesize ?? -1)
+      // Whoever asks for the status of an interrupted download restarts it.
       await this.getModuleStatus(module, module.course)
     }
     await settleAll(interrupted.map(resume))
