@@ -4,7 +4,7 @@ import { lookUp } from '@/core/util/failures'
 import { canSaveGrades, openGradingForm } from '../grades'
 import { getPluginsEnabled } from '../plugins/plugins'
 import { SentGrades } from '../sync/sent-grades'
-import { readGradeItems, readNewGrade } from '../sync/send-waiting'
+import { readGradeItems, readNewGrade } from '../sync/grades'
 import { readSubmission, type Subject, type SubmissionDetails } from './read-submission'
 
 export type Grading = NonNullable<Awaited<ReturnType<typeof readGrading>>>

@@ -1,39 +1,15 @@
-import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import type { Reading } from '@/core/components/course/activity/service'
-import type { GradeItem } from '@/core/components/grades/wire'
-import { escapeHTML } from '@/core/text/markup'
 import {
   isRefusal,
   isWriteFailure,
   lookUp,
-  lookUpTwice,
   refuseWrite,
   textOfFailure,
   toWriteFailure,
 } from '@/core/util/failures'
 import { uniqueArray } from '@/core/util/records'
-import {
-  qxaModAssignSubmissionStatusNew,
-  qxaModAssignSubmissionStatusReopened,
-  qxaModAssignSubmissionStatusSubmitted,
-} from '../constants'
-import {
-  hasReopened,
-  isGradedSince,
-  isOnSite,
-  isReplacedSince,
-  reconcile,
-  toSentGrade,
-  withNewerGradebook,
-} from '../grades'
-import {
-  hasPluginData,
-  isEmptyWork,
-  partsOfPlugins,
-  type WaitingGrade,
-  type WaitingSubmission,
-} from './offline'
+import { qxaModAssignSubmissionStatusNew, qxaModAssignSubmissionStatusReopened } from '../constants'
+import { hasPluginData, isEmptyWork, partsOfPlugins, type WaitingSubmission } from './offline'
 import {
   getPluginsEnabled,
   versionOf,
@@ -41,51 +17,13 @@ import {
   type PluginData,
   type ShownSubmission,
 } from '../plugins/plugins'
-import { nameParticipant } from '../participants'
-import { getSubmissionObjectFromAttempt, hasUserSubmitted, isMarkedBlind } from '../rules'
+import { getSubmissionObjectFromAttempt, hasUserSubmitted } from '../rules'
 import type { Assignment } from '../wire'
-import { SentGrades } from './sent-grades'
 
 type SaveProgress<R> = (changes: Partial<R>) => Promise<void>
 
 /** Tells the user of a part that cannot be sent, and keeps its files. */
 type DiscardPart = (part: WaitingSubmission, reason: string) => Promise<void>
-
-type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
-
-/**
- * Reads a participant's status and grade from the site and, unless their texts are unfiltered, so refreshes
- * the cache for the next form.
- */
-export async function readNewGrade(
-  qx: Services,
-  assign: Assignment,
-  graded: Graded,
-  { siteId, filter }: Pick<Reading, 'siteId' | 'filter'> = {},
-) {
-  const how = { siteId, filter, cache: 'never', isBlind: isMarkedBlind(assign) } as const
-  const [{ feedback, lastattempt }, items] = await Promise.all([
-    qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
-    readGradeItems(qx, assign, graded, siteId, true),
-  ])
-  const { attemptnumber, status, timemodified } =
-    getSubmissionObjectFromAttempt(assign, lastattempt) ?? {}
-  const submittedat = status === qxaModAssignSubmissionStatusSubmitted ? timemodified : 0
-  const { gradingstatus: workflowstate, submissiongroup: team } = lastattempt ?? {}
-  return { feedback, items, attemptnumber, submittedat, workflowstate, team }
-}
-
-/** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
-export async function readGradeItems(
-  { $qxGrades: grades }: Services,
-  { cmid }: Assignment,
-  { userid, courseid }: Graded,
-  siteId?: string,
-  ignoreCache = false,
-): Promise<GradeItem[]> {
-  const items = grades.getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
-  return (await lookUp(items)) ?? []
-}
 
 /**
  * Reads what a save would replace. If the site refuses to show it, that is no refusal of the save, which waits: it
@@ -210,89 +148,6 @@ export class WaitingSender {
     await this.#checkForConflict(edited, submission)
   }
 
-  /** Reads the site's grade, and rejects when somebody else has given it since the form was opened. */
-  async #checkGrade(given: WaitingGrade) {
-    const { qx, assign, siteId } = this
-    // Comments are compared.
-    const look = () => readNewGrade(qx, assign, given, { siteId, filter: false })
-    // A refusal that lasts, such as about somebody who has left the course, holds up no grade.
-    const read: Partial<Awaited<ReturnType<typeof look>>> = (await lookUpTwice(look)) ?? {}
-    const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
-    const reconciled = reconcile(given, site)
-    if (reconciled) return { site, reconciled }
-    await this.#readForNextForm(given)
-    return this.#conflict('qxa.mod_assign.warningsubmissiongrademodified')
-  }
-
-  /** The next form may be opened without a connection. */
-  async #readForNextForm(given: WaitingGrade) {
-    const { qx, assign, siteId } = this
-    await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
-  }
-
-  /** Checks a grade for conflicts. It is then to be sent with what others have changed beside it. */
-  async prepareGrade(given: WaitingGrade) {
-    const { qx, assign, siteId } = this
-    const [{ site, reconciled }, info] = await Promise.all([
-      this.#checkGrade(given),
-      lookUp(qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId)),
-    ])
-    const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
-    // The form only sends the state back.
-    const { workflowstate = given.workflowstate } = site
-    return { site, values: { ...values, workflowstate } }
-  }
-
-  async sendGrade(
-    { teamGrade, ...waiting }: WaitingGrade,
-    saveProgress: SaveProgress<WaitingGrade>,
-  ): Promise<void> {
-    if (teamGrade) {
-      let current = teamGrade
-      await this.sendGrade(teamGrade, (changes) => {
-        current = { ...current, ...changes }
-        return saveProgress({ teamGrade: current })
-      })
-      await saveProgress({ teamGrade: undefined })
-    }
-    if (!waiting.isSaved) {
-      await this.sendPrepared(waiting, await this.prepareGrade(waiting), saveProgress)
-    }
-    // If this fails, the record has to stay, for the same reason as above.
-    await lookUp(readNewGrade(this.qx, this.assign, waiting, { siteId: this.siteId }))
-  }
-
-  /**
-   * Sends a grade as `prepareGrade` has left it, unless it has arrived before. It goes on waiting when the student
-   * has submitted something else since the form was opened.
-   */
-  async sendPrepared(
-    waiting: WaitingGrade,
-    { site, values }: Awaited<ReturnType<WaitingSender['prepareGrade']>>,
-    saveProgress: SaveProgress<WaitingGrade>,
-  ): Promise<void> {
-    const account = await this.qx.$qxSitesManager.getSite(this.siteId)
-    const sent = await account.asSent(toSentGrade(values, account.getUserId()))
-    // The site's grade can read like this one and still be an earlier one.
-    const isGiven = isGradedSince(waiting, site.feedback) && isOnSite(sent, site.feedback)
-    if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
-      if (isReplacedSince(waiting, site)) {
-        await this.#readForNextForm(waiting)
-        const { qx, assign, siteId } = this
-        const { courseid: courseId, userid } = waiting
-        const name = await nameParticipant(qx, { assign, courseId, siteId }, userid)
-        const reason = qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
-        // Its grader can still read the new one, and save the grade again.
-        return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
-      }
-      await this.#sentGrades.add(values)
-      await saveProgress({ ...values, isUnconfirmed: true })
-      await this.qx.$qxaModAssign.submitGradingFormOnline(values, this.siteId)
-      await this.#sentGrades.settle(values)
-    }
-    await saveProgress({ isSaved: true })
-  }
-
   async #checkForConflict(waiting: WaitingSubmission, current?: ShownSubmission) {
     // Sites make empty submissions by themselves, such as when somebody looks at the form.
     const { status = qxaModAssignSubmissionStatusNew } = current ?? {}
@@ -314,10 +169,6 @@ export class WaitingSender {
     return [submission ?? shown, shown]
       .flatMap((each) => [plugins.getFingerprint(each), versionOf(each)])
       .some((version) => unconfirmed.includes(version))
-  }
-
-  get #sentGrades() {
-    return new SentGrades(this.qx, this.siteId)
   }
 
   #conflict(reason: string): Promise<never> {

@@ -4,7 +4,7 @@ import type { KeepFiles, Save, Shown } from '@/core/components/course/activity/s
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { uniqueFilenames } from '@/core/files/attachments'
 import { siteTime } from '@/core/sites/time'
-import { isRefusal, lookUp } from '@/core/util/failures'
+import { isRefusal } from '@/core/util/failures'
 import { settleAll } from '@/core/util/promises'
 import { uniqueArray } from '@/core/util/records'
 import {
@@ -16,17 +16,15 @@ import {
 import {
   filesFolder,
   hasPluginData,
-  type GradeBase,
   type GradingValues,
   type Key,
   type WaitingGrade,
   type WaitingSubmission,
 } from './offline'
-import { scaleItems } from '../grades'
-import { nameParticipant } from '../participants'
 import { versionOf, type InputData, type ShownSubmission } from '../plugins/plugins'
-import { addToWaiting, inOrder, mustPrecede } from './grade-order'
-import { readNewGrade, tellOfNewer, WaitingSender, whyUnread } from './send-waiting'
+import { inOrder } from './grade-order'
+import { GradeSender, nameGrade, toSave, type OpenedGrade } from './grades'
+import { tellOfNewer, WaitingSender, whyUnread } from './send-waiting'
 import type { Assignment, Plugin } from '../wire'
 
 export interface AssignItem {
@@ -45,13 +43,6 @@ export interface OwnWork {
   shown?: Shown<WaitingSubmission>
   /** The newer submission of which a refused save has told the user. The next save replaces it. */
   toldOf?: ShownSubmission
-}
-
-/** What a grading form was filled from. */
-export interface OpenedGrade extends GradeBase {
-  /** A refused save has told the user of a newer grade, which the next one replaces, or of a newer submission. */
-  isOutdated?: boolean
-  shown?: Shown<WaitingGrade>
 }
 
 /**
@@ -201,40 +192,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
     courseid: number,
     opened: OpenedGrade,
   ): Promise<boolean> {
-    const { onlinetimemodified, onlinegradedat, submittedat, team, shown } = opened
-    const { $qxaModAssign: assigns, $qxSite: site, $qxGrades: grades } = this.qx
-    const { assignmentid, userid } = values
-    const siteId = site.getId() ?? ''
-    const store = this.#offline.grades
-    const mayWait = await grades.isGradeItemsAvalaible(siteId)
-    const base = { onlinetimemodified, onlinegradedat, submittedat, team }
-    const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(this.qx) }
-    const saving = this.sendOrKeep(
-      { instance: assignmentid, courseid },
-      {
-        store,
-        replaces: { assignmentid, userid },
-        shown,
-        follows: (earlier) => mustPrecede(earlier, record),
-        waits: mayWait ? 'if-needed' : 'never',
-        send: async (_upload, keepNow) => {
-          const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
-          const sender = new WaitingSender(this.qx, assign, siteId)
-          const here = await this.qx.$qxSitesManager.getSite(siteId)
-          const preparing = here.inTime(sender.prepareGrade(record))
-          const prepared = await preparing.catch((failure) => tellOfNewer(this.qx, failure))
-          // What is typed counts, whatever somebody has put into the gradebook meanwhile.
-          prepared.values.grade = values.grade
-          await sender.sendPrepared(record, prepared, (changes) => {
-            Object.assign(record, changes)
-            return keepNow()
-          })
-          if (mayWait) await lookUp(readNewGrade(this.qx, assign, record, { siteId }))
-        },
-        keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
-      },
-      siteId,
-    )
+    const siteId = this.qx.$qxSite.getId() ?? ''
+    const save = await toSave(this.qx, values, courseid, opened, siteId)
+    const saving = this.sendOrKeep({ instance: values.assignmentid, courseid }, save, siteId)
     const { sent } = await saving.catch((failure) => {
       opened.isOutdated = isRefusal(failure)
       return Promise.reject(failure)
@@ -259,6 +219,7 @@ export class AssignSync extends ActivitySync<AssignItem> {
     const reading = this.qx.$qxaModAssign.getAssignmentById(courseid, instance, how)
     const assign = await this.findActivity(reading, run, courseid, waiting)
     const sender = new WaitingSender(this.qx, assign, siteId)
+    const gradeSender = new GradeSender(this.qx, assign, siteId)
     const tellWhyUnread = async (failure: unknown) => {
       const reason = whyUnread(failure)
       if (reason) await this.warnOfWaiting(reason, run, courseid, waiting)
@@ -279,9 +240,9 @@ export class AssignSync extends ActivitySync<AssignItem> {
         warning: (_record, error) => this.deletedWarning(assign.name, error),
       }),
       run.send<WaitingGrade>(this.#offline.grades, inOrder(grades), {
-        send: (record, saveProgress) => sender.sendGrade(record, saveProgress),
+        send: (record, saveProgress) => gradeSender.sendGrade(record, saveProgress),
         warning: async (grade, error) =>
-          this.deletedWarning(await this.#nameGrade(assign, grade, siteId), error),
+          this.deletedWarning(await nameGrade(this.qx, assign, grade, siteId), error),
         // One for the whole team replaces those given before it, and is replaced by those given after it.
         lane: ({ team }) => team,
       }),
@@ -330,20 +291,6 @@ export class AssignSync extends ActivitySync<AssignItem> {
     if (!Object.keys(waiting).length) return [versionOf(submission)]
     const { $qxSite: site, $qxaModAssignSubmissionDelegate: plugins } = this.qx
     return [plugins.getFingerprint(submission, await site.asSent(waiting))]
-  }
-
-  /** A grader may have graded many participants, and has to find the one whose grade was given up. */
-  async #nameGrade(assign: Assignment, { userid, courseid, grade }: WaitingGrade, siteId: string) {
-    const place = { assign, courseId: courseid, siteId }
-    const [participant, info] = await Promise.all([
-      nameParticipant(this.qx, place, userid),
-      this.qx.$qxCourse
-        .getModuleBasicGradeInfo(assign.cmid, siteId)
-        .catch(ignore('look up the scale')),
-    ])
-    const scale = info && info.scale
-    const given = scale ? scaleItems(scale)[Number(grade) - 1] : String(grade)
-    return [assign.name, participant, given].filter(Boolean).join(', ')
   }
 
   #listRecords(match: { assignmentid?: number }, siteId: string) {

@@ -1,0 +1,223 @@
+import { ignore } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
+import type { Save, Shown } from '@/core/components/course/activity/sync/save'
+import type { Reading } from '@/core/components/course/activity/service'
+import type { GradeItem } from '@/core/components/grades/wire'
+import { siteTime } from '@/core/sites/time'
+import { escapeHTML } from '@/core/text/markup'
+import { lookUp, lookUpTwice, refuseWrite } from '@/core/util/failures'
+import { qxaModAssignSubmissionStatusSubmitted } from '../constants'
+import {
+  hasReopened,
+  isGradedSince,
+  isOnSite,
+  isReplacedSince,
+  reconcile,
+  scaleItems,
+  toSentGrade,
+  withNewerGradebook,
+} from '../grades'
+import { nameParticipant } from '../participants'
+import { getSubmissionObjectFromAttempt, isMarkedBlind } from '../rules'
+import type { Assignment } from '../wire'
+import { addToWaiting, mustPrecede } from './grade-order'
+import type { GradeBase, GradingValues, WaitingGrade } from './offline'
+import { SentGrades } from './sent-grades'
+import { tellOfNewer } from './send-waiting'
+
+type SaveProgress = (changes: Partial<WaitingGrade>) => Promise<void>
+
+type Graded = Pick<WaitingGrade, 'userid' | 'courseid'>
+
+/** What a grading form was filled from. */
+export interface OpenedGrade extends GradeBase {
+  /** A refused save has told the user of a newer grade, which the next one replaces, or of a newer submission. */
+  isOutdated?: boolean
+  shown?: Shown<WaitingGrade>
+}
+
+/**
+ * Reads a participant's status and grade from the site and, unless their texts are unfiltered, so refreshes
+ * the cache for the next form.
+ */
+export async function readNewGrade(
+  qx: Services,
+  assign: Assignment,
+  graded: Graded,
+  { siteId, filter }: Pick<Reading, 'siteId' | 'filter'> = {},
+) {
+  const how = { siteId, filter, cache: 'never', isBlind: isMarkedBlind(assign) } as const
+  const [{ feedback, lastattempt }, items] = await Promise.all([
+    qx.$qxaModAssign.getSubmissionStatus(assign.id, graded.userid, how),
+    readGradeItems(qx, assign, graded, siteId, true),
+  ])
+  const { attemptnumber, status, timemodified } =
+    getSubmissionObjectFromAttempt(assign, lastattempt) ?? {}
+  const submittedat = status === qxaModAssignSubmissionStatusSubmitted ? timemodified : 0
+  const { gradingstatus: workflowstate, submissiongroup: team } = lastattempt ?? {}
+  return { feedback, items, attemptnumber, submittedat, workflowstate, team }
+}
+
+/** The participant's gradebook items of the assignment. Some have none, and some graders may not see them. */
+export async function readGradeItems(
+  { $qxGrades: grades }: Services,
+  { cmid }: Assignment,
+  { userid, courseid }: Graded,
+  siteId?: string,
+  ignoreCache = false,
+): Promise<GradeItem[]> {
+  const items = grades.getGradeModuleItems(courseid, cmid, userid, undefined, siteId, ignoreCache)
+  return (await lookUp(items)) ?? []
+}
+
+/** A grade from its form as it is sent, or stored for later on sites that list grade items. */
+export async function toSave(
+  qx: Services,
+  values: GradingValues,
+  courseid: number,
+  opened: OpenedGrade,
+  siteId: string,
+): Promise<Save<WaitingGrade, void>> {
+  const { onlinetimemodified, onlinegradedat, submittedat, team, shown } = opened
+  const { $qxaModAssign: assigns, $qxaModAssignOffline: offline, $qxGrades: grades } = qx
+  const { assignmentid, userid } = values
+  const store = offline.grades
+  const mayWait = await grades.isGradeItemsAvalaible(siteId)
+  const base = { onlinetimemodified, onlinegradedat, submittedat, team }
+  const record: WaitingGrade = { ...values, ...base, courseid, timemodified: siteTime(qx) }
+  return {
+    store,
+    replaces: { assignmentid, userid },
+    shown,
+    follows: (earlier) => mustPrecede(earlier, record),
+    waits: mayWait ? 'if-needed' : 'never',
+    send: async (_upload, keepNow) => {
+      const assign = await assigns.getAssignmentById(courseid, assignmentid, { siteId })
+      const sender = new GradeSender(qx, assign, siteId)
+      const here = await qx.$qxSitesManager.getSite(siteId)
+      const preparing = here.inTime(sender.prepareGrade(record))
+      const prepared = await preparing.catch((failure) => tellOfNewer(qx, failure))
+      // What is typed counts, whatever somebody has put into the gradebook meanwhile.
+      prepared.values.grade = values.grade
+      await sender.sendPrepared(record, prepared, (changes) => {
+        Object.assign(record, changes)
+        return keepNow()
+      })
+      if (mayWait) await lookUp(readNewGrade(qx, assign, record, { siteId }))
+    },
+    keep: async () => addToWaiting(record, await store.list({ assignmentid }, siteId)),
+  }
+}
+
+/** Sends the grades of one assignment. A conflict rejects like a refusal by the site. */
+export class GradeSender {
+  constructor(
+    private readonly qx: Services,
+    private readonly assign: Assignment,
+    private readonly siteId: string,
+  ) {}
+
+  /** Reads the site's grade, and rejects when somebody else has given it since the form was opened. */
+  async #checkGrade(given: WaitingGrade) {
+    const { qx, assign, siteId } = this
+    // Comments are compared.
+    const look = () => readNewGrade(qx, assign, given, { siteId, filter: false })
+    // A refusal that lasts, such as about somebody who has left the course, holds up no grade.
+    const read: Partial<Awaited<ReturnType<typeof look>>> = (await lookUpTwice(look)) ?? {}
+    const site = { ...read, items: read.items ?? [], sent: await this.#sentGrades.list(given) }
+    const reconciled = reconcile(given, site)
+    if (reconciled) return { site, reconciled }
+    await this.#readForNextForm(given)
+    return refuseWrite(qx.$qxLang.instant('qxa.mod_assign.warningsubmissiongrademodified'))
+  }
+
+  /** The next form may be opened without a connection. */
+  async #readForNextForm(given: WaitingGrade) {
+    const { qx, assign, siteId } = this
+    await readNewGrade(qx, assign, given, { siteId }).catch(ignore('read the new grade'))
+  }
+
+  /** Checks a grade for conflicts. It is then to be sent with what others have changed beside it. */
+  async prepareGrade(given: WaitingGrade) {
+    const { qx, assign, siteId } = this
+    const [{ site, reconciled }, info] = await Promise.all([
+      this.#checkGrade(given),
+      lookUp(qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId)),
+    ])
+    const values = info ? withNewerGradebook(reconciled, { ...site, info }) : reconciled
+    // The form only sends the state back.
+    const { workflowstate = given.workflowstate } = site
+    return { site, values: { ...values, workflowstate } }
+  }
+
+  async sendGrade(
+    { teamGrade, ...waiting }: WaitingGrade,
+    saveProgress: SaveProgress,
+  ): Promise<void> {
+    if (teamGrade) {
+      let current = teamGrade
+      await this.sendGrade(teamGrade, (changes) => {
+        current = { ...current, ...changes }
+        return saveProgress({ teamGrade: current })
+      })
+      await saveProgress({ teamGrade: undefined })
+    }
+    if (!waiting.isSaved) {
+      await this.sendPrepared(waiting, await this.prepareGrade(waiting), saveProgress)
+    }
+    // If this fails, the record has to stay, or an edit based on the stale cache would count as a conflict.
+    await lookUp(readNewGrade(this.qx, this.assign, waiting, { siteId: this.siteId }))
+  }
+
+  /**
+   * Sends a grade as `prepareGrade` has left it, unless it has arrived before. It goes on waiting when the student
+   * has submitted something else since the form was opened.
+   */
+  async sendPrepared(
+    waiting: WaitingGrade,
+    { site, values }: Awaited<ReturnType<GradeSender['prepareGrade']>>,
+    saveProgress: SaveProgress,
+  ): Promise<void> {
+    const account = await this.qx.$qxSitesManager.getSite(this.siteId)
+    const sent = await account.asSent(toSentGrade(values, account.getUserId()))
+    // The site's grade can read like this one and still be an earlier one.
+    const isGiven = isGradedSince(waiting, site.feedback) && isOnSite(sent, site.feedback)
+    if (!waiting.isUnconfirmed || !(isGiven || hasReopened(waiting, site))) {
+      if (isReplacedSince(waiting, site)) {
+        await this.#readForNextForm(waiting)
+        const { qx, assign, siteId } = this
+        const { courseid: courseId, userid } = waiting
+        const name = await nameParticipant(qx, { assign, courseId, siteId }, userid)
+        const reason = qx.$qxLang.instant('qxa.mod_assign.warningsubmissionmodified')
+        // Its grader can still read the new one, and save the grade again.
+        return refuseWrite(`${escapeHTML(name)}: ${reason}`, 'qx.core.warningtextrefused')
+      }
+      await this.#sentGrades.add(values)
+      await saveProgress({ ...values, isUnconfirmed: true })
+      await this.qx.$qxaModAssign.submitGradingFormOnline(values, this.siteId)
+      await this.#sentGrades.settle(values)
+    }
+    await saveProgress({ isSaved: true })
+  }
+
+  get #sentGrades() {
+    return new SentGrades(this.qx, this.siteId)
+  }
+}
+
+/** A grader may have graded many participants, and has to find the one whose grade was given up. */
+export async function nameGrade(
+  qx: Services,
+  assign: Assignment,
+  { userid, courseid, grade }: WaitingGrade,
+  siteId: string,
+) {
+  const place = { assign, courseId: courseid, siteId }
+  const [participant, info] = await Promise.all([
+    nameParticipant(qx, place, userid),
+    qx.$qxCourse.getModuleBasicGradeInfo(assign.cmid, siteId).catch(ignore('look up the scale')),
+  ])
+  const scale = info && info.scale
+  const given = scale ? scaleItems(scale)[Number(grade) - 1] : String(grade)
+  return [assign.name, participant, given].filter(Boolean).join(', ')
+}
