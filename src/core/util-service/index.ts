@@ -62,7 +62,11 @@ export class Utilities {
   readonly openInBrowser: Opening['openInBrowser'] = (...args) =>
     this.#opening.openInBrowser(...args)
   readonly openInApp: Opening['openInApp'] = (...args) => this.#opening.openInApp(...args)
-  get browserSession(): Opening['browserSession'] {
+  get browserAccounts(): Opening['browserAccounts'] {
+    return this.#opening.browserAccounts
+  }
+
+  get browserSession(): number {
     return this.#opening.browserSession
   }
   readonly endSession: Opening['endSession'] = () => this.#opening.endSession()

@@ -37,11 +37,10 @@ const repeatTime = 1000
 
 /** Opens files and URLs outside the application's screens; part of `$qxUtil`. */
 export class Opening {
-  /**
-   * The account for which the in-app browser last opened each site, by the site's URL. It is a new map
-   * whenever the browser may have lost the user's session.
-   */
-  browserSession = new Map<string, string>()
+  /** The account for which the in-app browser last opened each site, by the site's URL. */
+  readonly browserAccounts = new Map<string, string>()
+  /** Goes up whenever the in-app browser may have lost the login that an auto-login key gave it. */
+  browserSession = 0
   #inAppWindow: InAppWindow | undefined
   /** What closes at the end of the session: in-app windows, and tabs of a browser that show a file. */
   readonly #opened = new Set<{ close(): void }>()
@@ -117,7 +116,7 @@ export class Opening {
     if (this.#isRepeated(`in-app ${url}`)) return this.#inAppWindow
     const { $qxApp: app, $qxEmulatorInAppBrowser: browser, $qxEvents: events } = this.qx
     const opened = app.isDevice() ? openInAppOnPhone(url, options) : browser.open(url, options)
-    if (options.clearsessioncache === 'yes') this.browserSession = new Map()
+    if (options.clearsessioncache === 'yes') this.#beginBrowserSession()
     opened.addEventListener('loadstart', ({ url }) => {
       events.trigger(qxCoreEventInAppBrowserLoadStart, { url })
     })
@@ -136,12 +135,17 @@ export class Opening {
     this.#opened.clear()
     this.closeInAppBrowser()
     if (!this.qx.$qxApp.isDesktop()) {
-      // The next user may sign in to the same sites.
-      this.browserSession = new Map(this.browserSession)
+      // Websites keep the user's own browser signed in, so `browserAccounts` still holds.
+      this.browserSession++
       return
     }
-    this.browserSession = new Map()
+    this.#beginBrowserSession()
     this.qx.$qxHost.call('endSessions').catch(ignore('end the sessions of the in-app browser'))
+  }
+
+  #beginBrowserSession() {
+    this.browserSession++
+    this.browserAccounts.clear()
   }
 
   /** With `closeAll` every window but the main one is closed. */

@@ -19,8 +19,6 @@ export const LESSON_PAGE_ENDOFCLUSTER = 31
 
 /** A jump is a page id or one of these. */
 export const LESSON_THISPAGE = 0
-export const LESSON_UNSEENPAGE = 1
-export const LESSON_UNANSWEREDPAGE = 2
 export const LESSON_NEXTPAGE = -1
 export const LESSON_EOL = -9
 export const LESSON_UNSEENBRANCHPAGE = -50

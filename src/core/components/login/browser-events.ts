@@ -65,7 +65,7 @@ export class BrowserEvents {
       const { siteurl, token, privateToken } = back
       const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
       // The in-app browser may be signed in as this user from now on.
-      util.browserSession.set(siteurl, siteId)
+      util.browserAccounts.set(siteurl, siteId)
       // Another account that was opened meanwhile stays open.
       const hasStayed = sites.getCurrentSite() === user || sites.isCurrentSite(siteId)
       // What one user has asked for must not open for the next.

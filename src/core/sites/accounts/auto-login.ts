@@ -28,8 +28,8 @@ interface Opening {
 /** Opens pages of a site with the user already signed in, through a one-time key. */
 export class AutoLogin {
   #lastKey = -Infinity
-  /** The session of the in-app browser that the last key belongs to. */
-  #session: object | undefined
+  /** The `browserSession` that the last key has signed in. */
+  #session: number | undefined
 
   constructor(
     private readonly qx: Services,
@@ -53,10 +53,9 @@ export class AutoLogin {
     if (sites.getCurrentSite() !== user) return
     const options = isOthers ? { ...opening.options, clearsessioncache: 'yes' } : opening.options
     this.openPlainly(address ?? page, { ...opening, options })
-    const { browserSession } = this.qx.$qxUtil
-    if (opening.inApp) browserSession.set(this.site.getURL(), this.site.getId())
+    if (opening.inApp) util.browserAccounts.set(this.site.getURL(), this.site.getId())
     if (!address) return
-    this.#session = browserSession
+    this.#session = util.browserSession
     // `endSession` cannot end it.
     const isOwnBrowser = !opening.inApp || !this.qx.$qxApp.isDesktop()
     const account = `${this.site.getId()} ${this.site.getURL()}`
@@ -69,7 +68,7 @@ export class AutoLogin {
   }
 
   #isBrowserOfOther(): boolean {
-    const account = this.qx.$qxUtil.browserSession.get(this.site.getURL())
+    const account = this.qx.$qxUtil.browserAccounts.get(this.site.getURL())
     return !!account && account !== this.site.getId()
   }
 
