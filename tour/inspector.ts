@@ -30,7 +30,7 @@ export class Inspector {
 
   async inspect(stop: string, options?: StopOptions): Promise<void> {
     this.stops++
-    // Hover styles would depend on where the last click happened to be.
+    // Moves the pointer away, as hover styles would depend on where the last click happened to be.
     await this.page.mouse.move(0, 0)
     const activity = await this.idle.wait(stepTimeout, options)
     const findings = [

@@ -19,7 +19,7 @@ export class Keyboard {
 
   async activate(name: RegExp, key = 'Enter'): Promise<void> {
     await this.tabTo(name)
-    // What has just opened takes no second press within half a second.
+    // A dialog or screen that has just opened ignores presses for half a second.
     await delay(600)
     await this.page.keyboard.press(key)
   }
@@ -45,7 +45,7 @@ function describeFocus() {
   const label = (element as HTMLInputElement).labels?.[0]
   return {
     name: (host.ariaLabel ?? (label ?? host).textContent).trim(),
-    // What only the application focuses, such as a title, is no control.
+    // An element that only the application can focus, such as a title, needs no ring.
     hasRing:
       (element as HTMLElement).tabIndex < 0 ||
       [null, '::after'].some((part) => getComputedStyle(element, part).outlineStyle !== 'none'),

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { readTexts } from '../build-tools/texts.ts'
 import { root } from '../scripts/setup.mjs'
 
-/** What an English text of the application may read: the same word can stand for several keys. */
+/** Gives the translations of an English text: several, if several language keys have this text. */
 export type Translate = (text: string) => string[]
 
 /** Lets a walk call things by their English names in any language. */

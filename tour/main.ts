@@ -24,7 +24,7 @@ const { values: options, positionals: features } = parseArgs({
     width: { type: 'string', multiple: true, default: ['400', '1200'] },
     /** Codes such as "de", or "all". */
     language: { type: 'string', multiple: true },
-    /** All walks run in an odd site, and nowhere else. */
+    /** Runs all walks in an odd site only. */
     odd: { type: 'boolean', default: false },
     /** A walk keeps a little more than one core busy. */
     jobs: { type: 'string', default: String(Math.ceil(availableParallelism() * 0.75)) },
@@ -53,7 +53,7 @@ const queue = walks.flatMap((walk) => [
 const totals = { stops: 0, findings: 0 }
 const pages = new BuiltPages()
 try {
-  // Up front, so that a broken build is reported once and not by every walk.
+  // Builds up front, so that a broken build is reported once and not by every walk.
   await pages.url('index.html')
   await Promise.all(Array.from({ length: Number(options.jobs) }, runJob))
 } finally {

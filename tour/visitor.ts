@@ -71,10 +71,7 @@ export class Visitor {
     await this.page.waitForURL((url) => !url.hash.startsWith('#/qx_login/cred'))
   }
 
-  /**
-   * Chooses an entry of the side menu, the first that it has of several. Before that it goes back to a
-   * screen with the menu button.
-   */
+  /** Goes back to a screen with the menu button, and chooses the first of these entries that the menu has. */
   async menu(...entries: Name[]): Promise<void> {
     await this.showMenu()
     const menu = this.page.locator('nav.menu')

@@ -2,8 +2,8 @@ import { ignore } from './log'
 import { notifyAll } from './listeners'
 
 /**
- * A promise with progress and cancellation. Late subscribers get the latest progress at once. A
- * failure that nobody awaits is no unhandled rejection.
+ * A promise with progress and cancellation. Late subscribers get the latest progress at once. A failure that
+ * nobody awaits is logged, and causes no unhandled rejection.
  */
 export class Job<T, P = unknown> implements PromiseLike<T> {
   readonly #outcome: Promise<T>

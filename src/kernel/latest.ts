@@ -2,7 +2,9 @@
 export class Latest {
   #run = 0
 
-  /** Starts a run and supersedes the earlier ones. The returned function says whether it still counts. */
+  /**
+   * Starts a run and supersedes the earlier ones. The returned function tells whether it is still the newest.
+   */
   begin(): () => boolean {
     const run = ++this.#run
     return () => run === this.#run

@@ -33,12 +33,12 @@ export class Log implements Logger {
 /** An error that the program foresees, such as a missing file, and not a fault in the program. */
 export class ExpectedError extends Error {}
 
-/** The DOMExceptions of a valid call. All others, such as a DataCloneError, come from a wrong one. */
+/** DOMExceptions that correct calls cause. Any other, such as a DataCloneError, is a fault in the program. */
 const expectedExceptions = new Set([
   'AbortError',
   'ConstraintError',
   'EncodingError',
-  // A folder that is not empty.
+  // When a folder that is to be removed is not empty.
   'InvalidModificationError',
   'NetworkError',
   'NotAllowedError',
@@ -48,19 +48,18 @@ const expectedExceptions = new Set([
   'UnknownError',
 ])
 
-/** Whether a failure is a fault in the program: sites and users fail with texts and records. */
+/**
+ * Whether a failure is a fault in the program. Failures of sites and users are texts or records, not errors.
+ */
 export function isProgrammingError(failure: unknown): failure is Error {
   if (failure instanceof DOMException) return !expectedExceptions.has(failure.name)
   return failure instanceof Error && !(failure instanceof ExpectedError)
 }
 
-/** An error can pass several handlers on its way. */
+/** The errors logged so far: several handlers may report the same one. */
 const logged = new WeakSet<Error>()
 
-/**
- * For every failure whose reason ends here. A programming error is logged as an error, once, and any
- * other failure only for debugging.
- */
+/** Logs a failure that is not passed on: programming errors once, as errors, others only for debugging. */
 export function logFailure(context: string, failure: unknown) {
   const isNewFault = isProgrammingError(failure) && !logged.has(failure)
   if (isNewFault) logged.add(failure)

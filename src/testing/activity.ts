@@ -28,7 +28,7 @@ export function setUpActivityTests(moreModules: Module[] = []): TestApplication 
   return app
 }
 
-/** Unmocked. */
+/** The real clock, also while a test mocks `Date.now`. */
 const deviceTime = Date.now
 
 class TestApplication {
@@ -81,7 +81,10 @@ class TestApplication {
     await this.restart()
   }
 
-  /** Lets time pass, by the clocks of the device and of the site. `performance.now()` also dates events. */
+  /**
+   * Lets time pass, by the clocks of the device and of the site. `performance.now()` goes on as usual, since
+   * it also dates events.
+   */
   passTime(seconds: number) {
     this.#elapsed += seconds
     const { $qxSite: site, $qxWS: calls } = this.qx

@@ -14,7 +14,7 @@ interface TestOptions {
   services?: Record<string, unknown>
   /** `usualModules` when absent. */
   modules?: Module[]
-  /** The former instance stays open beside this one. */
+  /** The former instance stays open beside this one, like another window. */
   isSecondWindow?: boolean
 }
 
@@ -28,14 +28,17 @@ export const usualModules = modules.filter(
 
 let former: Services | undefined
 
-/** Boots the services without mounting any UI. An earlier instance hears no other window any more. */
+/**
+ * Boots the services without mounting any UI. An earlier instance hears no more events of other windows, as
+ * if it were closed.
+ */
 export function bootForTest(options: TestOptions = {}): Services {
   if (former && !options.isSecondWindow) former.$qxEvents.receive = () => {}
   const qxCoreConfigConstants: Configuration = { ...configuration, ...options.config }
   // The sites file is written on a timer, which would fire during a later test.
   const booted = (options.modules ?? usualModules).filter((module) => module !== sitesFile)
   const qx = boot(booted, { qxCoreConfigConstants, ...options.services })
-  // So would the timer that sends waiting work after a start and a sign-in.
+  // The timer that sends waiting work after a start or a sign-in would also fire during a later test.
   qx.$qxCronDelegate.catchUpSoon = () => {}
   former = qx
   return qx

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** Lets no record be written, as on a full disk, to these stores or to any. What is there can be removed. */
+/** Makes writes to these stores (by default all) fail, as on a full disk. Records can still be removed. */
 export function fillDisk(...stores: string[]) {
   const { put } = IDBObjectStore.prototype
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (

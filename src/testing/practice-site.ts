@@ -24,7 +24,6 @@ export class PracticeSite {
     return this.#control('reset')
   }
 
-  /** Injects a fault. */
   fault(fault: Fault): Promise<void> {
     return this.#control('fault', fault)
   }

@@ -192,14 +192,14 @@ test('the reminder of an opened event takes its new time, and no older list give
   const both = { 'Event 1': moved - 60 * minute, 'Event 2': later - 60 * minute }
   await expect.poll(async () => Object.keys(await reminders())).toEqual(Object.keys(both))
   expect(await reminders()).toEqual(both)
-  // As in a pane that has shown the event since before it was moved.
+  // As from a detail pane that still shows the event's old time.
   await qx.$qxaCalendar.updateNotificationTime(event(1, before), -1)
   expect(await reminders()).toEqual(both)
 
   await qx.$qxNavigation.go('site.calendar-settings')
   await page.getByLabelText('Default notification time').selectOptions('10 minutes')
   await expect.poll(reminders).toHaveProperty('Event 1', moved - 10 * minute)
-  // The setting outlives the account.
+  // Restores the default, since the setting outlives the account.
   await qx.$qxaCalendar.setDefaultNotificationTime(60)
 })
 

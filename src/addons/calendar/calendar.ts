@@ -62,8 +62,8 @@ export class Calendar {
   }
 
   /**
-   * The events of a window that starts some days from now, or from `since`. `refresh` reads the user's groups
-   * anew.
+   * The events of a window of `daysInterval` days, which starts `daysToStart` days after `since`, by default
+   * now. `refresh` reads the user's groups anew.
    */
   async getEvents(
     daysToStart = 0,
@@ -75,7 +75,7 @@ export class Calendar {
     const site = await this.#site(siteId)
     const from = (since ?? siteTime(this.qx, site)) + daysToStart * qxCoreSecondsDay
     const end = from + daysInterval * qxCoreSecondsDay
-    // The window before may come from the cache, and so have ended earlier.
+    // Overlaps with the window before by an hour, as that may come from the cache, and so have ended earlier.
     const start = daysToStart ? from - qxCoreSecondsHour : from
     const courses = await this.qx.$qxCourses.getUserCourses(false, site.getId())
     const courseIds = [...courses.map(({ id }) => id), siteCourseId]
@@ -92,7 +92,7 @@ export class Calendar {
         ...numbered('events[groupids]', groupIds),
       },
       {
-        // The bounds differ from second to second, so only the key finds the answer again.
+        // The time bounds change every second, so a cached answer can only be found by its key.
         cacheKey: `${cachePrefix}${daysToStart}:${daysInterval}`,
         getCacheUsingCacheKey: true,
         uniqueCacheKey: true,
@@ -170,7 +170,7 @@ export class Calendar {
     return stored?.notificationtime ?? defaultReminder
   }
 
-  /** The same in minutes, with the site's default filled in. */
+  /** Like `getEventNotificationTimeOption`, but in minutes, with the account's default filled in. */
   async getEventNotificationTime(id: number, siteId?: string): Promise<number> {
     return this.#toMinutes(await this.getEventNotificationTimeOption(id, siteId), siteId)
   }
@@ -179,7 +179,7 @@ export class Calendar {
   async updateNotificationTime(event: CalendarEvent, time: number): Promise<void> {
     const site = await this.#site()
     const choose = (known: StoredEvent = event) => ({ ...known, notificationtime: time })
-    // The event may have been moved since it was shown.
+    // Changes the stored event, which may have been moved since the screen has read it.
     const stored = await site.getDb().modify(qxaCalendarEventsStore, event.id, choose)
     await this.scheduleEventNotification(stored ?? event, time, site.getId())
   }
@@ -195,7 +195,7 @@ export class Calendar {
     if (!siteId) return Promise.reject()
     const [minutes, site] = await Promise.all([this.#toMinutes(time, siteId), this.#site(siteId)])
     const hasEnded = event.timestart + event.timeduration <= siteTime(this.qx, site)
-    // One that has been moved into the past may have a reminder for its old time.
+    // An event that was moved into the past may still have a reminder for its old time.
     if (minutes === noReminder || hasEnded) {
       return notifications.cancel(event.id, qxaCalendarComponent, siteId)
     }
@@ -233,7 +233,7 @@ export class Calendar {
     await this.scheduleEventsNotifications(events, siteId)
   }
 
-  /** The events of an old answer as they were last read: another answer may have moved them since. */
+  /** Replaces the events of an old answer with the stored ones, which a newer answer may have moved. */
   async #asKnown(site: Site, events: CalendarEvent[]): Promise<CalendarEvent[]> {
     const stored = await this.getAllEventsFromLocalDb(site.getId()).catch(
       ignore('read the stored events'),
@@ -253,8 +253,8 @@ export class Calendar {
   }
 
   /**
-   * Moves or cancels the reminders of events that a window no longer lists. Each is asked for by itself:
-   * a cached answer is about an earlier window, which may only have ended before the event.
+   * Moves or cancels the reminders of events that a window no longer lists. Asks the site for each event,
+   * since a cached answer lacks it also if that window ended earlier.
    */
   async #followMissing(site: Site, listed: CalendarEvent[], start: number, end: number) {
     const listedIds = new Set(listed.map(({ id }) => id))
@@ -272,7 +272,7 @@ export class Calendar {
     }
   }
 
-  /** The event was cancelled or deleted. */
+  /** Removes an event that was cancelled or deleted, and its reminder. */
   async #forget(site: Site, id: number) {
     await this.qx.$qxLocalNotifications.cancel(id, qxaCalendarComponent, site.getId())
     await site.getDb().remove(qxaCalendarEventsStore, id)
@@ -282,7 +282,7 @@ export class Calendar {
   async #follow(site: Site, event: CalendarEvent) {
     const stored = await site.getDb().find<StoredEvent>(qxaCalendarEventsStore, event.id)
     const hasChanged = stored?.timestart !== event.timestart || stored.name !== event.name
-    // The cached windows have it at the old time, and would move the reminder back.
+    // Cached lists have the event at its old time, and would move the reminder back.
     if (stored && hasChanged) await site.noteChange('qxaCalendar')
     await this.#storeEvents(site, [event])
     await this.scheduleEventsNotifications([event], site.getId())

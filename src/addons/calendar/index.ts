@@ -50,7 +50,7 @@ export const calendar: Module = {
       .ready()
       .then(() => qx.$qxaCalendar.scheduleAllSitesEventsNotifications())
       .catch(ignore('schedule calendar reminders'))
-    // A program may stay open for weeks, in which new events come.
+    // Also covers new events, as the program may stay open for weeks.
     qx.$qxCronDelegate.register('qxaCalendar:reminders', {
       execute: () =>
         qx.$qxaCalendar
@@ -58,7 +58,7 @@ export const calendar: Module = {
           .catch(ignore('schedule the reminders of every account')),
       isSync: () => false,
     })
-    // A logout has removed them.
+    // An account that had to sign in again has lost its reminders, and a new one has none yet.
     for (const event of [qxCoreEventSiteAdded, qxCoreEventSessionRenewed] as const) {
       qx.$qxEvents.on(event, (siteId) => {
         qx.$qxaCalendar

@@ -3,7 +3,7 @@ import type { Site } from '@/core/sites/site'
 import type { StoredEvent } from './calendar'
 import { defaultReminder, qxaCalendarDefaultNotifTime, qxaCalendarEventsStore } from './constants'
 
-/** Events used to be stored with the default reminder time; now they follow the user's setting. */
+/** Earlier versions stored the default reminder time with events. These have to follow the user's setting. */
 export async function migrateSite(qx: Services, site: Site): Promise<void> {
   if (!qx.$qxLocalNotifications.isAvailable()) return
   await site

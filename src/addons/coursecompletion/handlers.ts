@@ -13,7 +13,7 @@ const look = { icon: checkboxOutline, title: 'qxa.coursecompletion.coursecomplet
 export class CourseCompletionHandlers {
   private readonly viewCompletionEnabledCache: ProfileEntryCache
   private readonly coursesNavEnabledCache: EnabledCache
-  /** A long list asks for each of its courses. What the user taps meanwhile must not wait for them all. */
+  /** A long list asks about each of its courses. Few requests at a time leave room for what the user taps. */
   readonly #inTurn = limitTo(4)
 
   constructor(private readonly qx: Services) {

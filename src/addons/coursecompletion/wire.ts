@@ -4,7 +4,7 @@ export interface Criterion {
   type: number
   /** The name of the criterion's group, such as "Activity completion". */
   title: string
-  /** Whether it is met, in words. */
+  /** Whether the criterion is met, in words. */
   status: string
   complete: boolean
   /** Seconds. */

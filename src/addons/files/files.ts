@@ -69,7 +69,7 @@ export class Files {
     return (await this.#site(siteId)).wsAvailable(moveFunction)
   }
 
-  /** Before 3.1 an upload went straight to the private files. */
+  /** Sites before release 3.1 put an upload straight into the private files. */
   async shouldMoveFromDraftToPrivate(siteId?: string): Promise<boolean> {
     return (await this.#site(siteId)).isVersionGreaterEqualThan('3.1.0')
   }

@@ -26,7 +26,7 @@ export class Frontpage {
    */
   async isFrontpageAvailable(siteId?: string): Promise<void> {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
-    // With items the answer is yes whatever the sections hold, which saves the request.
+    // A site home with items has something to show, so the sections need not be read.
     if (site.getStoredConfig('frontpageloggedin')) return
     const reading = this.qx.$qxCourse.getSections(
       site.getSiteHomeId(),

@@ -41,7 +41,8 @@ export class GradesHandlers {
     return {
       isEnabled: () => grades.isPluginEnabled(),
       isEnabledForUser: async ({ id }, courseId) => {
-        // Only a rejection counts: teachers still see grades that a course hides from its students.
+        // Rejects unless the user is enrolled. The answer does not matter, since teachers still see grades
+        // that a course hides from its students.
         await grades.isPluginEnabledForCourse(courseId)
         return this.#canViewGrades.get(courseId, id, () =>
           grades.isPluginEnabledForUser(courseId, id),

@@ -33,7 +33,7 @@ export default {
       const app = await bench.openAppOnDisk()
       await app.signIn()
       await app.find('Introduction to Biology')
-      // The service worker has all files by then.
+      // `goOffline` waits until the service worker has all files.
       await app.goOffline()
       await app.goOnline()
       await app.page.addInitScript(noteFirstCourse)
@@ -46,7 +46,7 @@ export default {
     },
   },
   'a dashboard of 200 courses, and the way back to it': {
-    // One for the list, one for the way back, and one for the options whenever the site's features change.
+    // One read for the list, one for the way back, and one for the options when the site's features change.
     limit: 5,
     unit: 'reads of the list',
     async measure(bench) {

@@ -17,7 +17,7 @@ export function splitByPeriod<C extends Course>(
   courses: C[],
   now: number,
 ): Record<CoursePeriod, C[]> {
-  // Once for each course: a name may have to be parsed.
+  // Once for each course, not for each comparison, since `plain` may have to parse HTML.
   const names = new Map(courses.map((each) => [each, texts.plain(each.fullname).toLowerCase()]))
   const nameOf = (course: C) => names.get(course) ?? ''
   const sorted = courses.toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)))

@@ -47,7 +47,7 @@ export class MyOverview {
       { timesortfrom: floor, courseids: courseIds, limitnum: limit },
       {
         cacheKey: byCourseKey,
-        // The floor moves every second, so offline only the key finds the answer again.
+        // `timesortfrom` changes every second, so offline a cached answer can only be found by its key.
         getEmergencyCacheUsingCacheKey: true,
         uniqueCacheKey: true,
         shutsOut: (answer: { groupedbycourse: EventsAnswer[] }) =>

@@ -26,7 +26,9 @@ export function timeFloor(now: number): number {
   return dayjs.unix(now).subtract(overdueDays, 'days').unix()
 }
 
-/** A cached answer may hold events that have since fallen behind the floor; it still offers more. */
+/**
+ * Drops the events of a cached answer that have become too old. If its page was full, there are still more.
+ */
 export function toPage({ events, lastid }: EventsAnswer, limit: number, floor: number): EventPage {
   return {
     events: events.filter(({ timesort }) => timesort >= floor),

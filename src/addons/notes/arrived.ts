@@ -13,7 +13,7 @@ export function findLookAlikes(note: NoteText, onSite: NoteLists<SiteNote>): num
 }
 
 /**
- * The waiting notes that the site has, so that only their answer was lost. A note of the site
+ * The waiting notes that have arrived on the site, although no answer came back. Each note of the site
  * accounts for one waiting note at most.
  */
 export function findArrived(waiting: OfflineNote[], onSite: NoteLists<SiteNote>): OfflineNote[] {

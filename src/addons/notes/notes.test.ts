@@ -138,7 +138,7 @@ describe('the services', () => {
     await practiceSite.fault({ on: create, delay: 300, times: 1 })
     const syncing = qx.$qxaNotesSync.syncNotes(biology)
     await expect.poll(() => practiceSite.requests(create)).toHaveLength(1)
-    // Another course's notes do not wait for this one's.
+    // As if another course's notes were sent meanwhile, for which this course's need not wait.
     await qx.$qxaNotesOffline.addLookAlikes([900])
     await qx.$qxaNotes.addNote(maya, biology, 'course', 'Late again :-)')
     await syncing
@@ -220,7 +220,7 @@ describe('the services', () => {
       { userfullname: 'User with ID 999' },
       { userfullname: 'Priya Nair' },
     ])
-    // One for both people.
+    // One request for both people.
     expect(await practiceSite.requests('get_course_user_profiles')).toHaveLength(1)
   })
 

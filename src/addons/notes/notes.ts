@@ -77,7 +77,7 @@ export class Notes {
       { notes },
       { changes: ['qxaNotes'] },
     )
-    // A list that lacks an outcome is neither a receipt nor a refusal.
+    // An answer that lacks the outcome of a note is neither a receipt nor a refusal.
     const isComplete = notes.every((_note, index) => outcomes[index]?.noteid !== undefined)
     return isComplete
       ? outcomes
@@ -93,7 +93,7 @@ export class Notes {
     const userId = site.getUserId()
     const ownOf = (notes?: SiteNote[]) =>
       notes?.filter(({ usermodified = userId }) => usermodified === userId)
-    // Display filters change words, and would hide a note that has arrived.
+    // Unfiltered, since display filters change words, and an arrived note would not be recognised.
     const lists = await lookUp(this.#readLists(site, courseid, true, unfiltered))
     return (
       lists && {

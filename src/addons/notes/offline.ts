@@ -24,11 +24,11 @@ export interface OfflineNote {
   created: number
   lastmodified: number
   /**
-   * Present once sending was tried: the ids of other notes on the site that read the same. A further
-   * one is this note, whose answer was lost.
+   * Present once sending was tried: the ids of the notes with the same text that the site had before. If it
+   * has another one later, that is this note, and only the answer was lost.
    */
   lookAlikes?: number[]
-  /** The text of that try: some sites get it without emoji. Absent in records of earlier versions. */
+  /** The text that was sent: some sites get it without emoji. Absent in records of earlier versions. */
   sent?: string
 }
 
@@ -61,7 +61,7 @@ export class NotesOffline {
     await this.store.put(toOfflineNote(userid, courseid, publishstate, content), siteId)
   }
 
-  /** Notes that have just been created on the site are none of those that still wait. */
+  /** Keeps notes that were just created on the site from being taken for waiting ones with the same text. */
   async addLookAlikes(ids: number[], siteId?: string): Promise<void> {
     for (const note of await this.store.list({}, siteId)) {
       if (!note.lookAlikes) continue

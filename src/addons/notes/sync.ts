@@ -61,7 +61,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     this.qx.$qxEvents.triggerEverywhere(qxaNotesAutomSyncedEvent, data)
   }
 
-  /** At once, so that the notes just sent can be seen offline. */
+  /** Reads the notes at once, so that those just sent can be seen offline. */
   protected override readAgain({ instance }: CourseNotes, siteId: string) {
     return this.qx.$qxaNotes.getNotes(instance, true, true, siteId)
   }
@@ -73,7 +73,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     if (!app.isOnline()) return language.translateAndReject('qx.core.networkerrormsg')
     const onSite = await notes.readOwn(courseId, run.siteId)
     const arrived = onSite ? findArrived(waiting, onSite) : []
-    // A note cannot be edited, but its `lookAlikes` may have grown since it was read.
+    // Removes the note even if its record has changed: notes cannot be edited, only `lookAlikes` can grow.
     const forget = async (note: OfflineNote) => {
       run.changed()
       await offline.store.remove(note, run.siteId)
@@ -88,9 +88,9 @@ export class NotesSync extends ActivitySync<CourseNotes> {
         emptied.push(note)
         continue
       }
-      // Noted before the call, so that it outlasts a lost answer and a crash alike.
+      // The attempt is noted before the call, so that it is known even after a lost answer or a crash.
       const noted = { ...tried, lookAlikes: onSite && findLookAlikes(tried, onSite) }
-      // The user may have deleted it meanwhile.
+      // The user may have deleted the note meanwhile.
       if (await offline.store.noteAttempt(note, noted, run.siteId)) due.push(noted)
     }
     const outcomes = await this.#outcomesOf(due, run.siteId)
@@ -106,7 +106,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
       outcomes.map(({ noteid }) => noteid),
       run.siteId,
     )
-    // Alone: in one call with the others, these would keep them back.
+    // Separately, since a note that the site cannot take would hold back the others in its call.
     await run.send(offline.store, emptied, {
       send: (note) => notes.addNotesOnline([toNoteToSend(note)], run.siteId).catch(failWrite),
       warning: (_note, error) => error,
@@ -118,7 +118,7 @@ export class NotesSync extends ActivitySync<CourseNotes> {
     try {
       return await this.qx.$qxaNotes.addNotesOnline(notes.map(toNoteToSend), siteId)
     } catch (failure) {
-      // With an advice, one of the notes has to be changed.
+      // With an advice, the user has to correct a note, so all of them go on waiting.
       if (!isRefusal(failure) || toWriteFailure(failure).advice) throw failure
       return notes.map(() => ({ noteid: refusedNoteId, errormessage: textOfFailure(failure) }))
     }

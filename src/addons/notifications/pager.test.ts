@@ -6,7 +6,7 @@ const ids = (count: number) => Array.from({ length: count }, (_, index) => index
 interface Item {
   /** Its place, newest first. */
   at: number
-  /** Changes when the item is marked, and may then be that of another unread one. */
+  /** May change when the item is marked as read, and then equal the id of an unread one. */
   id: number
 }
 

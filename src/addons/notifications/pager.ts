@@ -2,10 +2,10 @@ import { ignore } from '@/kernel/log'
 import { qxaNotificationsListLimit as pageSize } from './constants'
 
 export interface PageSource<T> {
-  /** `mustBeNew` when an old answer would list what has been marked since, and hide others. */
+  /** `mustBeNew` allows no cached answer, which would still list items that were marked read since. */
   getUnread(offset: number, limit: number, mustBeNew?: boolean): Promise<T[]>
   getRead(offset: number, limit: number): Promise<T[]>
-  /** What tells an item from the others, read or unread. Its id does not: a site may change that when it is read. */
+  /** Identifies an item in both lists. Its id does not, since a site may change it when the item is read. */
   keyOf(item: T): unknown
   /** Resolves with how many of them the site has marked. Never rejects. */
   markRead(items: T[]): Promise<number>

@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { PushData, PushRegistry } from '@/core/background/notifications/pushes'
 
-/** Who hears of clicked and received pushes, and whose unread counts add up to a site's total. */
+/** Registers who handles clicked and received pushes, and whose unread counts add up to a site's total. */
 export class PushNotificationsDelegate implements PushRegistry {
   readonly #clickHandlers = new Map<string, (data: PushData) => boolean>()
   readonly #receiveHandlers = new Map<string, (data: PushData) => void>()

@@ -20,7 +20,7 @@ const neededFunctions = [
 /** Registers the device for pushes, dispatches those that arrive, and keeps the unread counters. */
 export class PushNotifications implements UnreadCounters {
   readonly #badges: BadgeRecords
-  /** Overlapping updates would store a total that misses the other's count. */
+  /** Updates one total at a time: of two overlapping updates, the later could miss the other's count. */
   readonly #inTurn = limitTo(1)
   #pushId: string | undefined
 

@@ -34,7 +34,7 @@ export class DeferredFeedback extends Behaviour {
     return getState(isComplete ? 'complete' : this.stateOfIncomplete(question))
   }
 
-  /** This test and the next get all answers, the extras included. */
+  /** Gets all answers, like `isCompleteResponse`, including extras such as the certainty. */
   protected isSameResponse(question: Question, prevAnswers: Answers, newAnswers: Answers): boolean {
     const [before, after] = [prevAnswers, newAnswers].map(getBasicAnswers)
     return this.qx.$qxQuestion.isSameResponse(question, before, after)

@@ -21,7 +21,7 @@ export class DdmarkerType extends MultiPartType {
     return this.isGradableResponse(question, answers)
   }
 
-  /** Certainty-based marking passes the extras too, and a sequence check is no marker. */
+  /** Ignores extras, such as the sequence check, which certainty-based marking passes, too. */
   override isGradableResponse(_question: Question, answers: Answers): boolean {
     return Object.values(getBasicAnswers(answers)).some(Boolean)
   }

@@ -14,7 +14,7 @@ const htmlFormat = '1'
 export function readEssay({ html }: Question) {
   const root = parseInertly(html)
   const field = root.querySelector<HTMLTextAreaElement>('textarea[name*=_answer]')
-  // A select if the site offers several.
+  // A select if the site offers several formats.
   const format = root.querySelector<HTMLInputElement>('[name*=answerformat]')
   const isMonospaced = !!root.querySelector('.qtype_essay_monospaced')
   const isHtml = !format || format.value === htmlFormat
@@ -22,7 +22,7 @@ export function readEssay({ html }: Question) {
     text: getContentsOfElement(root, '.qtext'),
     allowsAttachments: !!root.querySelector('div[id*=filemanager]'),
     isMonospaced,
-    /** Markdown, too, is edited as it is written. */
+    /** Markdown, too, is edited as plain text. */
     isPlainText: isMonospaced || !isHtml || !!root.querySelector('.qtype_essay_plain'),
     textarea: field ? { id: field.id, name: field.name, text: field.value } : undefined,
     formatInput: format ? toField(format) : undefined,
@@ -39,7 +39,7 @@ export class EssayType extends SingleFieldType {
     return 'manualgraded'
   }
 
-  /** The application cannot see attachments. */
+  /** Unknown if the essay can have attachments, which the application does not see. */
   override isCompleteResponse(question: Question, { answer }: Answers): Verdict {
     return readEssay(question).allowsAttachments ? -1 : !!answer
   }

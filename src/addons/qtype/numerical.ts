@@ -32,7 +32,7 @@ export class NumericalType extends ShortAnswerType {
     return validateUnits(answer) ? -1 : false
   }
 
-  /** Sites read no other digits than these. */
+  /** Sites read only ASCII digits. */
   prepareAnswers({ slot }: Question, answers: Answers) {
     for (const [name, value] of Object.entries(answers)) {
       const isNumber = name.endsWith('_answer') && getQuestionSlotFromName(name) === slot

@@ -28,7 +28,7 @@ export const remoteStyles: Module = {
       true,
     )
     processes.registerProcess('qxaRemoteStylesPreload', () => {
-      // Not returned, because the application is not ready before its start-up processes have ended.
+      // The promise is not returned, as the application is ready only when its start-up processes have ended.
       qx.$qxaRemoteStyles._preloadSites().catch(ignore('load the styles of all sites'))
     })
   },

@@ -8,7 +8,7 @@ import type {
 } from '@/core/components/user/fields'
 import type { ProfileField } from '@/core/components/user/wire'
 
-/** A field type only says how the form's values become the one that the site is sent. */
+/** What the field types share. Each only says how the form's values become the one that the site gets. */
 export abstract class FieldType implements ProfileFieldHandler {
   abstract readonly type: string
   protected abstract readonly component: Component

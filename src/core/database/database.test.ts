@@ -141,7 +141,7 @@ test('an aborted write fails with the reason', async () => {
   ) {
     const request = put.call(this, record)
     this.transaction.abort()
-    // As for a write that fails later, nothing tells of it at once.
+    // After `abort`, `commit` would throw at once, unlike for a write that fails later.
     this.transaction.commit = () => {}
     return request
   })
@@ -210,7 +210,7 @@ test('a closed database takes nothing more', async () => {
 test('a newer version finds its new stores and indexes beside what was there', async () => {
   const { db, name } = await openWithTracks()
   const grown = { ...tracks, indexes: [...tracks.indexes!, { name: 'score' }] }
-  // The first one is still open, as in a second window.
+  // The first connection is still open, like that of another window.
   const { db: newer } = openDatabase([grown, { name: 'notes', keyPath: 'id' }], name)
   await newer.insert('notes', { id: 1 })
   expect(await newer.whereEqual('tracks', 'score', 20)).toHaveLength(1)

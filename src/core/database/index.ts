@@ -19,17 +19,17 @@ export interface StoreChange {
   put?: object[]
 }
 
-/** What a full disk has not taken. */
+/** A change that `note` keeps in memory, because a full disk has not taken it. */
 interface UnstoredNote {
-  /** The JSON of the stored record that it replaces; absent for none. */
+  /** The JSON of the stored record that the change applies to; absent if there was none. */
   replaces?: string
   record?: object
 }
 
-/** IndexedDB errors of a valid request, such as a full disk, as opposed to those of a wrong call. */
+/** The IndexedDB errors that a correct call can get, for example because the disk is full. */
 const storageFailures = ['AbortError', 'ConstraintError', 'QuotaExceededError', 'UnknownError']
 
-/** Opens the application's databases, one handle a name. */
+/** Opens the application's databases, with one handle for each name. */
 export class Databases {
   readonly #handles = new Map<string, DBHandle>()
   readonly #deleting = new Set<string>()
@@ -55,16 +55,16 @@ export class Databases {
 }
 
 /**
- * One database. An operation that yields no value fails, so a read of a missing record rejects with
- * nothing; a failure of the storage itself, such as a full disk, rejects with its error.
+ * One database. Operations reject with the error of the storage, such as that of a full disk, and otherwise
+ * with nothing, as when `get` finds no record.
  */
 export class DBHandle {
   #connection: Promise<IDBPDatabase> | undefined
-  /** How many stores the schema had when the connection was opened: a remote add-on brings more. */
+  /** How many stores the schema had when the connection was opened. A remote add-on may add some later. */
   #storeCount = 0
   #isClosed = false
   readonly #strictStores = new Set<string>()
-  /** By store and key. */
+  /** What `note` keeps in memory, by store and key. */
   readonly #unstored = new Map<string, UnstoredNote>()
 
   constructor(
@@ -87,7 +87,7 @@ export class DBHandle {
     void this.#open().then(callback, ignore(`open the database ${this.name}`))
   }
 
-  /** For good: by `close`, or because another window has deleted the database. */
+  /** Whether the database is closed for good: by `close`, or because another window has deleted it. */
   get isClosed(): boolean {
     return this.#isClosed
   }
@@ -190,7 +190,7 @@ export class DBHandle {
     return changed ?? Promise.reject()
   }
 
-  /** The same for several records; resolves with those that exist. */
+  /** Like `change`, for several records; resolves with those that exist. */
   changeEach<T extends object>(
     store: string,
     keys: unknown[],
@@ -253,8 +253,8 @@ export class DBHandle {
   }
 
   /**
-   * Like `modify`, for a note that must not hold up what it is about. One that a full disk does not take counts in
-   * this window, until the record that it replaces has changed.
+   * Like `modify`, for a note about work that has to go on even if the disk is full. This window then keeps
+   * the note in memory, until the stored record changes.
    */
   async note<T extends object>(
     store: string,
@@ -323,7 +323,7 @@ export class DBHandle {
     return this.#run('get', (database) => database.get(store, key as IDBValidKey))
   }
 
-  /** A stored record as `note` has left it. */
+  /** The stored record, or what `note` keeps in memory in its place. */
   #withNote<T>(store: string, key: unknown, stored: T | undefined): T | undefined {
     const note = this.#unstored.size ? this.#unstored.get(noteIdOf(store, key)) : undefined
     return note && note.replaces === JSON.stringify(stored) ? (copy(note.record) as T) : stored
@@ -360,7 +360,7 @@ export class DBHandle {
     this.log.error(String(error))
   }
 
-  /** The connection, reopened after an upgrade has closed it: another window's, or that for new stores. */
+  /** The connection. Opened again if another window's upgrade has closed it, or the schema has new stores. */
   #open(): Promise<IDBPDatabase> {
     const { length: storeCount } = this.schema.stores
     if (this.#connection && this.#storeCount === storeCount) return this.#connection
@@ -369,7 +369,7 @@ export class DBHandle {
     }
     const connection = openDatabase(this.name, this.schema, (isDeleted) => {
       forget()
-      // Opened again, it would be there anew.
+      // Opening a deleted database would create it again.
       this.#isClosed ||= isDeleted
     })
     connection.catch(forget)
@@ -422,7 +422,9 @@ export class DBHandle {
 
 const noteIdOf = (store: string, key: unknown) => JSON.stringify([store, key].flat())
 
-/** Commits explicitly: auto-commit needs one more turn of the page, which a closing page never takes. */
+/**
+ * Commits explicitly: auto-commit needs another turn of the event loop, which a closing page does not get.
+ */
 async function commit<T>(
   { transaction }: { transaction: { done: Promise<void>; commit(): void } },
   writes: Promise<T>[],

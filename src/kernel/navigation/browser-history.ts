@@ -15,7 +15,7 @@ export function openHistory(onStep: StepListener): VisitHistory {
   return window.navigation?.currentEntry ? new BrowserHistory(onStep) : openSingleEntry(onStep)
 }
 
-/** Whether the application made the current entry, as after a reload; a link's entry has no state. */
+/** Whether the application made the current history entry, as after a reload. A link's entry has no state. */
 export function isOwnEntry(): boolean {
   return !!(history.state as Entry | null)?.visit
 }
@@ -47,7 +47,7 @@ class BrowserHistory {
   #onOwnPopstate: (() => void) | undefined
 
   constructor(onStep: StepListener) {
-    // There is one history and one application on the page.
+    // Assigned, so that a newer instance replaces an older one: the page has only one history.
     window.onpopstate = () => {
       if (this.#onOwnPopstate) this.#onOwnPopstate()
       else onStep((history.state as Entry | null)?.visit)

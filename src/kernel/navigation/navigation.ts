@@ -40,7 +40,7 @@ export class Navigation {
   /** Overlays that "back" closes before it leaves a screen. */
   readonly backActions = new BackActions()
 
-  /** Keeps visit ids unique across reloads, which the history outlives. */
+  /** Keeps visit ids unique across reloads, since the browser history outlives them. */
   readonly #idPrefix = Math.random().toString(36).slice(2)
   readonly #guards: Guard[] = []
   readonly #listeners: Record<NavigationEvent, Set<(target: Target) => void>> = {
@@ -48,7 +48,7 @@ export class Navigation {
     end: new Set(),
     failure: new Set(),
   }
-  /** Covered screens that were closed: their history entries lead to the screen that was below. */
+  /** Screens that were closed while covered, each with the one below it, to which its history entry leads. */
   readonly #closed = new Map<string, string>()
   #count = 0
   readonly #latestChange = new Latest()
@@ -117,7 +117,7 @@ export class Navigation {
     if (!this.isOpen(visit)) return true
     const index = this.visits.indexOf(visit)
     if (index < 1) return false
-    // A form that is done goes at once: whoever types on means the next screen.
+    // Without the animation, since what the user types during it is meant for the next screen.
     visit.animate = false
     if (index === this.visits.length - 1) return this.back(1, { force: true })
     this.#closed.set(visit.id, this.visits[index - 1].id)
@@ -328,7 +328,7 @@ export class Navigation {
   }
 
   async #dropAbove(length: number): Promise<void> {
-    // A screen that is still loading was meant to open above the one being left.
+    // Cancels a screen that is still loading, as it was meant to open above the one being left.
     this.#latestChange.cancel()
     const from = this.visits.at(-1)
     const to = this.visits[length - 1]

@@ -20,9 +20,9 @@ export interface ViewState {
   /** Entering from outside this state clears the view stack. */
   clearsHistory?: boolean
   /**
-   * Who may open the state by its address. `texts`: links in texts too, since its parameters are
-   * only ids. `application`: nobody else, since its parameters are content, URLs or accounts, with
-   * which a foreign page could pass for a screen of ours. By default, the address bar.
+   * Who may open the state by its address. By default, only the browser's address bar. `texts`: also links in
+   * texts from a site, since the parameters are only ids. `application`: only the application, since the
+   * parameters are content, URLs or accounts, with which a link could fake a screen.
    */
   openedBy?: 'texts' | 'application'
 }

@@ -12,7 +12,7 @@ export interface View<P> {
   params: P
   /** The screens below this one, nearest first. */
   behind(): Target[]
-  /** False once the user has left or another screen covers this one, as after a long wait. */
+  /** To check after a wait: false once the user has left, or another screen covers this one. */
   isOnTop(): boolean
   /** Opens a screen after a wait, such as a download, unless this one is no longer on top. */
   open: Navigation['go']

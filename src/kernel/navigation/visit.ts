@@ -78,9 +78,9 @@ export class Visit {
   }
 
   /**
-   * Adds a leave guard: `ask` resolves when the screen may be destroyed. Only the newest guard is
-   * asked. A closing window cannot wait for that: `hasWork` tells at once whether it would lose
-   * anything. Returns a function that removes the guard.
+   * Adds a leave guard: `ask` resolves when the screen may be destroyed. Only the newest guard is asked. A
+   * closing window cannot wait for `ask`, so `hasWork` tells synchronously whether work would be lost.
+   * Returns a function that removes the guard.
    */
   hold(ask: () => Promise<unknown>, hasWork = () => true): () => void {
     const guard = { ask, hasWork }
@@ -102,7 +102,9 @@ export class Visit {
     )
   }
 
-  /** Set by a guarded screen that saves its work when the window closes, which then need not ask. */
+  /**
+   * Set by a guarded screen that saves its work when the window closes, so that the user need not be asked.
+   */
   savesOnUnload = false
 
   get isHeld(): boolean {

@@ -51,7 +51,7 @@ export async function countRequests(parallelReads: number): Promise<number> {
   return sent.length
 }
 
-/** How many of some reads, all of them cached, wait for the timeout of a site that never answers. */
+/** Reads cached answers of a site that no longer responds, and counts the reads that wait for its timeout. */
 export async function countTimeouts(courses: number): Promise<number> {
   const ids = Array.from({ length: courses }, (_, index) => index + 1)
   answerWithSections()

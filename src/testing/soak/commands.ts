@@ -17,7 +17,7 @@ import { takeWarnings } from './warnings'
 /** Longer than any item's interval between two synchronisations. */
 const timeBetweenRuns = 3_600_000
 
-/** How often in a row nothing may be under way before the application counts as idle. */
+/** How many checks in a row have to find nothing under way before the application counts as idle. */
 const quietChecks = 5
 
 /** Carries out the steps of a history in the running application. */

@@ -8,7 +8,7 @@ interface AppWindow {
   end: PromiseWithResolvers<void>
 }
 
-/** What concerns every window. The rest is done in the one that is in use. */
+/** The commands that every window carries out. The others are for the window in use. */
 const sharedCommands: (keyof Commands)[] = ['renewToken', 'setOnline', 'settle']
 
 /** Milliseconds in which saved work gets onto the device, without an answer from the site. */
@@ -20,10 +20,10 @@ export class Device implements DeviceControls {
   readonly siteIds = new Map<Account, string>()
   /** The calls whose answers have reached the application. */
   readonly answered = new Set<number>()
-  /** Those of them that came in a step in which it was then killed. */
+  /** The calls whose answers came in a step in which the application was then killed. */
   readonly cutShort = new Set<number>()
   readonly errors: string[] = []
-  /** Whose token it is. */
+  /** The owner of each token. */
   readonly tokens = new Map<string, Account>()
   /**
    * The marks of work that the application has not sent, or does not know of because it was killed
@@ -44,7 +44,7 @@ export class Device implements DeviceControls {
   #writesLeft = 0
   #killsInSave = false
   #stepsSinceRefusal = Infinity
-  /** The one in use comes first. */
+  /** The window in use comes first. */
   #windows: AppWindow[] = []
 
   note(text: string) {
@@ -79,7 +79,10 @@ export class Device implements DeviceControls {
     this.#stepsSinceRefusal = 0
   }
 
-  /** The step before counts too, since a synchronisation in the background can outlast its step. */
+  /**
+   * Whether the site has refused something in this step or the last one, as a synchronisation in the
+   * background can outlast its step.
+   */
   get wasJustRefused(): boolean {
     return this.#stepsSinceRefusal <= 1
   }
@@ -130,7 +133,7 @@ export class Device implements DeviceControls {
     this.#killsInSave = isWanted
   }
 
-  /** The user has pressed the button. After a moment the work has to be on the device, whatever is still to come. */
+  /** The user saves a piece. A moment later the device must have it, even if the application is killed. */
   onSave(piece: Piece) {
     if (!this.#killsInSave || piece.isDiscard || piece.needsSite) return
     setTimeout(() => {

@@ -7,7 +7,7 @@ import { kindOf } from './kinds'
 import { elsewhereMark } from './protocol'
 import type { Random } from './random'
 
-/** Somebody at the site itself. Neither the device's connection nor its clock concerns them. */
+/** Somebody who works on the site itself, whatever the device's connection and clock are. */
 export function makeWriter(
   device: Device,
   kind: string,
@@ -53,7 +53,7 @@ export function makeWriter(
       }
       device.note(`somebody else writes ${mark} ${slot ? `in slot ${slot}` : ''}`)
       device.foreign.set(mark, new Set())
-      // A synchronisation that has just looked at the site may overwrite it: no write has conditions.
+      // A synchronisation that has looked at the site may overwrite this work, as writes are unconditional.
       const outcome = isSynchronising() ? 'failed' : 'saved'
       device.pieces.push({ ...work, ...by, files: [], outcome })
     },

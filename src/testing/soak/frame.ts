@@ -18,8 +18,8 @@ import { isKilled } from './user'
 const { device } = parent as unknown as { device: Device }
 
 /**
- * Cuts short pauses shorter, and leaves the schedule to the history. The pause between two messages still
- * keeps them from falling into one second by the dozen.
+ * Shortens pauses of up to a second, and ignores longer timers, since the history decides when tasks run. The
+ * pause between two messages stays long enough to keep dozens from falling into one second.
  */
 class HistoryClock extends Clock {
   override now(): number {
@@ -64,7 +64,7 @@ function reportWrites() {
   }
 }
 
-/** Told from the answer itself: the application's own classification is under test. */
+/** Judges the answer itself, since the application's own classification is under test. */
 function isRefusing(body: unknown): boolean {
   const text = typeof body === 'string' ? body : JSON.stringify(body)
   if (/"errorcode":"(sitemaintenance|dbconnectionfailed|invalidtoken)"/.test(text)) return false
@@ -104,7 +104,7 @@ function followCalls({ $qxHttp: http }: Services): Set<number> {
   return underWay
 }
 
-/** The tasks of activities that have no work in this history would take a third of its time. */
+/** Leaves out the tasks of activities without work in this history, which would take a third of its time. */
 function skipIdleTasks() {
   const idle = otherActivities(device.options.kinds)
   const { register } = CronDelegate.prototype
@@ -113,7 +113,7 @@ function skipIdleTasks() {
   }
 }
 
-/** A silent site would take most of a history's time. */
+/** Shortens the timeout of a silent site, which would take most of a history's time. */
 function cutSilenceShort() {
   const { restart } = IdleTimeout.prototype
   IdleTimeout.prototype.restart = function (time = 30_000) {
@@ -121,7 +121,7 @@ function cutSilenceShort() {
   }
 }
 
-/** The whole application sees the device's clock, whatever it reads it with. */
+/** Sets the clock wrong for the whole application, whatever it reads the time with. */
 function setClockWrong() {
   const { clockError } = device.options
   const RightDate = Date
@@ -154,7 +154,7 @@ function neverLook() {
   }
 }
 
-/** Takes work in the same words for each other's. */
+/** Lets a piece of work be taken for another one in the same words. */
 function ignoreClaims() {
   Journal.prototype.listClaimedByOthers = async () => []
 }

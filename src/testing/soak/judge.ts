@@ -12,7 +12,7 @@ export interface Evidence {
    */
   hidden: string[]
   rulesOf(kind: string): Pick<SoakKind, 'isFinal' | 'isNewestValid' | 'isOnceOnly'>
-  /** Whether the site would not tell if it has the piece, which is sent as `text`. */
+  /** Whether the application could not find out if the site has the piece, which is sent as `text`. */
   wasBlind?(piece: Piece, text: string): boolean
 }
 
@@ -36,7 +36,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
     if (causes.includes('conflict') && hasRival()) return 'conflict'
     return causes.includes('refusal') ? 'warned' : undefined
   }
-  // Somebody else may have replaced it on the site since, but has seen it.
+  // Somebody else who has replaced the piece on the site has seen it there.
   const wasTaken = (piece: Piece) =>
     hasArrived(piece) ||
     (piece.outcome === 'cut' && !!reasonOf(piece)) ||
@@ -56,7 +56,7 @@ export function judge({ pieces, find: search, hidden, rulesOf, wasBlind }: Evide
       if (wasBlind?.(piece, sentTextOf(piece))) return countHidden(piece)
       // No search finds what somebody else has changed since.
       if (work.some((next) => isForeign(next) && next.knows.includes(piece.mark))) return 1
-      // The user can replace a version without knowing that it has arrived. Nobody can take it back.
+      // The user can save a new version without knowing that the last one has arrived. The site keeps both.
       const isFinal = rulesOf(piece.kind).isFinal && piece.mark !== work.at(-1)?.mark
       return Number(isFinal && find(piece).length === 1)
     }
@@ -73,18 +73,18 @@ const slotOf = ({ kind, slot, mark }: Piece) => `${kind} ${slot ?? mark}`
 const scopeOf = (piece: Piece) => slotOf({ ...piece, slot: piece.scope ?? piece.slot })
 
 /**
- * Whether other work is a reason for a conflict with a piece: it came without notice, also from the user
- * when a restart hid it, or when the site takes no second version of what it got without notice.
+ * Whether other work is a reason for a conflict with a piece, because the author of the piece did not know of
+ * it: somebody else wrote it, or a restart or a lost answer has hidden that it was saved.
  */
 function isRival(other: Piece, piece: Piece, bars: (other: Piece) => boolean): boolean {
   const isUnnoticed = isForeign(other) || other.outcome === 'cut' || bars(other)
   return isUnnoticed && !piece.knows.includes(other.mark) && scopeOf(other) === scopeOf(piece)
 }
 
-/** Answers for one piece. */
+/** What `fateOf` has to know about a piece. */
 interface Findings {
   hasArrived(piece: Piece): boolean
-  /** Whether its save, although cut, got as far as to replace what was there. */
+  /** Whether its save, although cut off, has replaced what was there. */
   wasTaken(piece: Piece): boolean
   /** Whether a version may stand in the place of one from elsewhere, or the other way round. */
   mayReplace(next: Piece, piece: Piece): boolean
@@ -92,7 +92,7 @@ interface Findings {
   reasonOf(piece: Piece): Fate | undefined
 }
 
-/** A later version that failed or was cut replaces a piece only if it has got as far as that. */
+/** What became of a piece. A later version that failed or was cut off replaces it only if it was taken. */
 function fateOf(piece: Piece, later: Piece[], findings: Findings): Fate {
   const { hasArrived, wasTaken, mayReplace, reasonOf } = findings
   if (hasArrived(piece)) return 'arrived'
@@ -106,7 +106,7 @@ function fateOf(piece: Piece, later: Piece[], findings: Findings): Fate {
   return reasonOf(piece) ?? 'lost'
 }
 
-/** The search, where pieces with the same words each get one of the site's records of these. */
+/** Like `search`, but deals the site's records out among the pieces that have the same words. */
 function dealOut(pieces: Piece[], search: Evidence['find']): Evidence['find'] {
   const dealt = new Map<Piece, Found[]>()
   const discarded = new Set(pieces.filter(({ isDiscard }) => isDiscard).map(slotOf))
@@ -130,7 +130,9 @@ function hasFiles({ files = [] }: Found, piece: Piece): boolean {
   return names.toSorted().join('/') === piece.files.toSorted().join('/')
 }
 
-/** Only the content of picked files is known, and for one kept from an earlier version its start. */
+/**
+ * Compares what is known: all of a picked file's content, and the start of one kept from an earlier version.
+ */
 function isIntact({ name, source }: StoredFile, { contents = {} }: Piece): boolean {
   const content = 'base64' in source ? atob(source.base64) : ''
   if (name in contents) return content === contents[name]

@@ -30,7 +30,7 @@ export interface SoakKind<Data = unknown> {
    * refused something.
    */
   conflicts?: string[]
-  /** The site cannot change such work, so an edit stands beside a version whose arrival was hidden. */
+  /** The site cannot change such work. After a lost answer, an edit may stand beside the earlier version. */
   isFinal?: boolean
   /** The form shows what others have written, rather than a waiting version in conflict with it. */
   showsOthers?: boolean
@@ -144,17 +144,17 @@ export interface Piece<Data = unknown> extends Omit<Work<Data>, 'files' | 'hasSh
   userid: number
   /** The attachments' names. */
   files: string[]
-  /** The contents of those that were just picked, by name. */
+  /** The contents of the files that were just picked, by name. */
   contents?: Record<string, string>
   /** "cut" until the save reports something, and so for ever when a restart ends it. */
   outcome: 'cut' | 'saved' | 'failed'
   /** The marks of the work that its author had seen without having sent it here. */
   knows: string[]
-  /** It stands for `user.discard`, and is not looked for. */
+  /** The piece stands for a call of `user.discard`, and is not looked for on the site. */
   isDiscard?: boolean
-  /** It waits on the device no longer, so a later warning is about other work. */
+  /** The piece no longer waits on the device, so a later warning is about other work. */
   hasLeft?: boolean
-  /** A warning that was stored at `warnsAt` before it had left. */
+  /** A warning that was stored at `warnsAt` while the piece waited. */
   warning?: Warning
 }
 

@@ -8,7 +8,7 @@ export interface KindSummary {
   writes: string[]
   /** Whether somebody else can change the same items. */
   isShared: boolean
-  /** Functions that a site may lack, and the work still goes. */
+  /** Functions of the site that the work can do without. */
   optional: string[]
 }
 

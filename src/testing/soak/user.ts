@@ -24,8 +24,8 @@ export const isKilled = () => !window.frameElement
 const haltIfKilled = () => isKilled() && new Promise(() => {})
 
 /**
- * The foreign work that the user has seen. What is done to waiting work starts from that, whatever the
- * site has shown since.
+ * The foreign work that the user has seen. An edit of waiting work is based on what its last version knew,
+ * whatever the site has shown since.
  */
 async function findKnown(
   qx: Services,

@@ -23,7 +23,7 @@ export async function beforePlaying(qx: Services, moduleId: number, hasWaiting: 
   return download?.beforePlaying(hasWaiting).finally(() => scope.stop())
 }
 
-/** Reads as a screen does that shows the latest, unless the site cannot be reached. */
+/** Reads the latest answer, as screens do, or a cached one if the site cannot be reached. */
 export async function readFresh<T>(qx: Services, read: (how: Reading) => Promise<T>): Promise<T> {
   if (!qx.$qxApp.isOnline()) return read({ cache: 'any-age' })
   return read({ cache: 'never' }).catch((error) =>
@@ -31,12 +31,17 @@ export async function readFresh<T>(qx: Services, read: (how: Reading) => Promise
   )
 }
 
-/** For work whose waiting records are told apart by the second: people are not that fast. */
+/**
+ * Waits as long as a record of this second exists, since some records are told apart only by their second.
+ */
 export async function waitForNextSecond(hasOneNow: () => Promise<boolean>) {
   while (await hasOneNow()) await new Promise((resolve) => setTimeout(resolve, 100))
 }
 
-/** For records that the site's times tell apart. The site cuts fractions off, where `timestamp` rounds. */
+/**
+ * Waits for the site's next second, by which it tells some records apart. The site cuts fractions off, where
+ * `timestamp` rounds.
+ */
 export async function passSecond() {
   const second = () => Math.floor(Date.now() / 1000)
   const now = second()

@@ -13,19 +13,19 @@ type StoredWarnings = Piece['warnsAt'] & { warnings: string[] }
 export async function takeWarnings(qx: Services, device: Device, account: Account) {
   const database = await qx.$qxSitesManager.getSiteDb(device.siteIds.get(account))
   const pieces = device.pieces.filter((piece) => piece.account === account && !piece.hasLeft)
-  // Before the warnings, since a warning is stored before its record is removed.
+  // Read before the warnings, since a warning is stored before its record is removed.
   const gone = await findGone(database, pieces)
   for (const { component, id } of await database.getAll<StoredWarnings>(store)) {
     const taken = await database.modify<StoredWarnings>(store, [component, id], () => undefined)
     const warnings = taken?.warnings ?? []
-    // The others are about work that still waits.
+    // The record then has only warnings about work that still waits.
     if (!warnings.length) continue
     const text = warnings.join(' ')
     device.note(`${account} is warned at ${component} ${id}: ${text}`)
     for (const piece of pieces) {
       if (piece.warnsAt.component !== component || piece.warnsAt.id !== id) continue
       const causes = warnings.flatMap((each) => findCause(qx, device, piece, each) ?? [])
-      // While the piece waits, each of them can be about other work.
+      // While the piece waits, a warning can be about other work.
       piece.warning = { text, causes: [...(piece.warning?.causes ?? []), ...causes] }
     }
   }

@@ -20,7 +20,7 @@ export function useEventList() {
 
   const readOn = (from: Position, refresh = false) =>
     readNextWindow(from, (days, since) =>
-      // The first window has read the groups anew.
+      // Only the first window has to read the groups anew.
       calendar.getEvents(days, qxaCalendarDaysInterval, refresh && !days, undefined, since),
     )
 
@@ -44,11 +44,11 @@ export function useEventList() {
   )
 
   watch(events, (listed, before) => {
-    // One that the list has had for long may have been moved since.
+    // Only the newly read events, since one that has been listed for long may have been moved.
     const read = listed.filter((event) => !before.includes(event))
     calendar.scheduleEventsNotifications(read).catch(ignore('schedule reminders'))
   })
-  // Not the listed ones: an event may have been moved since, and others have reminders, too.
+  // All stored events: the listed ones may be outdated, and others have reminders, too.
   useEvent(qxaCalendarDefaultNotifTimeChangedEvent, ({ siteid }) => {
     calendar
       .getAllEventsFromLocalDb(siteid)

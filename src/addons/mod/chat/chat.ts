@@ -39,7 +39,7 @@ export class Chat extends ActivityService<ChatRecord> {
     return answer.messageid || Promise.reject()
   }
 
-  /** A write, so that the cache never holds or answers it. */
+  /** Called as a write, since only answers to reads are cached. */
   async getLatestMessages(
     chatsid: string,
     chatlasttime: number,
@@ -49,7 +49,7 @@ export class Chat extends ActivityService<ChatRecord> {
     return site.write('mod_chat_get_chat_latest_messages', { chatsid, chatlasttime })
   }
 
-  /** Adds the senders' names and pictures; an unknown sender goes by their id. */
+  /** Adds the senders' names and pictures; an unknown sender is named by their id. */
   getMessagesUserData(messages: SiteMessage[], courseId: number): Promise<ChatMessage[]> {
     const completed = messages.map(async (message) => {
       const user = await this.qx.$qxUser

@@ -21,9 +21,9 @@ export class Room {
 
   readonly userId: number
   readonly #siteId: string
-  /** So that messages arrive in the order in which they were written. */
+  /** Sends one message at a time, so that they arrive in the order in which they were written. */
   readonly #inTurn = limitTo(1)
-  /** The texts that the site may have taken without an answer, and how many messages are older than each. */
+  /** The texts that may have arrived although no answer came, each with the number of messages before it. */
   readonly #doubtful = new Map<string, number>()
   #chatsid = ''
   #lastTime = 0
@@ -118,13 +118,15 @@ export class Room {
     if (!this.qx.$qxApp.isOnline())
       return this.#isPaused && this.qx.$qxLang.translateAndReject('qx.core.networkerrormsg')
     await this.qx.$qxaModChat.sendMessage(this.#chatsid, text, beepId, this.#siteId)
-    // One that has begun before may lack the message.
+    // A poll that has begun earlier may lack the message.
     await this.#runningPoll
     void this.poll()
     return true
   }
 
-  /** An open room has the text in its field again. */
+  /**
+   * Says why a message was not sent, and quotes it unless the room is open, which has it in its field again.
+   */
   #showUnsent(text: string, error: unknown) {
     const { $qxApp: app, $qxLang: language, $qxSitesManager: sites, $qxUtil: util } = this.qx
     if (!sites.isCurrentSite(this.#siteId)) return

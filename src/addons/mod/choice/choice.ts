@@ -53,7 +53,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     if (isEmpty(answer)) return failWrite(undefined)
   }
 
-  /** No `responses` stands for all of the user's. */
+  /** An empty `responses` removes all answers of the user. */
   async deleteResponsesOnline(choiceid: number, responses: number[], siteId?: string) {
     const data = { choiceid, responses }
     const answer = await this.write('mod_choice_delete_choice_responses', data, siteId)
@@ -73,7 +73,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     return this.invalidate([cacheKeys.options(choiceId), cacheKeys.results(choiceId)], siteId)
   }
 
-  /** The course's choices and, given its id, the responses of one. */
+  /** Invalidates the list of the course's choices and, given an id, the responses to that choice. */
   async invalidateChoice(courseId: number, choiceId?: number, siteId?: string): Promise<void> {
     await this.invalidateChoiceData(courseId, siteId)
     if (choiceId) await this.invalidateResponses(choiceId, siteId)
@@ -84,7 +84,7 @@ export class Choice extends ActivityService<ChoiceRecord> {
     await this.invalidateChoice(courseId, id, siteId)
   }
 
-  /** A teacher may reopen a choice at any moment. */
+  /** Asks the site again if a choice is not open, since a teacher may have reopened it. */
   protected async list(courseId: number, how?: Reading): Promise<ChoiceRecord[]> {
     const now = siteTime(this.qx, await this.site(how?.siteId))
     return this.readList('mod_choice_get_choices_by_courses', 'choices', courseId, how, {

@@ -14,14 +14,16 @@ export const responsesSchema: StoreSchema = {
 /** A user's last answer to a choice, or the removal of one, that has not been sent yet. */
 export interface WaitingResponse {
   choiceid: number
-  /** The choice's, for warnings. */
+  /** The choice's name, for warnings. */
   name: string
   courseid: number
   userid: number
   /** Option ids. In a removal an empty list stands for all. */
   responses: number[]
   deleting: boolean
-  /** The options that the site had for the user, as the screen showed it. Without them nothing is a conflict. */
+  /**
+   * The options that the site had for the user when the form opened. Without them, no conflict is noticed.
+   */
   basedOn?: number[]
   /** Milliseconds. */
   timecreated: number

@@ -40,8 +40,8 @@ export function applyResponse(
 }
 
 /**
- * What is left to do for a response that may have arrived, and since which the user may have answered on another
- * device. `sent` is what this one has sent.
+ * What is left to do for a response that waits. The site may have it already, or a newer one from another
+ * device. `sent` has the responses that this device has sent.
  */
 export function compareWithSite(
   response: Pick<WaitingResponse, 'responses' | 'deleting' | 'basedOn'>,
@@ -51,7 +51,7 @@ export function compareWithSite(
   if (showsResponse(options, response)) return 'done'
   const { responses, basedOn } = response
   const chosen = options.filter(({ checked }) => checked).map(({ id }) => id)
-  // An option that the teacher has deleted took the user's answer with it.
+  // If the teacher has deleted an option, the site has also lost the user's answer to it.
   const isOffered = (wanted: number) => options.some(({ id }) => id === wanted)
   const isChosen = (ids: number[]) =>
     isSameJson(ids.filter(isOffered).toSorted(), chosen.toSorted())

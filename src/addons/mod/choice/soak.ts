@@ -2,12 +2,12 @@ import type { SoakKind } from '@/testing/soak/kind'
 import { readFresh } from '@/testing/soak/visit'
 
 const courseid = 2
-/** One whose answer can be changed, and one whose answer is final. */
+/** A choice whose answer can be changed, and one whose answer is final. */
 const moduleIds = [125, 126]
 
-/** No `responses` is the removal of an answer. */
 const optionsFunction = 'mod_choice_get_choice_options'
 
+/** Answers to choices. An empty `responses` removes an answer. */
 const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
   name: 'choice',
   writes: ['mod_choice_submit_choice_response', 'mod_choice_delete_choice_responses'],
@@ -58,7 +58,7 @@ const choices: SoakKind<{ choiceid: number; responses: number[] }> = {
       1,
     )
     const choice = state.choices.find(({ id }) => id === 1)
-    // An answer that the device has shown before would look like that one.
+    // An answer that the device has sent before would be taken for that one.
     const shown = pieces.flatMap(({ data }) => data.responses)
     const unseen = choice?.options.filter(({ id }) => !shown.includes(id)) ?? []
     if (!piece || !choice || !unseen.length) return

@@ -86,7 +86,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
       replaces: place,
       shown,
       send: async () => {
-        // An answer that is given now is the user's newest, but the one that waits may have arrived.
+        // An answer that waits may have arrived. If this one is the same, the site could refuse it.
         const mayBeThere = await this.#store.has(place, siteId)
         if (mayBeThere && (await this.#compare(record, siteId)) === 'done') return
         await this.#send(record, siteId)
@@ -99,7 +99,7 @@ export class ChoiceSync extends ActivitySync<ChoiceItem> {
     return sent
   }
 
-  /** Once only: the site refuses to take a final answer again, even if its reply to the first was lost. */
+  /** Sends only what the site lacks: it refuses a final answer that it has already taken. */
   async #sendWaiting(waiting: WaitingResponse, siteId: string): Promise<void> {
     const left = await this.#compare(waiting, siteId)
     if (left === 'conflict')

@@ -13,7 +13,7 @@ export class Folder extends ContentService<ContentRecord> {
     return true
   }
 
-  /** The top level. Offline the contents that the module came with are kept. */
+  /** The entries of the top level. Offline, they are those that came with the module. */
   async getEntries(module: CourseModule, courseId: number, sectionId?: number): Promise<Entry[]> {
     const { $qxApp: app, $qxCourse: course } = this.qx
     if (!app.isOnline() || (await this.hasRecords())) {
@@ -23,7 +23,7 @@ export class Folder extends ContentService<ContentRecord> {
     return formatContents(module.contents)
   }
 
-  /** Downloaded files stay valid: each file's row compares its own time. */
+  /** Leaves the downloaded files valid, since each file's row compares the times itself. */
   override invalidateContent(moduleId: number, courseId: number, siteId?: string): Promise<void> {
     return this.invalidateAnswers(moduleId, courseId, siteId)
   }

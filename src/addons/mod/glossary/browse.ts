@@ -28,7 +28,7 @@ export function awaitsQuery({ mode, query }: Browsing): boolean {
   return mode === 'search' && !query
 }
 
-/** The list by category has an entry once for each of its categories. */
+/** Has the category, too, since the list by category has an entry once for each of its categories. */
 export function keyOf({ id, categoryname = '' }: Entry): string {
   return `${id}:${categoryname}`
 }

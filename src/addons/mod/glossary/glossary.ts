@@ -116,7 +116,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     }
   }
 
-  /** Lists the entry before the site does. Its attachments have no addresses yet. */
+  /** Adds the new entry to the cached lists, so that it shows at once. Its attachments have no URLs yet. */
   async #foresee({ glossaryid, concept, definition }: NewEntry, siteId?: string) {
     const site = await this.site(siteId)
     const { fullname = '', userpictureurl } = site.getInfo() ?? {}
@@ -160,7 +160,7 @@ export class Glossary extends ActivityService<GlossaryRecord> {
     return this.invalidate([listCacheKey(glossaryId, list)], siteId)
   }
 
-  /** Also those that the glossary does not offer: its screen always opens alphabetically. */
+  /** All of them: the screen opens with the alphabetical list even if the glossary does not offer it. */
   invalidateStandardLists(glossaryId: number, siteId?: string): Promise<void> {
     const keys = Object.values(standardLists).map((list) => listCacheKey(glossaryId, list))
     return this.invalidate(keys, siteId)

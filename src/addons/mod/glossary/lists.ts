@@ -8,7 +8,7 @@ export interface EntryList {
   /** The site's word for it, in a glossary's `browsemodes` and in the report of a view. */
   viewMode: string
   query?: string
-  /** In the order that they have in the cache key. */
+  /** The function's parameters, in the order that they have in the cache key. */
   params: Record<string, string | number>
 }
 
@@ -30,7 +30,7 @@ export const standardLists = {
 
 export type StandardMode = keyof typeof standardLists
 
-/** How the site's pages of the alphabetical list change with a new entry. Only one that has its place takes it. */
+/** Puts a new entry into a cached page of the alphabetical list, if its place is on that page. */
 export const withEntryInOrder =
   (added: Entry) =>
   (page: EntryPage): EntryPage => {
@@ -45,7 +45,7 @@ export const withEntryInOrder =
     }
   }
 
-/** The same for a list that begins with the newest. */
+/** Like `withEntryInOrder`, for a list that begins with the newest entry. */
 export const withNewestEntry =
   (added: Entry) =>
   (page: EntryPage): EntryPage => ({
@@ -65,7 +65,7 @@ export function offeredModes(browsemodes: string[] = []): StandardMode[] {
   return browsemodes.flatMap((name) => modes.filter((key) => standardLists[key].viewMode === name))
 }
 
-/** All pages of a list share it. */
+/** The cache key of a list, which all its pages share. */
 export function listCacheKey(glossaryId: number, { by, params, query }: EntryList): string {
   const parts = [glossaryId, ...Object.values(params), ...(query ? [query] : [])]
   return `qxaModGlossary:entriesBy${ucFirst(by)}:${parts.join(':')}`

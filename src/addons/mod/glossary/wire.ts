@@ -36,7 +36,7 @@ export interface Entry {
 }
 
 export interface EntryPage {
-  /** Of the whole list. */
+  /** The number of entries in the whole list. */
   count: number
   entries: Entry[]
 }

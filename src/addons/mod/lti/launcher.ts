@@ -8,7 +8,7 @@ import type { LaunchParameter } from './wire'
 
 export const launcherFile = 'lti_launcher.html'
 
-/** Milliseconds after which the page is deleted although its window has reported nothing. */
+/** Milliseconds after which the page is deleted even if its window has not reported that it was read. */
 const loadTimeout = 20000
 
 /**
@@ -31,7 +31,7 @@ function toControl({ name, value }: LaunchParameter): string {
   return `<input ${kind} value="${escapeHTML(value)}">`
 }
 
-/** Opens a launcher page. It holds personal data and a signature, so it is deleted once it is read. */
+/** Opens a launcher page, which is deleted once read, as it holds personal data and a signature. */
 export async function openLauncher(qx: Services, page: string): Promise<void> {
   const { $qxFS: files, $qxUtil: util } = qx
   const entry = await files.writeFile(launcherFile, page)

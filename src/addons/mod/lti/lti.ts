@@ -16,13 +16,13 @@ export class Lti extends ActivityService<LtiRecord> {
     'mod_lti_get_tool_launch_data',
   ]
 
-  /** All launches share one file. */
+  /** One launch at a time, since all of them write to the same file. */
   readonly #inTurn = limitTo(1)
 
   /** The ids of the modules whose launch is under way. */
   readonly #launching = new Set<number>()
 
-  /** Of several records of one module the last counts. */
+  /** If the site lists several tools for one module, the last counts. */
   async getLti(courseId: number, moduleId: number): Promise<LtiRecord> {
     const tools = await this.list(courseId)
     return (

@@ -14,7 +14,7 @@ export interface LaunchParameter {
   value: string
 }
 
-/** Signed for one use and one moment. */
+/** Signed by the site, for a single use and a short time. */
 export interface LaunchData {
   endpoint: string
   /** In the order in which they are posted. */

@@ -10,7 +10,7 @@ export function summariseAttempts(online: number[], offline: number[]): Attempts
   }
 }
 
-/** The package with the highest number that it allows: that of a deleted attempt does not count. */
+/** The package with the highest attempt number it allows. Deleted attempts do not count against its limit. */
 export function withoutDeleted<T extends Pick<Scorm, 'maxattempt'>>(scorm: T, online: number[]): T {
   const deleted = (online.at(-1) ?? 0) - online.length
   return { ...scorm, maxattempt: scorm.maxattempt && scorm.maxattempt + deleted }

@@ -10,7 +10,7 @@ async function compareUnpacking(bench: Bench): Promise<number> {
   )
   const app = await bench.openDesktop()
   await app.signIn('student')
-  // The practice site shares this process, so the requests of the sign-in must be over.
+  // Waits until the sign-in is over: the practice site runs in this process, and would slow the measurement.
   await app.find('Introduction to Biology')
   const services = `document.querySelector('#app').__vue_app__._context.provides`
   await app.page.evaluate(

@@ -51,8 +51,8 @@ export class ScormHelper {
       userData = isNew
         ? (await site.unlessSilent(reading).catch(ignore('read a new attempt')))?.data
         : await reading
-      // The count of attempts may have missed one. It must not be overwritten: an attempt on the device gets
-      // the next free number.
+      // If the site already has this attempt, its count was too low. The attempt must not be overwritten, so
+      // the new one is made on the device, and gets a free number when it is sent.
       if (isNew && toTracks(userData ?? {}).some(isLearnerValue)) userData = undefined
       offline = !userData
     }
@@ -108,7 +108,7 @@ export class ScormHelper {
   }
 }
 
-/** The package's size if it has to come. */
+/** The package's size if it has to be downloaded. */
 export async function sizeToDownload(
   qx: Services,
   { module, courseId, site }: Place,

@@ -79,7 +79,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
       const introFiles = this.getIntroFilesFromInstance(module, scorm)
       await completeAll([
         this.#downloadPackage(scorm, prefetch, siteId),
-        // The player does not open without them.
+        // The player does not open without this data.
         this.downloadWSData(scorm, siteId),
         this.qx.$qxFilepool.downloadOrPrefetchFiles(
           siteId,
@@ -141,7 +141,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
         await files
           .unzipFile(zip, target)
           .onProgress(({ loaded, total }) => report('qx.core.unzipping', loaded, total))
-        // Whoever plays the old package, which opens while the site is silent, ends with that one.
+        // Waits while somebody plays the old package, which can be opened while the site is silent.
         const { $qxSyncBlock: blocks } = this.qx
         await blocks.untilUnblocked(this.component, scorm.id, accountIdOf(siteId))
       })
@@ -150,7 +150,7 @@ export class ScormPrefetch extends ModulePrefetchHandler {
       ignore('download a SCORM package')(error)
       throw language.instant('qxa.mod_scorm.errordownloadscorm', { name: scorm.name })
     } finally {
-      // Also a damaged one, which would fail at every retry.
+      // Removes a damaged file, too, which would fail at every retry.
       await this.#removeZip(scorm, siteId)
       this.#progress.delete(key)
     }

@@ -133,7 +133,7 @@ export class ScormService extends ActivityService<Scorm> {
       .getValues(attempt.number)
       .catch(async (failure) => ((await isGone()) ? undefined : Promise.reject(failure)))
     const [values, scos] = await Promise.all([reading, this.getScos(scormId, how)])
-    // It has been sent since it was listed.
+    // The attempt has been sent since it was listed.
     if (!values) return this.getOnlineUserData(scormId, attempt.number, how)
     return rebuildUserData(values, scos, site.getInfo() ?? {})
   }
@@ -171,7 +171,7 @@ export class ScormService extends ActivityService<Scorm> {
       tracks: tracks.map(({ element, value }) => ({ element, value })),
     }
     const site = await this.site(siteId)
-    // Some packages save every few seconds.
+    // Only a status or a score outdates other answers, since some packages save every few seconds.
     const isJudged = tracks.some(({ element }) => /status|score/.test(element))
     const preSets = { mayEmptyTexts: true, ...(isJudged && { changes: this.changes }) }
     const answer = await site.write('mod_scorm_insert_scorm_tracks', data, preSets)
@@ -188,7 +188,9 @@ export class ScormService extends ActivityService<Scorm> {
     return this.qx.$qxFilepool.getPackageDirPathByUrl(siteId, moduleurl)
   }
 
-  /** A module is also outdated by the learner's own tracks, and then its package need not come again. */
+  /**
+   * The learner's own tracks also make a module outdated, and its package then need not be downloaded again.
+   */
   async shouldDownloadMainFile(scorm: Scorm, isOutdated?: boolean, siteId?: string) {
     const stored = await this.qx.$qxFilepool
       .getPackageData((await this.site(siteId)).getId(), this.component, scorm.coursemodule)

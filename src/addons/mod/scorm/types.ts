@@ -27,7 +27,7 @@ export interface Attempt {
 
 export interface AttemptState {
   incomplete: boolean
-  /** Whether what is still done in it counts: a failed attempt may be repeated in place. */
+  /** Whether the learner can still improve the attempt: a failed one may be continued. */
   improvable: boolean
 }
 

@@ -16,7 +16,7 @@ export const answersSchema: StoreSchema = {
 /** A user's answers to a survey that have not been sent yet. */
 export interface WaitingAnswers {
   surveyid: number
-  /** The survey's, for warnings. */
+  /** The survey's name, for warnings. */
   name: string
   courseid: number
   userid: number
@@ -29,7 +29,7 @@ export class SurveyOffline {
   readonly answers: WaitingStore<WaitingAnswers>
 
   constructor(qx: Services) {
-    // Anything but a number was typed.
+    // An answer that is not a number is a text that the user has typed.
     this.answers = new WaitingStore(qx, answersSchema, {
       textsOf: ({ answers }) =>
         answers.map(({ value }) => !/^-?\d+$/.test(value) && escapeHTML(value)),

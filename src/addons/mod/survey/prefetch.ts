@@ -20,7 +20,7 @@ export class SurveyPrefetch extends ActivityPrefetch {
   override async getRevision(at: Place): Promise<string> {
     const survey = await this.#getSurvey(at)
     const stored = survey.surveydone ? await this.#getStoredDigest(at) : undefined
-    // As text, a list of ids reads the same as the ids separated by commas.
+    // The ids come as a list or separated by commas. As text, both are the same.
     return this.withIntroDigest(stored ?? md5(String(survey.questions ?? '')), survey)
   }
 

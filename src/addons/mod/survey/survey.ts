@@ -52,7 +52,7 @@ export class Survey extends ActivityService<SurveyRecord> {
     return this.invalidate([this.listKeyOf(courseId)], siteId)
   }
 
-  /** The course's surveys and, given its id, the questions of one. */
+  /** Invalidates the list of the course's surveys and, given an id, the questions of that survey. */
   async invalidateSurvey(courseId: number, surveyId?: number, siteId?: string): Promise<void> {
     await this.invalidateSurveyData(courseId, siteId)
     if (surveyId) await this.invalidate([questionsKeyOf(surveyId)], siteId)

@@ -75,8 +75,8 @@ export class SurveySync extends ActivitySync<SurveyItem> {
   }
 
   /**
-   * Once only: the site refuses to take answers again, even if its reply to the first was lost. It tells
-   * only that it has the user's answers, not which.
+   * Sends the answers only once, since the site refuses a second time, even if its reply was lost. It tells
+   * only whether it has answers of the user, not which.
    */
   #send(record: WaitingAnswers, siteId?: string) {
     const { $qxaModSurvey: surveys } = this.qx

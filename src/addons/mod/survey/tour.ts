@@ -20,7 +20,7 @@ export default {
 
     await app.goOffline()
     await app.keyboard.activate(/^Submit/)
-    // A second Enter would count as a double press, which answers no question.
+    // A second Enter would count as a double press, which dialogs ignore.
     await app.keyboard.activate(/^OK/, 'Space')
     await app.see(/has offline data/)
     await app.keyboard.expectFocus(/^About your learning/)

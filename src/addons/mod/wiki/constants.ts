@@ -10,7 +10,7 @@ export const pageState = 'site.mod_wiki'
 export const editState = 'site.mod_wiki-edit'
 
 interface WikiParams extends Partial<SubwikiIds> {
-  /** Links bring none. */
+  /** Absent when a link has opened the screen. */
   module?: CourseModule
   moduleid?: number
   courseid?: number
@@ -28,7 +28,9 @@ export interface PageParams extends WikiParams {
 /** Without `pageid` the editor writes a new page, whose title `pagetitle` fixes. */
 export interface EditParams extends WikiParams {
   section?: string
-  /** The screen behind shows this page, or will once it is saved, so a save only goes back. */
+  /**
+   * Whether the previous screen shows this page, at the latest once it is saved. A save then only goes back.
+   */
   isShownBehind?: boolean
 }
 

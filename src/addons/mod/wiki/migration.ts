@@ -1,7 +1,7 @@
 import type { Services } from '@/kernel/services'
 import type { Site } from '@/core/sites/site'
 
-/** No longer declared, so only the databases of old versions have it. */
+/** Not declared, so only the databases of earlier versions have it. */
 const oldStore = 'qxa_mod_wiki_new_pages'
 
 interface OldPage {

@@ -77,7 +77,7 @@ export class WikiPrefetch extends ActivityPrefetch {
     await this.queueFilesOfTexts(at, texts)
   }
 
-  /** The subwiki picker shows their names. */
+  /** Reads the users who have a subwiki, since the subwiki picker shows their names. */
   async #fetchOwners(wikiId: number, siteId: string) {
     const subwikis = await this.service.getSubwikis(wikiId, { siteId })
     const profiles = subwikis.map(

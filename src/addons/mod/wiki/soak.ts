@@ -10,7 +10,7 @@ import { qxaModWikiNewPagesStore, type WaitingPage } from './sync/offline'
 import { createPage } from './sync/save-page'
 import { isSamePage, toItem } from './sync/sync'
 
-/** For all; by group; by user, where the site has yet to create the subwikis. */
+/** A wiki for everybody, one by group, and one by user, whose subwikis do not exist yet. */
 const wikiIds = [1, 2, 3]
 
 interface Page {

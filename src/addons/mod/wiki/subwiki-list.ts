@@ -16,7 +16,7 @@ export interface PickerSection {
 
 export interface SubwikiList {
   sections: PickerSection[]
-  /** What a screen shows whose parameters name no subwiki. */
+  /** The subwiki for a screen whose parameters name none. */
   selected?: SubwikiIds
 }
 

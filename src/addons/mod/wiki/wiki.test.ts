@@ -147,7 +147,7 @@ test('a section is edited under a lock that is renewed and tells of a newer vers
   await saveElsewhere(3)
   renewals()[1][1]()
   await expect.poll(() => countRequests('get_page_for_editing')).toBe(5)
-  // The notice was about version 2.
+  // The notice was about version 2, so the user is told of version 3 when saving.
   await save('Ice at the edge.')
   await button('OK').click()
   await button('Save').click()

@@ -35,7 +35,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     'mod_wiki_get_page_contents',
   ]
 
-  /** By site and wiki. Building one reads the profile of every user who has a subwiki. */
+  /** By site and wiki. Kept, since building a list reads the profile of every user who has a subwiki. */
   readonly #subwikiLists = new Map<string, SubwikiList>()
 
   isPluginEnabledForEditing(site: Pick<Site, 'wsAvailable'> = this.qx.$qxSite): boolean {
@@ -100,7 +100,7 @@ export class Wiki extends ActivityService<WikiRecord> {
     return pages?.find((page) => page.title.trim() === title.trim())?.id
   }
 
-  /** By `findPage`. */
+  /** Like `findPage`, goes by the page list that was read last. */
   async isTitleUsed(ids: SubwikiIds, title: string, siteId?: string): Promise<boolean> {
     return !!(await this.findPage(ids, title, siteId))
   }
@@ -122,7 +122,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   async editPage(pageid: number, content: string, section?: string, siteId?: string) {
     const site = await this.site(siteId)
     const data = { pageid, content, ...(section && { section }) }
-    // Of a section the page's text cannot be foreseen.
+    // After the edit of a section, only the site knows the text of the whole page.
     const amends = () => (section ? {} : { [cacheKeys.page(pageid)]: withText(content) })
     const answer = await site.write('mod_wiki_edit_page', data, { changes: this.changes, amends })
     return answer.pageid || Promise.reject()
@@ -196,7 +196,7 @@ export class Wiki extends ActivityService<WikiRecord> {
   }
 }
 
-/** The first page of a subwiki is the one that it opens with. */
+/** Adds a new page to a cached list. A subwiki opens with its first page. */
 const withPage =
   (page: Omit<ListedPage, 'firstpage'>) =>
   (cached: { pages: ListedPage[] }): { pages: ListedPage[] } => ({
@@ -204,7 +204,7 @@ const withPage =
     pages: [...cached.pages, { ...page, firstpage: !cached.pages.length }],
   })
 
-/** Embedded files keep the address that the page has for them. */
+/** Puts a new text into a cached page. Its embedded files keep the URL that the page has for them. */
 const withText =
   (content: string) =>
   ({ page }: { page: PageContents }): { page: PageContents } => {

@@ -26,7 +26,7 @@ export function useNotes(courseid: number, type: PublishState) {
       const report = (error: unknown) => util.showErrorModalDefault(error, 'qx.core.errorsync')
       const syncing = sync.syncNotes(courseid).catch(isReported ? report : ignore('send the notes'))
       if (isReported) await syncing
-      // A silent site does not keep the list closed, and shows later what it has taken later.
+      // While the site is silent, the list opens without waiting, and loads again once the notes are sent.
       else if (!(await site.unlessSilent(syncing)))
         void syncing.then(() => screen.loadWith(() => read('skipped')))
     }

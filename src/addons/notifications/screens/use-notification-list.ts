@@ -39,7 +39,7 @@ export function useNotificationList() {
   const qx = useServices()
   const view = useView()
   const siteId = qx.$qxSite.getId()
-  /** An update that the user did not ask for keeps the list as long as it was. */
+  /** How many notifications an automatic update has to load, so that the list does not get shorter. */
   let lengthToKeep = 0
   let isOutdated = false
   const isSeen = useAttention(() => isOutdated && update())
@@ -58,7 +58,7 @@ export function useNotificationList() {
       }
       return notifications
     } catch (error) {
-      // The list stays as it is, and can still grow.
+      // The list stays as it is, so "Load more" needs its pager again.
       if (pager === own) pager = former
       throw error
     } finally {

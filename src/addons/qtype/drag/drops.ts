@@ -13,13 +13,13 @@ export interface Drop {
 }
 
 interface Item {
-  /** The item's home. */
+  /** The home: the item's place in the tray. */
   element: HTMLElement
-  /** Stays in the home; a drop shows a copy. */
+  /** The item's content, which stays in the home. A drop shows a copy. */
   drag: HTMLElement
   group: number | undefined
   choice: number | undefined
-  /** How many drops it can fill. */
+  /** How many drops the item can fill. */
   count: number
 }
 
@@ -33,7 +33,7 @@ export interface DropRules {
   tray: string
   selectedClass: string
   emptyValue: string
-  /** The drags of an infinite item whose group has no drop. */
+  /** How many drags an infinite item has if its group has no drop. */
   minInfiniteCount: number
   keepsSelectionOnWrongGroup: boolean
   /** Whether a saved value for which no drag is free is emptied. */
@@ -136,7 +136,7 @@ export class DropsRenderer extends DragRenderer {
     next?.element.focus()
   }
 
-  /** Moves the selected drag into a drop, whose own drag goes home; without a drop, home. */
+  /** Moves the selected drag home, or into a drop, whose own drag then goes home. */
   #moveSelected(target: Drop | undefined) {
     const source = this.#selected
     const item = source && this.#itemIn(source)

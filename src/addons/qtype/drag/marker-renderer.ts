@@ -32,7 +32,7 @@ const arrows: Record<string, Point | undefined> = {
 /** Natural pixels that an arrow key moves a marker; with Shift it is one. */
 const keyStep = 10
 
-/** The stored points are the truth: none is ever measured back from the screen. */
+/** Draws the markers from the stored points. Measuring a point from a drawn marker would be inexact. */
 class MarkerRenderer extends DragRenderer {
   readonly #layer: HTMLElement
   readonly #choices: Choice[]

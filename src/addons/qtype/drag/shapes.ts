@@ -51,7 +51,7 @@ function numbers(text: string, pattern: RegExp): number[] {
   return text.match(pattern)?.slice(1).map(Number) ?? []
 }
 
-/** False too for the missing numbers of a text that did not match. */
+/** Also false when `x` or `y` is undefined, because the coordinates could not be read. */
 function fits({ x, y }: Point, { width, height }: Size): boolean {
   return x <= width && y <= height
 }

@@ -59,13 +59,13 @@ export class ContentLinksDelegate {
       .flatMap(({ actions }) => actions)
   }
 
-  /** The accounts that a link belongs to; the current one alone if it is among them and `prefersCurrent`. */
+  /** The accounts that a link belongs to. With `prefersCurrent`, only the current one if it is among them. */
   getAccountsOf(url: string, prefersCurrent: boolean, username?: string): Promise<string[]> {
     const siteUrl = this.getSiteUrl(url)
     return this.qx.$qxSitesManager.getSiteIdsFromUrl(url, prefersCurrent, username, siteUrl)
   }
 
-  /** The site URL of a link: what precedes the page, and not another one that its query names. */
+  /** The site URL that a link starts with. The shortest match, since the query may contain another URL. */
   getSiteUrl(url: string | undefined): string | undefined {
     if (!url) return undefined
     return [...this.#registrations.values()]
@@ -92,7 +92,7 @@ export class ContentLinksDelegate {
       if (featureName && (await sites.isFeatureDisabled(featureName, siteId))) return false
       // A logged-out account cannot ask its site. After its sign-in the link is looked up again.
       if ((await sites.getSite(siteId)).isLoggedOut()) return true
-      // A handler need not come from the factory, and may then lack the test.
+      // A handler that the factory has not made may lack `isEnabled`.
       return !handler.isEnabled || handler.isEnabled(siteId, url, params, courseId)
     }
     const enabled = await filterEnabledSites(siteIds, canAct, handler.checkAllSites)

@@ -48,7 +48,9 @@ export class ContentLinksHelper {
     )
   }
 
-  /** For links to an activity's grades; without `gotoReview` those of others open in the browser. */
+  /**
+   * For links to an activity's grades; without `gotoReview`, the grades of other users open in the browser.
+   */
   createModuleGradeLinkHandler(
     addon: string,
     modName: string,
@@ -147,7 +149,7 @@ export class ContentLinksHelper {
     const actions = await links
       .getActionsFor(url, undefined, username)
       .catch(ignore('find the actions of a link', () => []))
-    // It was the former user's link.
+    // The user has changed meanwhile, and the link was not meant for the new one.
     if (user && sites.getCurrentSite() !== user) return true
     const action = this.getFirstValidAction(actions)
     if (!action) return false

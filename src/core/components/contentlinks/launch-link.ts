@@ -13,7 +13,10 @@ export interface LaunchLink {
   username?: string
 }
 
-/** Its links enrol the user without a question, but any web page can launch one. Those to the course ask. */
+/**
+ * Links to the enrolment page enrol the user without asking, and any web page can launch one. So they are
+ * replaced by links to the course, which ask first.
+ */
 const enrolmentPage = /\/enrol\/index\.php|\/course\/enrol\.php/g
 
 /**
@@ -30,8 +33,8 @@ export function readLaunchLink(launchUrl: string, scheme: string): LaunchLink | 
 }
 
 /**
- * A password parameter that can be read as such was not encoded with the link. Its escapes are its
- * own: decoded here, a "%26" would cut it and leave the rest in the address.
+ * Decodes a URL, but no password that it names in plain sight: decoding a "%26" of the password to "&" would
+ * cut the password, and leave its end in the URL.
  */
 function decodeExceptPasswords(url: string): string {
   return url
@@ -87,7 +90,7 @@ async function signInFor(qx: Services, check: Check, { url, username }: LaunchLi
   if (usesBrowser) {
     await login.confirmAndOpenBrowserForSSOLogin(siteurl, code, service, config?.launchurl)
   } else {
-    // Opens the browser login, if the site has one.
+    // This screen opens the browser login, if the site has one.
     await qx.$qxNavigation.go('qx_login.credentials', params, { force: true })
   }
 }

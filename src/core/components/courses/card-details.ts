@@ -10,9 +10,8 @@ import type { CourseWithOptions } from './records'
 type Courses = () => CourseWithOptions[] | undefined
 
 /**
- * Keeps the records behind a list of course cards up to date, with one read for all of them: their
- * options, which come after the courses, and their progress when the user comes back to the list.
- * `shown` are those that have a card at present.
+ * Reads the options of all listed courses with one request, and updates their progress when the user comes
+ * back to the list. `shown` are the courses that have a card at present.
  */
 export function useCardDetails(listed: Courses, shown: Courses = listed) {
   const {
@@ -36,14 +35,16 @@ export function useCardDetails(listed: Courses, shown: Courses = listed) {
     findOptions()
   }
 
-  /** Before the cards ask for theirs one by one, since all together share what they read. */
+  /**
+   * Asks for the options of all cards at once, so that they share requests. Each card would ask on its own.
+   */
   function findOptions() {
     for (const { id, navOptions, admOptions } of shown() ?? []) {
       if (navOptions) delegate.getNavHandlersFor(id, false, navOptions, admOptions)
     }
   }
 
-  /** The cache answers unless a completion has invalidated it meanwhile. */
+  /** Makes a request only if a completion has invalidated the cached answer. */
   async function readProgress() {
     const current = new Map((await service.getUserCourses()).map((course) => [course.id, course]))
     for (const course of listed() ?? []) {

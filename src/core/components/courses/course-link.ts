@@ -33,7 +33,7 @@ export class CourseEntrance {
   /** Answers whether the course can be opened now. The user has been told when it cannot. */
   async enter(): Promise<boolean> {
     const enrolment = isGranted(this.qx.$qxCourses.getUserCourse(this.courseId))
-    // While the site cannot tell, the course itself says what is wrong.
+    // If the site does not tell, open the course: its screen says what is wrong.
     const canOpen = enrolment.catch(ignore('ask for the enrolment', () => true))
     if (await this.#withLoading(canOpen)) return true
 
@@ -46,7 +46,10 @@ export class CourseEntrance {
     return false
   }
 
-  /** With several active instances a link cannot tell which is meant. */
+  /**
+   * Whether the user can enrol here. Not if several self-enrolments are active, as the link does not say
+   * which one is meant.
+   */
   async #checkSelfEnrolment(): Promise<{ canEnrol: boolean; reason?: unknown }> {
     const { $qxCourses: courses } = this.qx
     if (!courses.isSelfEnrolmentEnabled()) return { canEnrol: false }
@@ -82,7 +85,7 @@ export class CourseEntrance {
     if (isAgreed) await site.openInBrowserWithAutoLogin(this.url)
   }
 
-  /** Fails once the user has left: the next one must neither be enrolled nor taken to the course. */
+  /** Rejects once the user has logged out: the next user must neither be enrolled nor see the course. */
   #withLoading<T>(work: Promise<T>): Promise<T> {
     const loading = this.qx.$qxUtil.showModalLoading()
     return this.qx.$qxSitesManager.forCurrentUser(work).finally(() => loading.dismiss())

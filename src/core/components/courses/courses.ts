@@ -49,7 +49,7 @@ export class Courses {
         ...preSets,
         cacheKey: cacheKeys.userCourses,
         omitExpires: preferCache,
-        // Many are enrolled only after their first sign-in.
+        // Ask again after an empty list: many users are enrolled only after their first sign-in.
         shutsOut: (known: Course[]) => !known.length,
       },
     )
@@ -181,7 +181,7 @@ export class Courses {
   async #isEnrolledNow(courseId: number, siteId?: string): Promise<boolean> {
     await this.invalidateUserCourses(siteId).catch(ignore('invalidate the course list'))
     const site = await this.#site(siteId)
-    // An old answer, as a silent site brings it, does not tell.
+    // Only a new answer counts. While the site is silent, a read would return the cached list.
     const { userCourses: cacheKey } = cacheKeys
     const preSets = { cacheKey, getFromCache: false, emergencyCache: false }
     const reading = site.read('core_enrol_get_users_courses', { userid: site.getUserId() }, preSets)
@@ -221,7 +221,7 @@ export class Courses {
     return { navOptions, admOptions }
   }
 
-  /** The same for the courses and the site home. */
+  /** Like `getOptionMaps`, for these courses and the site home. */
   async getCoursesOptions(ids: number[], siteId?: string) {
     const site = await this.#site(siteId)
     return this.getOptionMaps([...ids, site.getSiteHomeId()], site.getId())
@@ -272,7 +272,7 @@ export class Courses {
     return this.#invalidate(cacheKeys.userCourses, siteId)
   }
 
-  /** A key holds its ids in order, so this has to name the same list as the read did. */
+  /** `ids` must have the same order as in the call of `getCourses`, since the cache key contains them. */
   invalidateCourses(ids: number[], siteId?: string): Promise<void> {
     return this.#invalidate(cacheKeys.courses(ids), siteId)
   }

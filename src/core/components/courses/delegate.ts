@@ -22,7 +22,7 @@ export interface CourseAccess {
 
 /** What an option of a course shows and does. */
 export interface CourseOption {
-  /** Of `ionicons/icons`, or the address of another drawing. */
+  /** An icon from `ionicons/icons`, or the URL of an SVG. */
   icon: string
   /** A language key. */
   title: string
@@ -35,7 +35,7 @@ export interface CourseOption {
 /** Adds an option to courses, such as their grades or participants. */
 export interface CourseOptionHandler extends Handler {
   /**
-   * False or a refusal hides the option; after any other failure it is asked again once the site
+   * False or a refusal hides the option. After any other failure, the handler is asked again once the site
    * answers. The option maps are absent when the site has none.
    */
   isEnabledForCourse(
@@ -88,7 +88,7 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
 
   constructor(qx: Services) {
     super(qx)
-    // The site could not tell of some options whether they apply.
+    // Handlers that have failed while the site did not answer are asked again.
     qx.$qxEvents.on(qxCoreEventSiteBack, () => this.onUpdated())
   }
 
@@ -128,7 +128,7 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     return entry.answer(waitForPromise)
   }
 
-  /** The same for a user who is in the course as a guest. */
+  /** Like `getNavHandlersFor`, for a user who is in the course as a guest. */
   getNavHandlersForGuest<Wait extends boolean = false>(
     courseId: number,
     refresh = false,
@@ -183,7 +183,7 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     }
   }
 
-  /** Also expires the site's cached answers, and tells the screens that show options. */
+  /** Like `clearCoursesHandlers`, but also invalidates cached answers and tells the screens with options. */
   async clearAndInvalidateCoursesOptions(courseId?: number): Promise<void> {
     const { $qxCourses: courses, $qxEvents: events } = this.qx
     events.trigger(qxCoursesEventMyCoursesRefreshed)
@@ -197,7 +197,7 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
 
   #entryFor(courseId: number, type: CourseAccess['type'], request: OptionRequest): CourseEntry {
     const known = this.#courses.get(courseId)
-    // Without the site's option maps the list may lack some of what they offer.
+    // A list computed without the option maps may lack options.
     const isComplete = known?.request.navOptions || !request.navOptions
     if (known?.access.type === type && isComplete && (known.isPending || !request.refresh)) {
       return known
@@ -208,7 +208,10 @@ export class CoursesDelegate extends HandlerRegistry<CourseOptionHandler> {
     return entry
   }
 
-  /** An entry that was replaced or cleared meanwhile still answers those who wait for it. */
+  /**
+   * Asks the handlers for an entry's options. An entry that is replaced or cleared meanwhile still answers
+   * those who wait for it.
+   */
   async #compute(entry: CourseEntry) {
     const isLatest = entry.latest.begin()
     const siteId = this.qx.$qxSite.getId()

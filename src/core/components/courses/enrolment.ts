@@ -3,8 +3,8 @@ import type { Services } from '@/kernel/services'
 import { isInvalidKey } from './records'
 
 /**
- * Enrols the user in a course of the current site, and asks for the key where the course needs one. Answers
- * whether that is done. The user has been told when it is not.
+ * Enrols the user in a course of the current site, and asks for the key where the course needs one. Tells the
+ * user about a failure, and resolves to whether they are enrolled.
  */
 export async function enrol(
   qx: Services,

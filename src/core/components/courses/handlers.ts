@@ -10,7 +10,7 @@ export class CoursesHandlers {
   constructor(private readonly qx: Services) {}
 
   readonly sideMenuNav: SideMenuHandler = {
-    // The dashboard's entry takes the place of this one.
+    // On sites with a dashboard, its menu entry takes the place of this one.
     isEnabled: async () => {
       const dashboard = this.qx.$qxAddonManager.get('$qxaMyOverview')
       if (await dashboard?.isSideMenuAvailable()) return false

@@ -29,7 +29,9 @@ export class CoursePreview {
     private readonly listed: Course,
   ) {}
 
-  /** Rejects only once its user has left: a course that cannot be read is described by the listed record. */
+  /**
+   * Rejects only once the user has logged out. If the course cannot be read, the listed record describes it.
+   */
   async read(): Promise<CourseStanding> {
     const { $qxCourses: courses } = this.qx
     const { id } = this.listed

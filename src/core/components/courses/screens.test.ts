@@ -72,7 +72,7 @@ test('a closed course can be looked at, but not entered', async () => {
   await expect.element(shownText('Contents')).not.toBeInTheDocument()
 })
 
-test('that nobody can enrol is not said while the site does not tell who is enrolled', async () => {
+test('a course is not called closed while the site does not tell who is enrolled', async () => {
   await practiceSite.fault({ on: 'core_enrol_get_users_courses', status: 503 })
   await openSignedIn(qx, 'site.qx_searchcourses')
   const course = { id: 2, fullname: 'Introduction to Biology' }
@@ -103,13 +103,13 @@ test('enrolling asks for the key until it is right, and the course joins the lis
 
   await qx.$qxNavigation.back(2)
   await expect.element(button('Statistics with Real Data')).toBeVisible()
-  // The screens above it leave with an animation.
+  // The closed screens are still there while they animate out.
   await expect.poll(() => button('Refresh').elements()).toHaveLength(1)
 
   const filter = page.getByPlaceholder('Filter my courses')
   await practiceSite.fault({ on: 'get_users_courses', hold: true })
   await button('Refresh').click()
-  // As an on-screen keyboard completes a word.
+  // On-screen keyboards add a space when they complete a word.
   await filter.fill('REAL DATA ')
   await practiceSite.clearFaults()
   await expect.element(button('Refresh')).not.toHaveAttribute('aria-disabled', 'true')

@@ -75,7 +75,7 @@ export class EmulatorHelper {
     return record ?? false
   }
 
-  /** Without an item, records that the next one is new. */
+  /** Records the newest item; without one, the next item will count as new. */
   async storeLastReceivedNotification(
     component: string,
     item: ReceivedItem | undefined,

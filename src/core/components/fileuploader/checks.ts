@@ -1,9 +1,9 @@
 import type { Services } from '@/kernel/services'
 import { getExtension, getFileExtension, getMimeType } from '@/core/files/mime'
 
-/** Bytes from which an upload asks first. */
+/** The size, in bytes, from which the user is asked before an upload. */
 export const qxFileUploaderWifiFileSizeWarning = 10485760
-/** The same on a cellular connection. */
+/** The size from which the user is asked on a cellular connection. */
 export const qxFileUploaderFileSizeWarning = 1048576
 
 export const noSizeLimit = -1

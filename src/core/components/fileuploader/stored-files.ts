@@ -57,7 +57,7 @@ async function copyInto(
       const name = isStored ? entry.name : freeName(filenameOfLocal(entry))
       if (!isStored)
         copies.push(await files.copyFile(entry.toURL(), concatenatePaths(folder, name)))
-      // The folder went with an item that another window has sent, while a form still showed it.
+      // Another window has sent the item and deleted its folder, while a form still showed it.
       else if (!(await files.getFile(entry.fullPath).catch(ignoreMissing)))
         await qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
       names.push(name)

@@ -32,7 +32,7 @@ export async function uploadWithRetry(qx: Services, request: UploadRequest): Pro
       logFailure('An upload failed', error)
       failure = error
     }
-    // The next user would upload it to their own files.
+    // Asks no other user, who would upload the file as their own.
   } while (qx.$qxSite.getId() === user && (await askToRetry(qx, failure)))
 
   if (request.deleteAfterUpload) {

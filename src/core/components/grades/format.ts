@@ -23,11 +23,11 @@ export interface Column {
   name: string
   /** How many table columns the header spans. */
   width?: number
-  /** Also on a phone. */
+  /** Whether phones show the column, too. */
   showAlways: boolean
 }
 
-/** The site's icons, by the piece of markup that gives each away. */
+/** The site's icons, with the piece of markup by which each is recognised. */
 const iconMarks = {
   agg_mean: '/agg_mean',
   agg_sum: '/agg_sum',
@@ -41,7 +41,7 @@ export type GradeIcon = { name: IconName } | { modname: string }
 
 export interface Cell extends Omit<GradeCell, 'content' | 'celltype'> {
   tag: 'th' | 'td'
-  /** Absent in a leader. */
+  /** Absent in a leader, the empty cell that indents a row. */
   column?: string
   icon?: GradeIcon
   /** Plain text with line breaks; never to be read as markup. */

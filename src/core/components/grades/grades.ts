@@ -23,8 +23,8 @@ const preSets = (cacheKey: string, ignoreCache = false): PreSets => ({
 })
 
 /**
- * A user's grades in a course. An absent user id means the site's own user, an absent site id the
- * current site. What the site has no answer for rejects with nothing.
+ * A user's grades in a course. An absent user id means the site's own user, an absent site id the current
+ * site. A read rejects with nothing if the site's answer is empty.
  */
 export class Grades {
   constructor(private readonly qx: Services) {}
@@ -149,9 +149,11 @@ export class Grades {
     return Number(showgrades ?? 1) !== 0
   }
 
-  /** Whether the current site answers that user's report. Rejects while it cannot tell. */
+  /**
+   * Whether the site lets the signed-in user read this person's report. Rejects while the site does not tell.
+   */
   isPluginEnabledForUser(courseid: number, userid: number): Promise<boolean> {
-    // This fills the table's cache entry, so it needs the key by which a refresh finds that.
+    // The cache key of `getGradesTable`, so that a refresh invalidates this answer, too.
     const options = preSets(tableKey(courseid, userid))
     return isGranted(this.qx.$qxSite.read(tableFunction, { courseid, userid }, options))
   }

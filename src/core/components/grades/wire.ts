@@ -25,7 +25,7 @@ export interface GradesTable {
 export interface GradeItem {
   /** The activity's course module id; its outcomes and further grades share it. */
   cmid?: number | null
-  /** A number in an item that was made from the table. */
+  /** A number if the item was made from the grades table. */
   gradeformatted?: string | number
   feedback?: string
   outcomeid?: number | null

@@ -29,7 +29,7 @@ const sitePages = [
     event: qxCoreEventPasswordChangeForced,
     path: '/login/change_password.php',
     notice: 'qx.core.forcepasswordchangenotice',
-    /** What each call fails with until then. */
+    /** The text with which every call fails until the user has done that. */
     failure: 'qx.core.nopasswordchangeforced',
   },
   {
@@ -53,7 +53,7 @@ export class AccountEvents {
   /** The ids of the sites whose token is being renewed. */
   readonly #renewing = new Set<string>()
   #isNoticeShown = false
-  /** The account whose user was sent to a page of the site, and whose calls fail until that is done. */
+  /** The account whose user was sent to one of the `sitePages`. */
   #blocked?: Site
 
   constructor(private readonly qx: Services) {}
@@ -69,17 +69,17 @@ export class AccountEvents {
       events.on(page.event, (siteId) => void this.#openSitePage(siteId, page))
     }
     events.on(qxCoreEventSitePolicyNotAgreed, (siteId) => this.#showPolicy(siteId))
-    // The next user has not left any browser.
+    // What the last user has done in the browser must not affect the next one.
     events.on(qxCoreEventLogout, () => (this.hasLeftBrowser = false))
     events.on(qxCoreEventLoggedOutElsewhere, (site) => {
       this.#followLogout(site).catch(ignore('leave an account that another window has ended'))
     })
   }
 
-  /** Whoever comes next signs in to the same site, without seeing who was there. */
+  /** Leads the next user to the sign-in of the same site, without showing who has used it. */
   async #followLogout(site: Site): Promise<void> {
     const { $qxLoginHelper: login, $qxNavigation: navigation, $qxSitesManager: sites } = this.qx
-    // What was under way may wait for its site for long, and the next user has to get in.
+    // A loading overlay may wait for the site for minutes, and would keep the next user from signing in.
     this.qx.$qxOverlays.endLoading()
     const isStored = (await sites.getSitesIds()).includes(site.getId())
     if (isStored && login.hasOpenWork()) return this.#coverOpenWork(site)
@@ -102,7 +102,7 @@ export class AccountEvents {
     if (navigation.current?.name !== 'qx_login.reconnect') {
       await navigation.go('qx_login.reconnect', params, { root: false })
     }
-    // A site with SSO offers its browser login instead.
+    // Starts a sign-in, since a site with SSO offers its browser login instead of the reconnect screen.
     this.qx.$qxLoginHelper.isSiteLoggedOut()
   }
 
@@ -128,8 +128,8 @@ export class AccountEvents {
   }
 
   /**
-   * Checks how people sign in to the site. Whoever opens a logged-out account has to wait for that, and a
-   * silent site can take minutes: they see it, and can cancel. Then there is no result.
+   * Checks how people sign in to the site. A silent site can take minutes, so a user who opens a logged-out
+   * account sees a loading overlay, and can cancel. The result is then undefined.
    */
   async #checkSite(site: Site): Promise<SiteCheck | undefined> {
     const { $qxEvents: events, $qxLoginHelper: login, $qxNavigation: navigation } = this.qx
@@ -211,7 +211,9 @@ export class AccountEvents {
     if (site && this.qx.$qxSitesManager.getCurrentSite() === site) this.#retry(site)
   }
 
-  /** Most users have done what the site's page has asked for. If not, the site says so again. */
+  /**
+   * Loads again, as most users have done what the site's page has asked for. If not, the site says so again.
+   */
   #retry(site: Site) {
     const { $qxEvents: events, $qxLoginHelper: login } = this.qx
     for (const { failure } of sitePages) hideRepeatedErrors(this.qx, failure).stop()
@@ -229,7 +231,7 @@ export class AccountEvents {
     try {
       const lines = [page.notice, 'qx.core.redirectingtosite'].map((key) => language.instant(key))
       const notice = lines.join('<br>')
-      // Whoever has closed the page would have it again with the next call, and no way out.
+      // Asks first if the user has closed the page: every failed call would open it again, with no way out.
       if (this.hasLeftBrowser && !(await this.#confirmBrowser(site, notice))) return
       site.invalidateWsCache().catch(ignore('invalidate the cache'))
       await site.openInAppWithAutoLogin(site.getURL() + page.path, undefined, notice)

@@ -17,8 +17,8 @@ export function withoutProtocol(siteUrl: string): string {
 }
 
 /**
- * Whether the site wants another password: this one is wrong, or a temporary one that has to be changed
- * first. The next one would be typed behind it, so the field is cleared.
+ * Whether the site wants another password, since this one is wrong or only temporary. The field is then
+ * cleared, or the new password would be typed behind the old one.
  */
 export function needsOtherPassword(error: unknown): boolean {
   const { errorcode = '' } = (error ?? {}) as { errorcode?: string }

@@ -104,7 +104,7 @@ test.each([
     const open = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
     ask()
     await vi.waitFor(() => expect(open).toHaveBeenCalledOnce(), 5000)
-    // So that the end of its opening is noted.
+    // Lets `AccountEvents` note that the browser is open.
     await nextTick()
     qx.$qxEvents.trigger(qxCoreEventInAppBrowserExit)
     ask()

@@ -66,9 +66,9 @@ export class BrowserEvents {
       const siteId = await login.handleSSOLoginAuthentication(siteurl, token, privateToken)
       // The in-app browser may be signed in as this user from now on.
       util.browserAccounts.set(siteurl, siteId)
-      // Another account that was opened meanwhile stays open.
+      // If the user has opened another account meanwhile, it stays open.
       const hasStayed = sites.getCurrentSite() === user || sites.isCurrentSite(siteId)
-      // What one user has asked for must not open for the next.
+      // The screen that one user has asked for must not open for another.
       const isOther = !!user && isSameSite(siteurl, user.getURL()) && siteId !== user.getId()
       const target = isOther ? { ...back, statename: '', stateparams: {} } : back
       if (hasStayed) await this.#continueAfterLogin(siteId, target)
@@ -78,7 +78,7 @@ export class BrowserEvents {
     } finally {
       loading.dismiss()
       app.finishSSOAuthentication()
-      // Somebody else may have signed in.
+      // If somebody else has signed in, the open account is still logged out.
       this.#leaveLoggedOut()
     }
   }

@@ -71,7 +71,7 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
       state.password = ''
       if (!sites.isCurrentSite(siteId)) return
       await openLink()
-      // The link's page may be missing, or have opened in a browser.
+      // The link may have opened no screen: its page may be missing, or have opened in a browser.
       if (view.isOnTop()) await login.goToSiteInitialPage()
     } catch (error) {
       if (needsOtherPassword(error)) state.password = ''
@@ -84,7 +84,7 @@ export function useCredentials(qx: Services, view: View<CredentialsParams>) {
   async function openLink(): Promise<void> {
     const { $qxContentLinksDelegate: links, $qxContentLinksHelper: helper } = qx
     try {
-      // People also type their e-mail address, or capitals.
+      // The username as the site spells it: people also type capitals, or their e-mail address.
       const username = qx.$qxSite.getInfo()?.username
       const actions = await links.getActionsFor(urltoopen, undefined, username)
       const action = helper.getFirstValidAction(actions)

@@ -2,7 +2,7 @@ import type { PublicConfig } from '@/core/sites/types'
 
 /** A login screen has the site's public config, which includes the URL of its style sheet. */
 export const qxCoreLoginSiteCheckedEvent = 'qx_login_site_checked'
-/** That screen has closed; `siteid` is the account that was added, if any. */
+/** The login screen has closed; `siteid` is the account that was added, if any. */
 export const qxCoreLoginSiteUncheckedEvent = 'qx_login_site_unchecked'
 
 declare module '@/core/events' {

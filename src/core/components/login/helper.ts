@@ -157,7 +157,7 @@ export class LoginHelper {
    */
   async acceptToken(account: Site, answer: TokenAnswer): Promise<string> {
     if (await this.#renewToken(account, answer)) return account.getId()
-    // The other user must neither see nor lose what is not saved yet.
+    // Another user must neither see nor discard the unsaved work.
     if (this.hasOpenWork()) return this.qx.$qxLang.translateAndReject('qx.login.errorupdatesite')
     return this.qx.$qxSitesManager.storeNewSite(answer.siteurl, answer.token, answer.privatetoken)
   }
@@ -173,7 +173,7 @@ export class LoginHelper {
     if (!isSameUser && infos.username !== account.getInfo()?.username) return false
     const siteId = account.getId()
     const storing = sites.updateSiteTokenBySiteId(siteId, token, privatetoken, siteurl)
-    // What a full disk does not take serves until the application ends.
+    // A full disk does not store the token, but the account uses it until the application ends.
     const isKnown = await storing.then(
       () => true,
       (failure) => failure instanceof DOMException,
@@ -181,7 +181,7 @@ export class LoginHelper {
     if (!isKnown) return false
     const updating = sites.updateSiteInfo(siteId).catch(ignore('update the site info'))
     if (!isSameUser) {
-      // The site has made the user anew: nothing that was read for the former one holds.
+      // The site has deleted the user and created them again, so what is cached belongs to the old one.
       await Promise.all([updating, account.invalidateWsCache().catch(ignore('clear the cache'))])
       if (sites.isCurrentSite(siteId)) await this.goToSiteInitialPage()
     }
@@ -362,7 +362,7 @@ export class LoginHelper {
     return this.qx.$qxApp.isDesktop() && this.qx.$qxEmulatorHelper.isLinux()
   }
 
-  /** Without its old session, so that the site does not sign in the last user again. */
+  /** Clears the browser's session first, so that the site does not sign in the last user again. */
   #openEmbeddedBrowser(url: string) {
     this.qx.$qxUtil.openInApp(url, {
       clearsessioncache: 'yes',

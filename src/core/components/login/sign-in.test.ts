@@ -64,7 +64,7 @@ test('the check of an unresponsive site can be cancelled', async () => {
   await expect.element(page.getByRole('button', { name: 'Cancel' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByLabelText('Site address')).toHaveFocus()
-  // The address of a page will do.
+  // The address of a page, such as /my/, is enough to find the site.
   await userEvent.keyboard('{Enter}')
   await heading('Log in').toBeVisible()
 })
@@ -84,7 +84,7 @@ test('a site that is too busy to tell about the new user is said to be busy', as
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent(/does not answer/)
 })
 
-test('a temporary password makes room for the one that its user has to choose', async () => {
+test('a temporary password is cleared, so that the user can type the new one', async () => {
   const opening = vi.spyOn(qx.$qxUtil, 'openInApp').mockReturnValue(undefined)
   await signIn('jonas')
   await page.getByRole('button', { name: 'OK' }).click()
@@ -205,7 +205,7 @@ test('a user whom the site has made anew can sign in again', async () => {
   expect(qx.$qxSite.getUserId()).toBe(infos.userid)
 })
 
-test('accounts that cannot be read are no new installation', async () => {
+test('accounts that cannot be read are reported, and no new site is asked for', async () => {
   await openScreen('qx_login.site')
   const { $qxNavigation: navigation, $qxSitesManager: sites } = qx
   const reads = [vi.spyOn(sites, 'getSites'), vi.spyOn(sites, 'getSitesIds')]
@@ -218,7 +218,7 @@ test('accounts that cannot be read are no new installation', async () => {
   await openScreen('qx_login.site')
 })
 
-test('with two accounts on a site, a link asks whose it is, and one can go without the other', async () => {
+test('with two accounts on a site, a link asks which to use, and deleting one keeps the other', async () => {
   await signIn('student')
   await openScreen('site.myoverview')
   await qx.$qxLoginHelper.logoutToSites()
@@ -244,7 +244,7 @@ test('with two accounts on a site, a link asks whose it is, and one can go witho
   expect(qx.$qxSite.getInfo()?.username).toBe('teacher')
 })
 
-test('whoever waits for the site of a logged-out account sees it, and can choose another', async () => {
+test('opening a logged-out account on a silent site can be cancelled', async () => {
   await practiceSite.change({ settings: { config: { tool_mobile_forcelogout: '1' } } })
   await signIn('student')
   await openScreen('site.myoverview')

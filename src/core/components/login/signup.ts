@@ -7,7 +7,7 @@ import { cleanTags } from '@/core/text/markup'
 import { useScreenData } from '@/core/ui/page/screen-data'
 import type { SignupSettings } from './wire'
 
-/** The form's values; those of custom fields stand under the names that their own fields give. */
+/** The form's values. Custom profile fields add theirs under names of their own. */
 export interface SignupValues {
   username: string
   password: string
@@ -46,7 +46,7 @@ export function hasCaptcha(settings: SignupSettings): boolean {
   return !!settings.recaptchachallengehash && !!settings.recaptchachallengeimage
 }
 
-/** A site may ask for more, such as a middle name, but takes no others. */
+/** The only name fields that the site accepts, although its form may have more, such as a middle name. */
 const acceptedNames = ['firstname', 'lastname']
 
 /** The sign-up request. `redirect` is where the confirmation email leads. */

@@ -54,9 +54,11 @@ export function useDelayedRefresh<T>(cache: CachedAnswer<T>) {
   }
 
   return {
-    /** Reads the answer for the screen, again if anything was saved meanwhile: it may be older than that. */
+    /**
+     * Reads the answer for the screen. If something was saved meanwhile, reads it again, as it may be older.
+     */
     read,
-    /** Takes note of a save that is under way. */
+    /** Lets `read` wait for a save that is under way. */
     track,
     /** Debounced; call it after a save, so that the screen shows the saved values next time. */
     refreshLater,

@@ -11,7 +11,7 @@ export function preferenceValue({ processors }: OutputPreference, state: Presenc
 
 export type PreferenceSaving = Omit<ReturnType<typeof usePreferenceSaving>, 'read'>
 
-/** Saves the switches of the message and notification preferences. A failed save turns back. */
+/** Saves the switches of the message and notification preferences. A switch turns back if its save fails. */
 export function usePreferenceSaving<T>(cache: CachedAnswer<T>) {
   const { $qxSite: site, $qxUser: users, $qxUtil: util } = useServices()
   const siteId = site.getId()

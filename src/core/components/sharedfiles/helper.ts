@@ -85,7 +85,7 @@ export class SharedFilesHelper {
     await shared.deleteInboxFile(entry)
   }
 
-  /** Opening the first screen would close the question or replace the list of accounts. */
+  /** Waits for the first screen, whose opening would close the question or replace the list of accounts. */
   async #firstScreen(): Promise<void> {
     const isStarting = () => ['', 'qx_login.init'].includes(this.#stateName)
     if (isStarting()) await new Promise((resolve) => watch(isStarting, resolve, { once: true }))

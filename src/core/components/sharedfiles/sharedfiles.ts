@@ -17,8 +17,8 @@ export const qxSharedFilesEventFileShared = 'file_shared'
 const inbox = 'Inbox'
 
 /**
- * The inbox, and the folder of each site that received files are moved to. It also has the files of work that was
- * given up, on every platform.
+ * The iOS inbox, and the folder of each site to which received files are moved. On every platform, that
+ * folder also has the files of work that was given up.
  */
 export class SharedFiles {
   constructor(private readonly qx: Services) {}
@@ -88,7 +88,10 @@ export class SharedFiles {
     return language.instant('qx.sharedfiles.unsentfileskept', params)
   }
 
-  /** Whether the current site's files are offered. Only iOS receives some from other apps. */
+  /**
+   * Whether the user can choose shared files: on iOS always, since other apps can add some, and elsewhere if
+   * there are any.
+   */
   async areOffered(): Promise<boolean> {
     return isPlatform('ios') || (await this.getSiteSharedFiles()).length > 0
   }

@@ -19,6 +19,6 @@ export function useSharedFolder(start: { siteId?: string; path?: string; mimetyp
   })
   onUnmounted(() => observer.off())
 
-  // Elsewhere the next user of the device must not get at these files.
+  // Not on shared computers, where a user must not get at the files of other accounts.
   return { ...screen, siteId, path, canChangeSite: isPlatform('ios') }
 }

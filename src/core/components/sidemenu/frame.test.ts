@@ -80,7 +80,7 @@ const title = (name: string) => expect.element(page.getByRole('heading', { name,
 
 beforeEach(async () => {
   stopCounting.mockClear()
-  // The add-on that the site brings has an entry, too.
+  // Without the site's remote add-on, which has a menu entry, too.
   const functionsOff = ['tool_mobile_get_plugins_supporting_mobile']
   await practiceSite.change({ settings: { functionsOff } })
 })
@@ -132,7 +132,7 @@ test('a long title leaves room for the badge', async () => {
 
 test('in a small window the menu opens from a button, where there is no way back', async () => {
   await start(400)
-  // On a shared computer the last user may have left the account open.
+  // On a shared computer, the next user has to see whose account is open.
   const toggle = page.getByRole('button', { name: 'Toggle menu' })
   await expect.element(toggle).toHaveAccessibleDescription('Maya Lindqvist')
   await toggle.click()
@@ -184,12 +184,12 @@ test('a warning about waiting work stands below the main screens until its user 
   await qx.$qxNavigation.back(1, { force: true })
   await expect.element(warning).toBeVisible()
 
-  // The activity's own screen takes it over.
+  // The activity's own screen shows the warning in a dialog instead.
   expect(await qx.$qxSyncWarnings.show(siteId, [essay])).toBe(true)
   await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Ponds & moss was refused')
   expect(page.getByText('Ponds & moss was refused').elements()).toHaveLength(1)
 
-  // The window was closed instead.
+  // If the window is closed while the dialog is open, the warning comes back.
   await start(1200)
   await expect.element(warning).toBeVisible()
   await page.getByRole('button', { name: 'OK' }).last().click()

@@ -27,14 +27,14 @@ export interface Inbox {
   simulationComponent: string
   /** Raised when items were marked read. */
   readEvent: SiteEvent
-  /** Raised by the periodic task; the badge and the open list read again. */
+  /** Raised by the periodic task, so that the badge and an open list read again. */
   cronEvent: SiteEvent
   isOwnPush(data: PushData): boolean
   /** Rejects when the site does not have the feature. */
   assertEnabled(siteId?: string): Promise<void>
   /** Whether the current site can count; with `useFallback`, also by listing the items. */
   canCount(useFallback: boolean): boolean
-  /** Rejects when the site cannot tell; the badge then stays. */
+  /** Counts the unread items. Rejects when the site does not tell, and the badge then stays as it is. */
   count(siteId: string): Promise<UnreadCount>
   invalidateList(siteId?: string): Promise<void>
   /** Calls `checkNewNotifications`, which does nothing outside the desktop program. */
@@ -69,7 +69,7 @@ export function showUnreadBadge(qx: Services, entry: SideMenuEntry, inbox: Inbox
     if (inbox.isOwnPush(data) && data.site === siteId) recount()
   })
   const update = () => void invalidateList(inbox, siteId).then(recount)
-  // A browser gets no pushes, so something may have come since the list was last open.
+  // Counts again when the list opens: a browser gets no pushes, so new items may have come unnoticed.
   const stopOpenings = qx.$qxNavigation.on(
     'start',
     ({ state }) => state === inbox.state && update(),
@@ -85,12 +85,12 @@ export function showUnreadBadge(qx: Services, entry: SideMenuEntry, inbox: Inbox
   }
 }
 
-/** Goes before a count: otherwise the badge could count an item that the cached list does not show. */
+/** Called before each count: otherwise the badge could count an item that the cached list does not show. */
 async function invalidateList(inbox: Inbox, siteId?: string): Promise<void> {
   await inbox.invalidateList(siteId).catch(ignore('invalidate the list'))
 }
 
-/** Milliseconds between two checks where pushes bring the news. */
+/** Milliseconds between two checks outside the desktop program. */
 const checkInterval = 600000
 
 /** The periodic task behind an unread badge. It does not wait for the check, and never fails. */

@@ -25,7 +25,7 @@ export const sideMenu: Module = {
     )
   },
   run(qx) {
-    // A split view's detail has a three-part name, and leaves the list's panel open.
+    // The detail of a split view, whose state has a name of three parts, leaves the panel of its list open.
     qx.$qxNavigation.on('start', ({ state }) => {
       if (state.split('.').length === 2) qx.$qxSideMenu.toggleRightSideMenu(false)
     })

@@ -19,7 +19,7 @@ export type ProfileHandlerType =
 export interface ProfileEntry {
   /** A language key. */
   title: string
-  /** Of `ionicons/icons`. */
+  /** An icon from `ionicons/icons`. */
   icon?: string
   class?: string
   /** Communication buttons ignore it. */
@@ -34,8 +34,8 @@ export interface ProfileHandler extends Handler {
   /** A row that opens another screen when absent. */
   type?: ProfileHandlerType
   /**
-   * A rejection counts as no; the profile asks again once the site answers. `courseId` is 0 outside a
-   * course; the options are then those of the site home.
+   * Whether the entry applies to a user. A rejection hides it until the site answers, and the profile asks
+   * again. `courseId` is 0 outside a course; the options are then those of the site home.
    */
   isEnabledForUser(
     user: User,
@@ -81,8 +81,8 @@ export class UserDelegate extends HandlerRegistry<ProfileHandler> {
   }
 
   /**
-   * What applies to a user, highest priority first. While the site cannot tell the course options, only
-   * what depends on them is missing.
+   * The handlers that apply to a user, highest priority first. If the course options cannot be read, only the
+   * handlers that depend on them are missing.
    */
   async getProfileHandlersFor(user: User, courseId = 0): Promise<ProfileOffer[]> {
     const reading = this.#readOptions(courseId)

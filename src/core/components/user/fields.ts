@@ -27,7 +27,9 @@ export interface ProfileFieldProps {
 export interface ProfileFieldHandler extends Handler {
   /** A component that takes `ProfileFieldProps`. */
   getComponent(field: ProfileField, signup: boolean, registerAuth?: string): Component
-  /** Nothing when there is no value to send. Without it the model's value is sent as it is. */
+  /**
+   * What to send, or nothing if there is no value. Without this method, the model's value is sent as it is.
+   */
   getData?(
     field: ProfileField,
     signup: boolean,

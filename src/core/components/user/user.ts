@@ -44,7 +44,7 @@ export class Users {
         })
   }
 
-  /** A name and a picture for a heading or a list. Who cannot be found goes by their id. Never rejects. */
+  /** A name and a picture for a heading or a list. Never rejects: an unknown user is named by their id. */
   async getPerson(userId: number, courseId?: Id, siteId?: string): Promise<UserSummary> {
     const profile = this.getProfile(userId, courseId, true, siteId).catch(ignore('find a person'))
     const fullname = () => this.qx.$qxLang.instant('qxa.notes.userwithid', { id: userId })
@@ -63,7 +63,7 @@ export class Users {
     const stored = await Promise.all(ids.map(find))
     const missing = ids.filter((_, index) => !stored[index])
     const ask = () => readProfiles(site, missing, courseId).catch(ignore('look up several people'))
-    // Nobody waits for a silent site to read a name.
+    // Waits for no silent site, as only names are missing.
     const answer = missing.length ? (await site.unlessSilent(ask()))?.data : []
     const found = answer ?? []
     this.storeUsers(found, site.getId()).catch(ignore('store users'))
@@ -130,7 +130,7 @@ export class Users {
     const site = await this.#site(siteId)
     if (!site.canDownloadFiles()) return
     const files = uniqueArray(urls.filter(Boolean)).map((fileurl) => ({ fileurl }))
-    // In the queue they would wait for the files of a whole course.
+    // Not queued, since the pictures would wait for the files of a whole course.
     await this.qx.$qxFilepool.downloadOrPrefetchFiles(site.getId(), files, false)
   }
 

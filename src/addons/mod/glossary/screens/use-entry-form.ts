@@ -91,7 +91,7 @@ export function useEntryForm({ courseid, cmid, glossaryid, glossary, entry: edit
     }
     if (!(await editing.save(send, 'qxa.mod_glossary.cannoteditentry'))) return
     await editing.leave()
-    // The list may have it further down, whereas what waits comes first.
+    // A sent entry may be out of sight in the list, whereas a waiting one comes first.
     if (id) editing.tellSaved()
   }
 

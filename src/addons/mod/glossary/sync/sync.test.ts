@@ -68,7 +68,7 @@ test('an entry whose answer is lost is no duplicate of itself', async () => {
   expect(await waiting()).toEqual([])
 })
 
-test('it is none either on a site that only tells when entries were changed', async () => {
+test('an entry whose answer is lost is no duplicate on a site that only tells when entries were changed', async () => {
   await practiceSite.change({ settings: { isOdd: true } })
   await practiceSite.fault({ on: add, lose: true, times: 1 })
   expect(await save()).toBe(false)
@@ -194,7 +194,7 @@ test('a refused file is reported; it stores no new entry, and costs no waiting o
   expect(await app.qx.$qxaModGlossaryOffline.restoreFiles((await waiting())[0])).toHaveLength(2)
 })
 
-test('a run that sends one, gives up one and keeps one warns and renews the lists', async () => {
+test('a run that sends one entry, gives up one and keeps one shows a warning and renews the lists', async () => {
   await saveOffline({ concept: 'Cell', timecreated: 1 })
   await saveOffline({ concept: 'Algae', timecreated: 2 })
   await saveOffline({}, await pickTwo())

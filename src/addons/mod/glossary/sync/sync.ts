@@ -90,7 +90,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
     })
   }
 
-  /** All of the list: a new entry moves those after it to other pages. */
+  /** Reads the whole list, since a new entry moves those after it to other pages. */
   protected override readAgain({ instance }: GlossaryItem, siteId?: string) {
     const list = standardLists.letter_all
     return this.qx.$qxaModGlossary.fetchAllEntries(instance, list, { siteId })
@@ -104,7 +104,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
   /** Rejects when the concept is in use. */
   async #refuseDuplicate(entry: WaitingEntry, siteId?: string): Promise<void> {
     const mayBeSent = await this.isUnconfirmed(this.#keyOf(entry), siteId)
-    // A silent site does not hold up the form with the pages of the list that the device lacks.
+    // With a time limit, since the device may have to ask a silent site for pages of the list.
     const looking = within(listTimeout, isConceptUsed(this.qx, entry, mayBeSent, siteId))
     if (await looking.catch(ignore('look for the concept')))
       await this.qx.$qxLang.translateAndReject('qxa.mod_glossary.errconceptalreadyexists')
@@ -135,7 +135,7 @@ export class GlossarySync extends ActivitySync<GlossaryItem> {
       isWaiting: () => qx.$qxaModGlossaryOffline.has({ glossaryid, userid, timecreated }, siteId),
     }
     const id = await this.sendOnce(write, siteId)
-    // Without a connection it could not be opened. While this waited, it would be shown twice.
+    // Makes the entry readable offline. Not awaited: the list would meanwhile show it as sent and as waiting.
     qx.$qxaModGlossary.getEntry(id, { siteId }).catch(ignore('read the entry back'))
     return id
   }

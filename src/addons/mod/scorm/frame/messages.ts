@@ -6,7 +6,7 @@ export interface Greeting {
   setup?: RuntimeSetup
   /** Whether the package's files have to come through a service worker. */
   needsWorker: boolean
-  /** By path: the files that a page may read synchronously, which goes past the service worker. */
+  /** By path: the files that a page may read with synchronous requests, which bypass the service worker. */
   files?: Map<string, Blob>
 }
 
@@ -27,7 +27,7 @@ export type FromWrapper =
   /** In place of "ready": the browser has refused the service worker. */
   | { type: 'refused' }
   | ({ type: 'call'; page: number } & Call)
-  /** `calls` are those that were not reported by themselves. */
+  /** `calls` are the page's last ones, which were not reported one by one. */
   | { type: 'left'; page: number; calls: Call[] }
   /** Comes with a port for the answer: a Blob, or nothing. */
   | { type: 'file'; path: string }

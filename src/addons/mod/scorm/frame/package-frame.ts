@@ -62,7 +62,7 @@ export class PackageFrame {
     this.#endPage()
   }
 
-  /** From now on, or no longer, the package's commits are answered with "false". */
+  /** While saving fails, the wrapper answers the package's commits with "false". */
   setSavingFailed(hasFailed: boolean) {
     this.#post({ type: 'saving', hasFailed })
   }

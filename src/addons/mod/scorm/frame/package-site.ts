@@ -45,10 +45,12 @@ export async function readPackageFile(
   return file.slice(0, file.size, served)
 }
 
-/** What a browser loads by itself; to open every file of a large package would take seconds. */
+/**
+ * Types that pages load by themselves. `listDataFiles` skips them, since opening every file takes seconds.
+ */
 const isShown = (type: string) => /^(audio|font|image|video)\/|^text\/(css|html)$/.test(type)
 
-/** The files by path from which a course may read its structure. */
+/** The files from which a course may read its structure, by path. */
 export async function listDataFiles(qx: Services, folder: string): Promise<Map<string, Blob>> {
   const files = new Map<string, Blob>()
   const collect = async (path: string): Promise<void> => {

@@ -17,7 +17,7 @@ export async function findLeaks(app: Visitor): Promise<string[]> {
 
   await slides.getByText('Got it').click()
   let location: string | undefined
-  // A browser that is very busy closes a page before it has heard the frames.
+  // A very busy browser may close the page before the frames' last messages have arrived.
   for (let tries = 0; tries < 3 && !location; tries++) {
     await app.click('Next')
     await sco.getByText('Know the signs').waitFor()

@@ -6,7 +6,8 @@ import type { Call, FromWrapper, Greeting, ToWrapper } from './messages'
 type Post = (message: FromWrapper, ports?: MessagePort[]) => void
 
 const application = parent
-// SCOs look for their API in one parent after the other, and may not look into the application's window.
+// SCOs look for their API in one parent after the other. This ends the search here, since they may not access
+// the application's window.
 Object.assign(window, { parent: window })
 
 /** The windows that the package has opened, each with the function that closes it. */
@@ -35,13 +36,13 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
   let page = 0
   let frame: HTMLIFrameElement | undefined
   let isClosing = false
-  /** A closing application may hear only one more message, so they go together. */
+  /** The last calls before the window closes go together: the application may hear only one more message. */
   const lastCalls: Call[] = []
   const runtime = new ScormRuntime({ ...setup, autocommit: false }, { save: () => !hasFailed })
 
   const api = apiFunctions.map((name) => {
     const call = (first: unknown, second: unknown) => {
-      // Handlers of other events may still run while the frame is removed.
+      // The package may still call the API while its frame is being removed.
       if (!frame) return name === 'LMSGetLastError' ? '0' : ''
       const args: [string, string] = [String(first), String(second)]
       if (isClosing) lastCalls.push({ name, args })
@@ -74,7 +75,7 @@ function offerRuntime(setup: RuntimeSetup, port: MessagePort, post: Post) {
     else if (data.type === 'leave') leave()
     else hasFailed = data.hasFailed
   }
-  // The last moment at which a closing application still hears us.
+  // The last event in which a closing application still receives messages.
   addEventListener('beforeunload', () => {
     isClosing = true
     leave()
@@ -89,7 +90,7 @@ async function startWorker(requestFile: (path: string, ports: MessagePort[]) => 
   await serviceWorker.ready
 }
 
-/** Lets `frame-script.js` open windows, and `web-folder.js` read files without waiting for anybody. */
+/** Lets `frame-script.js` open windows, and `web-folder.js` read files synchronously. */
 function equipPages(files?: Map<string, Blob>) {
   const folder = new URL('files/', document.baseURI).href
   const findFile = (url: string) => {
@@ -103,9 +104,9 @@ function equipPages(files?: Map<string, Blob>) {
 /** Many SCOs save only while unloading, and the browser's own events come too late or not at all. */
 function dispatchUnload(root: Window) {
   const opened = [...windows.keys()].filter(({ closed }) => !closed).flatMap(innermostFirst)
-  // A page may also have "opened" itself or a frame.
+  // A set, since a page may also have "opened" itself or a frame.
   const all = new Set([...opened, ...innermostFirst(root)])
-  // As in the browser's own events, nothing may wait for an answer.
+  // As during the browser's own unload events, dialogs are suppressed.
   const dialogs = { alert() {}, confirm: () => false, prompt: () => null, print() {} }
   const hidden = { hidden: { value: true }, visibilityState: { value: 'hidden' } }
   for (const each of all) {
@@ -118,15 +119,15 @@ function dispatchUnload(root: Window) {
       target.dispatchEvent(new Event(type, { bubbles: true }))
     }
   }
-  // Removing the frame fires them once more, which would count a tally twice.
+  // Removing the frame fires the browser's own events, and handlers would run twice.
   const stop = (event: Event) => event.stopImmediatePropagation()
   for (const each of all) {
     for (const type of ['pagehide', 'visibilitychange', 'unload']) {
       each.addEventListener(type, stop, true)
     }
   }
-  // What is done there from now on would not be saved. `document.open` removes all listeners, of which
-  // one for beforeunload could keep the window open.
+  // Closes the package's windows, since what is done there from now on would not be saved. `document.open`
+  // removes all listeners, of which one for beforeunload could keep the window open.
   for (const { document } of opened) if (document.contentType === 'text/html') document.open()
   for (const close of windows.values()) close()
   windows.clear()

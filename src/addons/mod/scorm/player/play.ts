@@ -33,7 +33,7 @@ export class Play {
   readonly #runtime: ScormRuntime
   readonly #frame: PackageFrame
   readonly #inTurn = limitTo(1)
-  /** A page that the player itself removes may not ask for another. */
+  /** A page must not launch another SCO while the player removes it. */
   #isLeaving = false
   /** No page is shown, and a failed save is for the caller of `stop` to report. */
   #isStopped = false
@@ -96,10 +96,10 @@ export class Play {
     return this.saver.flush()
   }
 
-  /** Disarms the runtime for good. Resolves when the attempt may be synchronised. */
+  /** Ends the play for good. Resolves when the attempt may be synchronised. */
   async close(): Promise<void> {
     this.#isClosed = true
-    // A forced navigation has skipped the leave guard, and the page's last calls may still come.
+    // A forced navigation has skipped the leave guard, so the page's last calls still have to be saved.
     await this.stop()
     this.#frame.remove()
     removeEventListener('beforeunload', this.#keepBeforeClosing)

@@ -25,7 +25,7 @@ export class TrackSaver {
   /** What the device or the site has. */
   #stored: UserData
   #pending: ScoTrack[] = []
-  /** What a play without credit has written. It counts only until that ends. */
+  /** What a preview or a review has written. It is never saved, and counts only until the play ends. */
   readonly #uncredited: ScoTrack[] = []
   /** Whether the device has the attempt. Until then the site has all of it. */
   #isOnDevice: boolean
@@ -106,7 +106,7 @@ export class TrackSaver {
   }
 
   async #sendSoon() {
-    // What comes before its turn goes along.
+    // The call that is due will also send these tracks.
     if (this.#isSendDue) return
     this.#isSendDue = true
     await this.#sendInTurn(async () => {

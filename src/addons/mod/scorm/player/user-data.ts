@@ -39,7 +39,7 @@ const storedDefaults = {
 /** Names without a dot are properties of the SCO, which are needed offline and never sent. */
 export const isLearnerValue = ({ element }: Track) => element.includes('.')
 
-/** Not what is written just because a part is left. */
+/** Whether a track is the learner's work. The values below are also written when a part is only opened. */
 export const isWork = (track: Track) =>
   isLearnerValue(track) && !['cmi.core.exit', 'cmi.core.total_time'].includes(track.element)
 

@@ -3,7 +3,7 @@ export interface Definition {
   mod: 'r' | 'w' | 'rw'
   format?: RegExp
   range?: [lowest: number, highest: number]
-  /** An element without it starts with the SCO's default data. */
+  /** An element without a default value starts with the SCO's default data. */
   defaultvalue?: string
 }
 

@@ -58,7 +58,7 @@ export class ScormRuntime {
     this.#scoId = scoId
   }
 
-  /** The SCO's page is gone. Commits for one that never finished, and lets the next one initialise. */
+  /** Call it when the SCO's page is gone. Commits for an unfinished SCO, and lets the next one initialise. */
   endPage() {
     this.LMSCommit('')
     if (this.#isInitialised) this.#sco.endSession()

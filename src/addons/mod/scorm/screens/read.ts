@@ -16,7 +16,7 @@ export async function readOverview(qx: Services, scorm: Scorm) {
   const attempt = await qx.$qxaModScormHelper.determineAttemptToContinue(scorm, attempts)
   const [scos, grades, organizations, syncTime] = await Promise.all([
     scorms.getScosWithData(scorm.id, '', attempt),
-    // An attempt can be played without them.
+    // An attempt can be played even if the grades cannot be read.
     readGrades(qx, scorm, attempts).catch(ignore('read the grades')),
     scorms.getOrganizations(scorm.id),
     qx.$qxaModScormSync.getSyncTime(scorm.id),

@@ -92,7 +92,7 @@ export function usePlayer(container: () => Element | null) {
       .finally(() => (isLoaded.value = true))
   }
 
-  /** In place of a play that saves nothing. */
+  /** Starts a new attempt in place of a preview or a review, which save nothing. */
   async function startAnew() {
     if (!play) return
     const ended = play.close()
@@ -104,7 +104,7 @@ export function usePlayer(container: () => Element | null) {
   async function findPackage() {
     const folder = await scorms.getScormFolder(scorm, siteId)
     if (await qx.$qxFS.getDir(folder).catch(ignoreMissing)) return openPackageSite(qx, folder)
-    // The disk has lost it, so it has to be downloaded again.
+    // The disk has lost the package, so it has to be downloaded again.
     const owner = [siteId, qxaModScormComponent, scorm.coursemodule] as const
     await qx.$qxFilepool.storePackageStatus(...owner, qxCoreNotDownloaded)
     return language.translateAndReject('qxa.mod_scorm.errordownloadscorm', { name: scorm.name })
@@ -129,7 +129,7 @@ export function usePlayer(container: () => Element | null) {
     util.showErrorModalDefault(error, 'qxa.mod_scorm.errorgetscorm')
   }
 
-  /** Waits for the last save. Work that could be saved nowhere is given up only by the learner. */
+  /** Waits for the last save. Only the learner may give up work that could be saved nowhere. */
   async function saveBeforeLeaving() {
     let isSaved = true
     const stop = async () => (isSaved = (await play?.stop()) ?? true)

@@ -46,8 +46,8 @@ export class AttemptSender {
   }
 
   /**
-   * Sends what has been played so far. It waits behind earlier attempts, and if another device has continued this
-   * one: resolves to whether the user has to know of that.
+   * Sends what has been played so far, unless earlier attempts wait, or another device has continued this
+   * one. Resolves to whether the user has to be told of the latter.
    */
   async sendPlayed(attempt: number): Promise<boolean> {
     const [first] = await this.store.getAttempts()
@@ -83,7 +83,7 @@ export class AttemptSender {
     return failures.length ? textOfFailure(failures[0]) : undefined
   }
 
-  /** For tracks that the device has no room for. What it has of the attempt goes along, and is forgotten. */
+  /** Sends tracks that the device has no room for, and what it has of the attempt, which it then deletes. */
   async sendUnkept(attempt: number, tracks: ScoTrack[]): Promise<void> {
     const kept = (await this.store.getTracks(attempt)).filter(isLearnerValue)
     const { failures } = await this.#post(attempt, [...kept, ...tracks])
@@ -114,7 +114,7 @@ export class AttemptSender {
       if (record.attempt > lastOnline) return [record]
       if (!record.snapshot && !record.unconfirmed) return [{ ...record, collision: 'created' }]
       if (await this.#isKnownOnSite(record)) return [{ ...record, collision: 'same' }]
-      // A player that was only left open, and closed later, makes no attempt of its own.
+      // Without any work done here, as by a player that was only left open, there is no attempt to keep.
       if ((await this.store.getTracks(record.attempt)).some(isWork))
         return [{ ...record, collision: 'diverged' }]
       await this.store.deleteAttempt(record.attempt)

@@ -91,7 +91,7 @@ export class AttemptStore {
     private readonly now: () => number,
   ) {}
 
-  /** By their numbers. */
+  /** Sorted by number. */
   getAttempts(): Promise<AttemptRecord[]> {
     const { scormid, userid } = this.owner
     return this.database.whereEqual(attemptsStore, 'scormAndUser', [scormid, userid])
@@ -111,7 +111,7 @@ export class AttemptStore {
 
   /** All values of an attempt: the site's, and those that it does not have yet. */
   async getValues(attempt: number): Promise<ScoTrack[]> {
-    // These first: what is sent moves from here into the snapshot.
+    // Read before the snapshot, into which the tracks move once they are sent.
     const tracks = await this.getTracks(attempt)
     const { snapshot = {} } = await this.getAttempt(attempt)
     return [...toTracks(snapshot), ...tracks]
@@ -146,8 +146,8 @@ export class AttemptStore {
   }
 
   /**
-   * Gives attempts other numbers, all in one transaction. A number that nobody leaves must be free. The
-   * site has nothing of an attempt under its new number.
+   * Gives attempts other numbers, all in one transaction. A new number has to be free, or become free by
+   * another move. The site copy is dropped, since the site has nothing under the new number.
    */
   async renumber(moves: Move[]): Promise<void> {
     const move = async ([from, attempt]: Move) => {

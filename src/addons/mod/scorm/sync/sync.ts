@@ -30,8 +30,8 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
   }
 
   /**
-   * For the player, whose block keeps synchronisations away: sends what the device has of the attempt.
-   * `unkept` is what it had no room for.
+   * Sends what the device has of the attempt that is being played, while the player blocks synchronisations.
+   * `unkept` is what the device had no room for.
    */
   sendPlayed(scorm: Scorm, attempt: number, siteId: string, unkept: ScoTrack[] = []) {
     return this.inTurn(scorm.id, siteId, async () => {
@@ -65,7 +65,7 @@ export class ScormSync extends ActivitySync<ScormItem, Outcome> {
     const waiting = store.placeOf(first.attempt)
     const reading = scorms.getScormById(courseid, id, { siteId, cache: 'fallback' })
     const scorm = await this.findActivity(reading, run, courseid, waiting)
-    // A closed package may take what was done before.
+    // Asks even if the package has closed, since the site may take what was done before.
     const online = await scorms
       .getOnlineAttemptCount(id, fresh)
       .catch((failure) =>

@@ -67,7 +67,7 @@ async function readSections(
     qx.$qxGroups.getGroupChoice(coursemodule, false, siteId),
     qx.$qxUser.getSummaries(owners, course, siteId),
   ])
-  // Of those who have left the course, the site tells only one by one.
+  // The site lists no users who have left the course, but they can be read one by one.
   const readName = async (userid: number) =>
     [userid, known.get(userid) ?? (await qx.$qxUser.getPerson(userid, undefined, siteId))] as const
   const people = await Promise.all(owners.map(readName))
@@ -93,7 +93,7 @@ async function readPages(
   function findPage() {
     if (named) return named
     if (pagetitle) {
-      // The page may have been sent since the screen last showed it.
+      // A page that was waiting may have been sent, and is then listed by the site.
       const isWanted = ({ title }: MapPage) => title === pagetitle
       return waiting.find(isWanted) ?? read(listed.find(isWanted)?.id)
     }

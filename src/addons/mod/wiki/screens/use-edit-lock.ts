@@ -32,13 +32,15 @@ export function useEditLock() {
   function scheduleRenewal() {
     cancelRenewal = clock.after(qxaModWikiRenewLockTimeout * 1000, () => {
       scheduleRenewal()
-      // One notice stands for one version: of a later one the user hears when saving.
+      // Tells only of the first newer version. The user hears of later ones when saving.
       const tell = (newer?: number) => void (toldVersion.value ??= newer)
       renew().then(tell, ignore('renew the edit lock'))
     })
   }
 
-  /** Resolves with the page's version if somebody else has changed what is edited since it was read. */
+  /**
+   * Renews the lock. Resolves with the page's version if somebody else has changed the edited text meanwhile.
+   */
   async function renew(): Promise<number | undefined> {
     if (!held) return undefined
     const { pageId, section, content: source } = held
@@ -46,17 +48,17 @@ export function useEditLock() {
     const { version } = await wikis.getPageForEditing(pageId, how)
     if (!version || version === held.version) return undefined
     const { content = '' } = await wikis.getPageForEditing(pageId, { section, siteId })
-    // A save may have arrived although its answer did not.
+    // The new version may be the user's own, from a save whose answer was lost.
     const isOwn = sentText !== undefined && isSamePage(content, await site.asSent(sentText))
-    // It may also be another section that has changed.
+    // If the edited text is the same, somebody has only changed another section.
     if (!isOwn && content !== source) return version
     held.version = version
     return undefined
   }
 
   /**
-   * Saves the text. The lock lapses while the device sleeps or has no connection, so this looks once more:
-   * nobody replaces the changes of others without having been told.
+   * Saves the text. First looks for changes by others, since the lock lapses while the device sleeps or is
+   * offline: nobody may replace them without having been told.
    */
   async function save(text: string): Promise<void> {
     if (!held) return Promise.reject()

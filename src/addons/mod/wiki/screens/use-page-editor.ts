@@ -30,13 +30,13 @@ export function usePageEditor() {
   /** The page on the site; undefined for a new one. */
   let { pageid } = params
   let ids = toIds({ ...params, wikiid: wikiIdOf(params) })
-  /** Set while the text holds their URLs in place of the site's placeholder. */
+  /** The embedded files, if the text holds their URLs in place of the site's placeholder. */
   let files: SiteFile[] | undefined
   let waiting: WaitingPage | undefined
   let release: (() => void) | undefined
   let hasLeft = false
 
-  // The screen behind synchronises on entering, which may be before this one is unmounted.
+  // Lets the previous screen synchronise when it is entered, which may be before this one is unmounted.
   view.onLeaving(({ back }) => back && release?.())
   view.onDestroyed(() => (hasLeft = true))
   void open()
@@ -65,7 +65,7 @@ export function usePageEditor() {
     await takeIds(page)
     const sentPage = await offline.getNewPage(page.title, ids)
     if (sentPage) {
-      // Probably this page, whose answer was lost. What waits must not come after this edit.
+      // The waiting page is probably this one, and only its answer was lost. It must not replace this edit.
       const sending = qx.$qxaModWikiSync.sync(toItem(sentPage), { ignoreBlock: true })
       await sending.catch(ignore('send the waiting pages'))
     }
@@ -77,7 +77,7 @@ export function usePageEditor() {
     return true
   }
 
-  /** Those of a page, by which it is also synchronised. They can differ from what the screen before knew. */
+  /** Takes over a page's own ids, by which it is synchronised. The previous screen may have known others. */
   async function takeIds(page: RawIds) {
     const heldId = subwikiBlockId(ids)
     ids = toIds(page)
@@ -91,16 +91,16 @@ export function usePageEditor() {
     const found = pagetitle ? await offline.getNewPage(pagetitle, ids) : undefined
     if (found) await takeIds(found)
     waiting = found && (await offline.getNewPage(pagetitle, ids))
-    // A synchronisation that was running may have sent it.
+    // A synchronisation that was running may have sent the page.
     if (ids.wikiid && pagetitle && !waiting) {
-      // The list that was read last may still have a page that is gone.
+      // The cached list may still have a page that is gone.
       await wikis.getSubwikiPages(ids, { cache: 'fallback' }).catch(ignore('list the pages'))
       pageid = await wikis.findPage(ids, pagetitle)
     }
     if (pageid) return loadExisting(pageid)
     if (waiting) {
       draft.reset({ text: waiting.cachedcontent })
-      // Somebody else may have used it since.
+      // Somebody else may have used the title since.
       canEditTitle.value = await wikis.isTitleUsed(ids, waiting.title)
     }
     return !!subwikiBlockId(ids)

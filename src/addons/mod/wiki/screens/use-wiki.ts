@@ -23,7 +23,7 @@ export function useWiki(params: PageParams) {
   const module = shallowReactive<CourseModule>({
     ...(params.module ?? { id: 0, name: '', modname: 'wiki', instance: params.wikiid ?? 0 }),
   })
-  /** Why the site refused the waiting page on screen. It ends all loading. */
+  /** Why the site has refused the waiting page on screen. After that, nothing is loaded any more. */
   const pageWarning = ref('')
   const isNamed = (params.subwikiid ?? params.userid ?? params.groupid) !== undefined
   const named = isNamed ? toIds(params) : undefined
@@ -33,7 +33,7 @@ export function useWiki(params: PageParams) {
     module,
     courseId,
     find(how) {
-      // Read side by side with the wiki's own record; `read` then has them from the cache.
+      // Reads the subwikis in parallel with the wiki's own record, so that `read` finds them in the cache.
       if (module.instance)
         wikis.getSubwikis(module.instance, how).catch(ignore('read the subwikis'))
       if (!module.id) return wikis.getWiki(courseId, module.instance, 'id', how)
@@ -52,7 +52,7 @@ export function useWiki(params: PageParams) {
     failure: 'qxa.mod_wiki.errorgetwiki',
   })
 
-  /** Once loaded, the screen stays with its subwiki and its page. */
+  /** What to load. Once loaded, the screen stays with its subwiki and its page. */
   function wanted(): Wanted {
     const { subwiki = named, page } = activity.data ?? {}
     const pageid = page?.id ?? createdId ?? params.pageid
@@ -79,7 +79,7 @@ export function useWiki(params: PageParams) {
     activity.checkCompletion()
   }
 
-  // What was saved is in the cached answers by now.
+  // After an edit, shows the saved page at once, as the cached answers have it already.
   useView().onEntered(({ back, other }) => {
     if (!back || other?.state !== editState) return
     activity.checkCompletion()

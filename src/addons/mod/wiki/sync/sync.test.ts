@@ -86,7 +86,7 @@ test('a page whose answer was lost is neither doubled nor reported as discarded'
   expect(await waiting()).toEqual([])
 })
 
-test('such a page is known again, although the site has cleaned its markup and its title', async () => {
+test('a page whose answer was lost is recognised, although the site has cleaned its markup and its title', async () => {
   const { $qxaModWikiSync: sync } = app.qx
   await practiceSite.fault({ on: newPage, lose: true, times: 1 })
   await sync.newPage('Newts <rare>', '<p onclick="a()">One &amp; two</p>', diary)
@@ -99,7 +99,7 @@ test('such a page is known again, although the site has cleaned its markup and i
 })
 
 test.each(['online', 'offline'])(
-  'such a page keeps what is changed %s afterwards',
+  'a page whose answer was lost keeps what is changed %s afterwards',
   async (mode) => {
     const { $qxaModWiki: wikis, $qxaModWikiSync: sync } = app.qx
     await loseAnswerOfNewts()
@@ -118,7 +118,7 @@ test.each(['online', 'offline'])(
   },
 )
 
-test('such a page goes on waiting while somebody else has its edit lock', async () => {
+test('a page whose answer was lost goes on waiting while somebody else has its edit lock', async () => {
   await loseAnswerOfNewts()
   const [{ id }] = await pagesOnSite('Newts')
   const lock = { userid: 5, until: Date.now() }

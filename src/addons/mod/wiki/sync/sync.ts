@@ -53,7 +53,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     return subwikiBlockId(item) || 0
   }
 
-  /** Under the wiki, because a subwiki has no id until the site has created it. */
+  /** Warnings are stored under the wiki, because a subwiki has no id until the site has created it. */
   override warningsIdOf(item: SubwikiItem): number | string {
     return item.wikiid ? `wiki#${item.wikiid}` : this.idOf(item)
   }
@@ -72,7 +72,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
     const titles = uniqueArray([title, shownTitle ?? title])
     // After an attempt, the site's list of pages may contain this very page.
     const mayBeListed = !page.wikiid || !!(await this.#store.reread(page, siteId))
-    // Only a page that has to wait needs to know, and nothing else waits for it.
+    // Not awaited here, since only a page that has to wait needs the answer.
     const isTitleUsed = mayBeListed ? false : wikis.isTitleUsed(page, title, siteId)
     let isTried = !this.qx.$qxApp.isOnline()
     const save = {
@@ -85,7 +85,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
         isTried = true
         return this.#send(page, siteId)
       },
-      // A form that its user has left could not show it: the site then decides.
+      // After a logout, no form could show this refusal. The page then waits, and the site decides.
       keep: async () =>
         isTried && this.qx.$qxSitesManager.isCurrentSite(siteId) && (await isTitleUsed)
           ? language.translateAndReject('qxa.mod_wiki.pageexists')
@@ -121,8 +121,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
           this.#keepIfTitleIsTaken(page, failure, run.siteId),
         )
         outcomes.created.push({ pageid, title: page.title })
-        // The list of pages, which `readAgain` reads, lacks their contents. While this waited, the page
-        // would be shown twice.
+        // Makes the page readable offline, since `readAgain` reads only the list. Not awaited, since the
+        // screen would meanwhile show the page twice.
         this.qx.$qxaModWiki
           .getPageContents(pageid, { siteId: run.siteId })
           .catch(ignore('read the page back'))
@@ -156,8 +156,8 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
   }
 
   /**
-   * The site refuses a second page of the same title, also when that is this page, whose answer was
-   * lost. What the user has changed since is then sent as an edit.
+   * The site refuses a second page of the same title. If the first is this page, whose answer was lost, what
+   * the user has changed since is sent as an edit.
    */
   async #send(page: WaitingPage, siteId?: string): Promise<number> {
     const { $qxaModWiki: wikis } = this.qx
@@ -175,7 +175,7 @@ export class WikiSync extends ActivitySync<SubwikiItem, PageOutcomes> {
       isWaiting: () => this.#store.has({ ...toIds(page), title }, siteId),
     }
     const { pageid } = await this.sendOnce(write, siteId)
-    // The site may have one of them.
+    // The site may have one of the earlier texts.
     if (page.earlierContents?.length) await edit(pageid)
     return pageid
   }

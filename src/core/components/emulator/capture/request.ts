@@ -22,7 +22,7 @@ const recordingTypes = {
   audio: ['audio/webm', 'audio/ogg'],
 }
 
-/** Where the MIME table lists several extensions, or none. */
+/** For the types of which the MIME table has several extensions, or none. */
 const extensions: Record<string, string> = {
   'image/jpeg': 'jpeg',
   'video/webm': 'webm',

@@ -34,7 +34,7 @@ export class BrowserFiles implements FileArea {
     const partials = (await this.list(partialFolder).catch(ignore('list temporary files'))) ?? []
     for (const { path } of partials) {
       const metadata = await this.metadata(path).catch(ignore('inspect a temporary file'))
-      // Missing if another window has moved it meanwhile.
+      // There is no metadata if another window has moved the file meanwhile.
       if (!metadata || deviceTime() - metadata.modificationTime.getTime() < oneDay) continue
       await this.remove(path).catch(ignore('remove a temporary file'))
     }

@@ -27,7 +27,7 @@ export class EmulatorZip {
   async #unpack(archive: string, folder: string, report: (progress: UnzipProgress) => void) {
     const { $qxFS: files } = this.qx
     const bytes = new Uint8Array(await files.readFile(archive, files.FORMATARRAYBUFFER))
-    // Half a megabyte can hold half a gigabyte.
+    // A zip bomb of half a megabyte can unpack to half a gigabyte.
     if ((await sizeOf(bytes)) > (await files.calculateFreeSpace())) {
       throw new DOMException('The archive is larger than the free space.', 'QuotaExceededError')
     }

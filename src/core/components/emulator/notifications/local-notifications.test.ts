@@ -74,7 +74,7 @@ test('a reminder shows at its time, also after weeks, and a click brings the win
   expect(shownTitles()).toEqual(['Exam'])
 })
 
-test('one with a known id replaces it, and a monthly one comes monthly until it is cancelled', async () => {
+test('a notification replaces one of the same id, and a monthly one repeats until it is cancelled', async () => {
   const { clock, centre } = await begin()
   const cancelled = vi.fn()
   centre.on('cancel', cancelled)

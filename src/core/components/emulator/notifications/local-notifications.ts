@@ -98,7 +98,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
     if (!omitEvent) this.#emit('cancelall')
   }
 
-  /** Also of a notification that was shown already. */
+  /** True also for a notification that was shown already. */
   async isScheduled(id: Id): Promise<boolean> {
     return this.#find(id).length > 0
   }
@@ -173,7 +173,7 @@ export class EmulatorLocalNotifications implements NotificationCentre {
   #add(notification: NotificationRecord, event: OneEvent) {
     const entry: Entry = { notification, isTriggered: false }
     const former = this.#entries.get(notification.id)
-    // Two tasks may schedule a reminder that is due at once.
+    // Two tasks may schedule the same reminder, which must not be shown twice.
     if (former?.isTriggered && former.notification.at === notification.at) return
     former?.cancelTimer?.()
     this.#entries.set(notification.id, entry)

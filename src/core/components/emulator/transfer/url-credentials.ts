@@ -1,6 +1,6 @@
 /**
- * A backslash ends the host like "/". Otherwise the site that a token is for could be stripped as
- * userinfo.
+ * Excludes a backslash, which ends the host like "/". Otherwise "https://school.example\@other.example" would
+ * lose its host as userinfo, and the token would go to the other site.
  */
 const credentialsPattern = /^(https?:\/\/)([^:@/\\?#]+(?::[^@/\\?#]*)?)@/
 

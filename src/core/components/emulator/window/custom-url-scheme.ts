@@ -1,6 +1,6 @@
 import type { Services } from '@/kernel/services'
 
-/** Forwards the custom-scheme URLs that launch the program. They may carry login tokens. */
+/** Forwards the custom-scheme URLs that launch the program. Not logged, as they may carry login tokens. */
 export class EmulatorCustomURLScheme {
   constructor(private readonly qx: Services) {}
 

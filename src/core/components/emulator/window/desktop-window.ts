@@ -11,8 +11,8 @@ import type {
 import type { InAppBrowserOptions } from '@/core/util-service/opening'
 
 /**
- * On Linux the SSO callback URL does not reach the program, so the window looks for it on the launch
- * page.
+ * On Linux the system does not pass the SSO callback URL to the program. So the window reads it from a link
+ * on the site's launch page.
  */
 const loginUserAgent = 'Mozilla/5.0 (iPad) AppleWebKit/603.3.8 (KHTML, like Gecko) Mobile/14G60'
 const launchLinkScript = "document.getElementById('launchapp')?.href ?? ''"

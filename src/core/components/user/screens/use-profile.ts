@@ -41,7 +41,7 @@ export function useProfile() {
     if (isLatest()) offers.value = found
   }
 
-  /** The answer is also how a deleted user is told from one who is only known from the store. */
+  /** Also finds out whether the user has been deleted: the site then refuses to log the view. */
   async function logView() {
     const log = async () => {
       if (user.value) await site.write('core_user_view_user_profile', { userid, courseid })

@@ -15,7 +15,7 @@ export function useUser(invalidateMore: () => Promise<unknown>[] = () => []) {
   const courseid = Number(params.courseid) || 0
 
   const screen = useScreenData(
-    // The screen itself says that a profile is not available.
+    // Shows no error without a text, since the screen itself says that the profile is not available.
     () =>
       users
         .getProfile(userid, courseid)
