@@ -12,7 +12,7 @@ export function refuse(message: string): Failure {
   return new Failure({ code: 'EACCES', message })
 }
 
-/** What a fault in the program throws. The libraries fail with other errors, and Node adds a code. */
+/** The errors that a bug in the program throws. Libraries throw others, and Node's errors have a code. */
 const faults = [RangeError, ReferenceError, SyntaxError, TypeError]
 
 export function toHostError(error: unknown): HostError {

@@ -7,8 +7,8 @@
  */
 export interface HostOperations {
   /**
-   * Opens a read-only copy of a document or media file with its default application; shows one of any
-   * other file in the file manager, and a folder itself. Takes a path or a file: URL, and returns whether
+   * Opens a read-only copy of a document or media file with its default application. In the file manager,
+   * shows a copy of any other file, and a folder itself. Takes a path or a file: URL, and returns whether
    * that worked.
    */
   openItem(path: string): boolean
@@ -22,7 +22,7 @@ export interface HostOperations {
   openExternal(url: string): boolean
   /** Closes every window but the main one. */
   closeSecondaryWindows(): void
-  /** The same, and deletes what keeps the user signed in to sites there. */
+  /** Like `closeSecondaryWindows`, but also signs the user out of the sites that were shown there. */
   endSessions(): void
   /** Brings the main window to the front, also when it is minimised. */
   focusApp(): void
@@ -41,24 +41,24 @@ export interface HostOperations {
   list(path: string): HostEntry[]
   /** Like `mkdir -p`. An existing folder is an error only with `failIfExists`. */
   createFolder(input: NewItem): HostEntry
-  /** An empty file; an existing one keeps its content. */
+  /** Creates an empty file; an existing one keeps its content. */
   createFile(input: NewItem): HostEntry
   /** Replaces the content atomically with the call's `body`. */
   writeFile(input: NewItem): HostEntry
-  /** The bytes from `start` up to and without `end`, in `body`. */
+  /** Reads the bytes from `start` up to and without `end` into `body`. */
   readFile(input: { path: string; start?: number; end?: number }): HostEntry & { body: ArrayBuffer }
-  /** A file, or an empty folder. */
+  /** Deletes a file or an empty folder. */
   remove(path: string): void
   /** Recursive. Symlinks are removed, not followed. */
   removeTree(path: string): void
-  /** Files and whole folders. Creates missing parent folders and overwrites an existing file. */
+  /** Copies files and whole folders. Creates missing parent folders and overwrites an existing file. */
   copy(input: { from: string; to: string }): HostEntry
   move(input: { from: string; to: string }): HostEntry
   /** Free disk space in bytes. */
   freeSpace(): number
   /**
-   * Extracts a ZIP archive. An entry that would leave the folder (zip slip) fails it before anything
-   * is written. Progress counts entries.
+   * Extracts a ZIP archive. Fails before anything is written if an entry would leave the folder (zip slip).
+   * Progress counts entries.
    */
   unzip(input: { archive: string; folder: string }): void
 

@@ -67,7 +67,7 @@ export async function startHost(options: HostOptions) {
   const port = await server.listen()
   return {
     port,
-    /** For the time in which the browser starts and this process is idle. */
+    /** Call it while the browser starts, when this process is idle. */
     warmUp: () => warmUp(port).catch(ignore('warm up the HTTP client')),
     cookie: { name: filesCookie, value: server.cookie },
     introduction: introduce({ secret: server.secret, facts }),

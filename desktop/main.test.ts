@@ -17,10 +17,10 @@ import { startHeadless, useHomeFolder } from './testing/program.ts'
 import { serve } from './testing/serve.ts'
 import { questionMark, temporaryFolder } from './testing/temporary-folder.ts'
 
-// Browsers start and pages are built.
+// Starting browsers and building pages takes long.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
-/** A page with nothing but the way to the main process, as `files`, `host` and `http`. */
+/** A page that has only the clients of the main process, as `files`, `host` and `http`. */
 let barePage: string
 
 beforeAll(async () => {
@@ -30,7 +30,7 @@ beforeAll(async () => {
     configFile: false,
     logLevel: 'error',
     resolve: { alias: { '@': source } },
-    // A library's build leaves this to whoever imports it, and a page has no `process`.
+    // Some libraries read this variable, and a page has no `process`.
     define: { 'process.env.NODE_ENV': '"production"' },
     build: {
       outDir: barePage,
@@ -86,7 +86,7 @@ test('the application opens without complaints and keeps its data over a restart
   const first = await startRunning(pageFolder)
   await first.page.getByRole('textbox').first().waitFor()
   expect(first.complaints).toEqual([])
-  // A permission that is granted over CDP would not keep the data when the disk is nearly full.
+  // Permissions that are granted over CDP would not keep the data when the disk is nearly full.
   await first.page.context().clearPermissions()
   expect(await first.run('navigator.storage.persisted()')).toBe(true)
   const databases = 'indexedDB.databases().then((list) => list.map(({ name }) => name))'

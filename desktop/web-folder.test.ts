@@ -102,7 +102,7 @@ const rewrite = `document.write('Rewritten')`
 test.each(['', rewrite])('a page can save while it unloads %s', async (first) => {
   const { menu, target } = await show('stage')
   await target.evaluate(first)
-  // The browser has retired the event.
+  // Chromium refuses listeners for "unload", so the page's own script has to call them.
   await target.evaluate(`{
     const note = ({ type }) => (parent.seen = [...(parent.seen ?? []), type])
     for (const type of ['unload', 'pagehide']) addEventListener(type, note)

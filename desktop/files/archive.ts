@@ -32,7 +32,7 @@ export async function extract(
   if (entries.some(({ name }) => leavesFolder(name))) {
     throw new Failure({ code: 'EACCES', message: 'The archive reaches out of its folder.' })
   }
-  // Half a megabyte can hold half a gigabyte.
+  // Guards against ZIP bombs: half a megabyte can hold half a gigabyte.
   const size = entries.reduce((sum, entry) => sum + unpackedSize(entry), 0)
   if (size > (await folder.freeSpace())) {
     throw new Failure({ code: 'ENOSPC', message: 'The archive is larger than the free space.' })

@@ -10,7 +10,7 @@ import type { Folder } from './folder.ts'
 import type { HostEntry, NewItem } from '../host-api.ts'
 import { ignore } from '../log.ts'
 
-/** Temporary files, renamed into resolved when complete. */
+/** The folder for unfinished files, which are moved to their place when they are complete. */
 const partialFolder = '.partial'
 
 /** The page's file operations, confined to the application's folder. */
@@ -48,8 +48,8 @@ export class Files {
   }
 
   /**
-   * Writes to a temporary file and renames it, so that no failure leaves half a file. The content is
-   * flushed first, or a power cut could leave an empty attachment; what can be fetched again skips that.
+   * Writes to a temporary file and renames it, so that no failure leaves half a file. The content is flushed
+   * first, or a power cut could leave an empty attachment. Downloads, which can be repeated, skip that.
    */
   async writeFile(
     { path, failIfExists }: NewItem,

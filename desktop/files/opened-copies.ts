@@ -56,7 +56,7 @@ export class OpenedCopies {
     const discarded = [...this.#copies.values()].filter(({ original }) => original.startsWith(path))
     for (const { copy } of discarded) {
       const made = await copy.catch(ignore('make a copy'))
-      // One that is in use on Windows stays until the next start.
+      // On Windows, a copy that is in use stays until the next start.
       if (made) await this.#removeUnchanged(made)
     }
   }
@@ -72,7 +72,7 @@ export class OpenedCopies {
     const path = await this.#locate(name)
     await fs.chmod(path, 0o444)
     const { size, mtimeMs: modified } = await fs.stat(path)
-    // Without an entry, as on a full disk, the copy outlasts this run.
+    // A copy that cannot be listed, as on a full disk, is never deleted.
     const listed = fs.appendFile(await this.#locate(listFile), `${size} ${modified} ${name}\n`)
     await listed.catch(ignore('list a copy'))
     return { name, size, modified }
@@ -97,14 +97,14 @@ export class OpenedCopies {
     return stats?.size === size && stats.mtimeMs === modified
   }
 
-  /** Deletes the copy of a line. Resolves to the line if the copy is in use, as Windows tells. */
+  /** Deletes a listed copy. Resolves to its line if the copy is in use, which only Windows reports. */
   async #remove(line: string): Promise<string> {
     const [, size, modified, name] = line.match(/^(\d+) ([\d.]+) (.+)$/) ?? []
     const copy = { name, size: Number(size), modified: Number(modified) }
     return !name || (await this.#removeUnchanged(copy)) ? '' : `${line}\n`
   }
 
-  /** Resolves to false when the copy is in use, as Windows tells. */
+  /** Resolves to false when the copy is in use, which only Windows reports. */
   async #removeUnchanged(copy: Copy): Promise<boolean> {
     if (!(await this.#isUnchanged(copy))) return true
     return fs.rm(await this.#locate(copy.name)).then(
@@ -118,7 +118,7 @@ export class OpenedCopies {
   }
 }
 
-/** A hard link does for a file that is too large to be there twice, as downloads replace whole files. */
+/** Makes a hard link if the disk is full. Its content stays, since downloads replace whole files. */
 async function copyOrLink(original: string, target: string): Promise<void> {
   try {
     await fs.copyFile(original, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)

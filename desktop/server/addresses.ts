@@ -12,7 +12,7 @@ export const pageOrigin = `http://${pageHost}`
 export const contentSuffix = '-variruzududa-content.localhost'
 
 export function resolverRules(port: number): string {
-  // Cookies ignore the port, and another local program could listen on any other one.
+  // Maps port 80 only. Cookies ignore the port, so another local program could get them on any other one.
   return [pageHost, `*.${pageHost}`, `*${contentSuffix}`]
     .flatMap((name) => [`MAP ${name}:80 127.0.0.1:${port}`, `MAP ${name} ~NOTFOUND`])
     .join(', ')

@@ -8,7 +8,7 @@ export function mimeType(path: string): string {
   return /^text\/|json$/.test(type) ? `${type}; charset=utf-8` : type
 }
 
-/** The same for a downloaded file, which may be in a legacy encoding. */
+/** Like `mimeType`, for a downloaded file, whose text may be in a legacy encoding. */
 export async function contentType(path: string): Promise<string> {
   const [type, charset] = mimeType(path).split('; ')
   return charset ? withCharset(type, await readFile(path)) : type

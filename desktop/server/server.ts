@@ -38,7 +38,7 @@ export class HostServer {
   readonly #server: Server
 
   constructor(private readonly parts: Parts) {
-    // A call's input travels in a header.
+    // Allows a large header, in which a call's input travels.
     this.#server = createServer({ maxHeaderSize: 1 << 20 }, (request, response) => {
       this.#handle(request, response).catch((error) => fail(response, error))
     })

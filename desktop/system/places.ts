@@ -15,12 +15,12 @@ const dataFolders: Partial<Record<NodeJS.Platform, () => string>> = {
 }
 
 /**
- * The browser profile, which holds the page's IndexedDB. It moves along when the user has installed a browser
- * of the other kind.
+ * The browser profile, which holds the page's IndexedDB. It moves along when the user changes from a snap to
+ * an ordinary browser, or back.
  */
 export async function findProfileFolder(appId: string, browser: string): Promise<string> {
   const ordinary = join(dataFolder(appId), 'browser')
-  // Ubuntu's Chromium is a snap, confined to its own folder, which goes when it is uninstalled.
+  // Ubuntu's Chromium is a snap, confined to its own folder, which is deleted when it is uninstalled.
   const confined = join(homedir(), 'snap/chromium/common', appId)
   const [own, other] = isSnap(browser) ? [confined, ordinary] : [ordinary, confined]
   if (hasPageData(own) || !hasPageData(other)) return own
@@ -68,7 +68,7 @@ export async function openFilesFolder(appId: string): Promise<string> {
   const known = [usual[0], last].find((folder) => folder && existsSync(folder))
   const folder = known ?? (await makeFirst(usual))
   if (!folder || folder === last) return folder
-  // The last one stood in for this one while its disk was away.
+  // The last folder stood in for this one while its disk was missing, so their files are brought together.
   if (last && existsSync(last) && !(await moveSites(last, folder))) return last
   await writeFile(record, folder).catch(ignore('note where the files are'))
   return folder
@@ -83,7 +83,7 @@ async function makeFirst(folders: string[]): Promise<string> {
   return ''
 }
 
-/** Returns whether that worked; it does not when both are the same folder, by a symlink. */
+/** Moves the accounts' files. Returns false when that fails, as when a symlink makes both the same folder. */
 async function moveSites(from: string, to: string): Promise<boolean> {
   const [source, target] = [from, to].map((folder) => join(folder, 'sites'))
   if (!existsSync(source)) return true

@@ -9,7 +9,7 @@ import { ignore } from '../log.ts'
 /** Milliseconds after which the lock of a crashed start counts as stale. */
 const lockTime = 5000
 
-/** What an instance tells a later start that it did not take, once it has ended. */
+/** The answer to a later start whose arguments were not taken. It is sent when the instance has ended. */
 const farewell = 'ended'
 
 /** Resolves to whether the instance has taken the arguments; it cannot when it is about to end. */
@@ -61,7 +61,7 @@ async function lock(folder: string): Promise<() => Promise<void>> {
       ({ mtimeMs }) => mtimeMs,
       () => Date.now(),
     )
-    // One from the future is stale too: the clock has been put back.
+    // A lock from the future is stale, too: the clock has been put back.
     if (Math.abs(Date.now() - since) > lockTime)
       await rmdir(folder).catch(ignore('remove a stale lock'))
     else await wait(20)

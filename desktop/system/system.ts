@@ -70,12 +70,12 @@ export class System {
     this.#copies = new OpenedCopies(folder)
   }
 
-  /** Deletes what earlier runs have left for other programs. */
+  /** Deletes the copies that earlier runs have made for other programs. */
   cleanUp(): Promise<void> {
     return this.#copies.cleanUp()
   }
 
-  /** Deletes what other programs got of a folder's files, except what they have changed. */
+  /** Deletes the copies of a folder's files, except those that other programs have changed. */
   discardCopies(folder: string): Promise<void> {
     return this.#copies.discard(folder)
   }

@@ -42,7 +42,7 @@ export async function startHeadless(
     icon: '',
     browser: findBrowser()!,
     ...options,
-    // Otherwise it speaks the system's language.
+    // Otherwise the program would use the system's language.
     configOverrides: { forcedefaultlanguage: 'true', ...options.configOverrides },
   }).finally(() => (chromium.launchPersistentContext = launch))
   if (!program || !context) return undefined

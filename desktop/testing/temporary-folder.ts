@@ -10,5 +10,5 @@ export async function temporaryFolder(): Promise<string> {
   return `${folder}/`
 }
 
-/** For file names that have to be encoded in a URL; Windows allows none. */
+/** A character for file names that has to be encoded in URLs. Windows does not allow it. */
 export const questionMark = process.platform === 'win32' ? '' : '?'

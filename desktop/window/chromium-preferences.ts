@@ -8,7 +8,7 @@ type Preferences = { [name: string]: Preferences | boolean | number }
 const wanted: Preferences = {
   // An application saves no passwords, no input and no history, and offers no translation.
   credentials_enable_service: false,
-  // It would offer the next user what one has typed, also on sites.
+  // Autofill would offer the next user what this one has typed, also on sites.
   autofill: { profile_enabled: false, credit_card_enabled: false },
   history: { saving_disabled: true },
   translate: { enabled: false },

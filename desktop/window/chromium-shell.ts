@@ -32,7 +32,7 @@ export class ChromiumShell implements Shell {
   /** Set while the main window reopens, so that concurrent requests share one window. */
   #reopening: Promise<void> | undefined
   #closing: Promise<void> | undefined
-  /** New windows wait for it, or they would lose their cookies. */
+  /** The deletion of the last session's cookies. New windows wait for it, or they would lose theirs. */
   #sessionsEnded: Promise<void> | undefined
 
   static async start(options: ChromiumOptions): Promise<ChromiumShell> {

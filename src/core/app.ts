@@ -82,8 +82,8 @@ export class Application {
   }
 
   /**
-   * Offline only when `navigator.onLine` and the connection type agree. A machine that never had a
-   * network still reaches localhost, so `address` (by default the current site) matters.
+   * Offline only when `navigator.onLine` and the connection type agree. Until this window has had a network,
+   * a site on the same machine still counts as reachable: `address`, by default the current site's.
    */
   isOnline(address?: string): boolean {
     const type = this.#connection()?.type

@@ -1,4 +1,4 @@
-/** Errors that the site layer turns into events; each equals its own name. */
+/** Errors that the site layer turns into events. Each value is the constant's name. */
 export const qxCoreSessionExpired = 'qxCoreSessionExpired'
 export const qxCoreUserDeleted = 'qxCoreUserDeleted'
 export const qxCoreUserPasswordChangeForced = 'qxCoreUserPasswordChangeForced'

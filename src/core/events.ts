@@ -66,7 +66,7 @@ export interface EventMap {
    * again.
    */
   [qxCoreEventSiteBack]: string
-  /** A read got an old answer at the moment `served` of the logical clock, and the site has sent another one. */
+  /** A read got an old answer at the logical time `served`, and the site has since sent a different one. */
   [qxCoreEventNewerAnswer]: { siteid: string; served: number }
   [qxCoreEventOnlineStatusChanged]: boolean
   [qxCoreEventKeyboardShow]: KeyboardShown
@@ -136,13 +136,13 @@ export class Events {
     this.#otherWindows.postMessage({ event, data: copy(data) } satisfies WindowMessage)
   }
 
-  /** The same in this window, too. */
+  /** Triggers the event in this window and in the others. */
   triggerEverywhere<E extends keyof EventMap>(event: E, ...payload: Payload<E>) {
     this.trigger(event, ...payload)
     this.triggerElsewhere(event, ...payload)
   }
 
-  /** An event from another window. */
+  /** Handles an event from another window. */
   receive({ event, data }: WindowMessage) {
     this.trigger(event, data as never)
   }

@@ -41,7 +41,7 @@ const lineFeed = 10
 
 /** The HTTP transport for calls to the main process. */
 export class HostLink {
-  /** The latest goes first, so that the user does not wait for a large download. */
+  /** The latest call goes first, so that the user does not wait for a large download. */
   readonly #limitLong = limitTo(maxConcurrentCalls, 'latest')
   readonly #limitShort = limitTo(maxConcurrentCalls)
   #subdomain = 0
@@ -56,7 +56,7 @@ export class HostLink {
   async #call(operation: string, input: unknown, options: HostCallOptions = {}): Promise<unknown> {
     const { body, signal, onProgress } = options
     const request = { method: 'POST', headers: this.#headers(input), body, signal }
-    // Network failures are errors here, and the failures of the operation are records.
+    // An `Error` is a network failure; the operation's own failures are plain records.
     const fail = (error: unknown): never => {
       if (!(error instanceof Error)) throw error
       throw { code: signal?.aborted ? 'ABORT' : 'CONNECTION', message: error.message }

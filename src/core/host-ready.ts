@@ -1,8 +1,8 @@
 import { pageOrigin } from '../../desktop/server/addresses.ts'
 
 /**
- * In the desktop program the page loads while the main process is still attaching to the window. This
- * waits for its introduction. Other windows never get one, so no second copy of the application boots.
+ * Waits for the main process to introduce itself: in the desktop program, the page loads while that is still
+ * attaching to the window. Other windows get no introduction, so no second copy of the application boots.
  */
 export async function waitForHost(): Promise<void> {
   if (location.origin !== pageOrigin || Object.hasOwn(window, 'qxHost')) return

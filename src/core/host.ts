@@ -32,7 +32,7 @@ export class Host {
     if (!introduction?.secret) return
     this.#link = new HostLink(introduction.secret)
     this.facts = introduction.facts
-    // Otherwise scripts in same-origin iframes could read it.
+    // Otherwise scripts in same-origin iframes could read the secret.
     delete introduction.secret
     void this.#listen(this.#link)
     this.#watchFocus()
@@ -85,9 +85,7 @@ export class Host {
     }
   }
 
-  /**
-   * The window also blurs when one of its iframes gets the focus, which must not count as a resume.
-   */
+  /** Emits "resume" when the window regains the focus, but not when one of its iframes gives it back. */
   #watchFocus() {
     let wasAway = !document.hasFocus()
     addEventListener('blur', () => (wasAway = !document.hasFocus()))

@@ -10,7 +10,7 @@ export interface HttpRequest {
   /** An object is form-encoded; a string or a Blob is sent as it is. */
   data?: object | string
   headers?: Record<string, string>
-  /** Milliseconds for the whole request. Without it, only one that comes to a standstill ends. */
+  /** Milliseconds for the whole request. Without it, only a request that comes to a standstill ends. */
   timeout?: number
   /** A longer response is given up. */
   maxBytes?: number
@@ -70,7 +70,7 @@ export class Http {
     try {
       return toAnswer<T>(await this.transport.send(toRaw(request)))
     } catch (failure) {
-      // Callers take every failure for a response, and so would lose an error.
+      // Logged here, since callers take every failure for a response, and would drop an `Error`.
       logFailure('A request failed', failure)
       throw failure
     }
@@ -119,12 +119,12 @@ function looksLikeJson(text: string, contentType: string): boolean {
 }
 
 /**
- * Requests to one origin at a time. Chromium fails them when a thousand are pending, and lets a few go at a
- * time, while the timeouts of all are running.
+ * The number of concurrent requests to one origin. Chromium fails requests when a thousand are pending, and
+ * sends only a few at a time, while the timeouts of the others already run.
  */
 const maxConcurrent = 30
 
-/** By origin. The latest goes first, so that the user does not wait for a large download. */
+/** By origin. The latest request goes first, so that the user does not wait for a large download. */
 const limits = new Map<string, ReturnType<typeof limitTo>>()
 
 function limitOf(url: string) {

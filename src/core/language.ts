@@ -63,7 +63,7 @@ export class Language {
     return Promise.reject(asPassing(await this.translate(key, params).catch(() => key)))
   }
 
-  /** The keys with a text that begin with `prefix`, in the order of the current language's file. */
+  /** The translated keys that begin with `prefix`, in the order of the current language's file. */
   getKeys(prefix: string): string[] {
     const keys = [this.#used.value, fallbackLanguage].flatMap((language) =>
       this.#folders.flatMap((folder) =>
@@ -186,13 +186,13 @@ export class Language {
       if (hasAnswer || !file.startsWith(ownFolder)) return
       const pause = new Promise((resolve) => setTimeout(resolve, retryTime))
       const reading = pause.then(() => this.#read(file))
-      // Without the fallback language every screen would show bare keys.
+      // Waits for the fallback language, without which every screen would show bare keys.
       if (file.endsWith(`/${fallbackLanguage}`)) await reading
     }
   }
 }
 
-/** Fills `{{$a}}`, `{{$a.name}}` and `{{name}}`; `write` puts numbers as the language does. */
+/** Fills `{{$a}}`, `{{$a.name}}` and `{{name}}`; `write` formats numbers for the language. */
 function fill(text: string, params: TextParams = {}, write: (number: number) => string): string {
   return text.replace(/\{\{\s*([\w$.]+)\s*\}\}/g, (_, path: string) => {
     const value = path

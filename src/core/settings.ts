@@ -26,8 +26,8 @@ export class Settings {
   }
 
   /**
-   * Like `get`, but a change in another window counts only from this one's next start: for what decides how
-   * the text of an open form is read.
+   * Like `get`, but ignores changes by other windows until the next start. For settings that decide how the
+   * text of an open form is read.
    */
   getSteady<T>(name: string, fallback: T): Promise<T> {
     const value = (this.#steady.get(name) as Promise<T> | undefined) ?? this.get(name, fallback)

@@ -1,7 +1,7 @@
 import { addHiddenFrame } from './util/hidden-frame'
 import { siteOrigins } from './util/redirects'
 
-/** A content security policy cannot name other hosts, such as IPv6 addresses. */
+/** The origins that a content security policy can name. IPv6 addresses, for example, are none of them. */
 const policySource = /^https?:\/\/[a-z\d.-]+(:\d+)?$/
 
 const requestClasses = new Map<string, typeof XMLHttpRequest>()

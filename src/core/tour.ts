@@ -2,12 +2,12 @@ import type { Tour } from '#tour'
 
 export const onlyWidth = 400
 
-/** The one with the longest words, and one from right to left. */
+/** German has the longest words, and Arabic is written from right to left. */
 export const languages = ['de', 'ar']
 
 export default {
   async 'the main screens in other languages'(app) {
-    // The site's add-on has texts in few languages.
+    // The site's add-on has no Arabic texts.
     app.expectError(/remoteaddons.*lang/)
     await app.start()
     await app.find('Site address')
@@ -25,7 +25,7 @@ export default {
     await app.find('All sections')
     await app.stop('course')
     await app.click('1. Cells')
-    // The list of sections names the quiz too, in a restriction.
+    // Waits for the section itself, since the list of sections also names the quiz, in a restriction.
     await app.see('Using the microscope')
     await app.click('Parts of a cell')
     await app.stop('quiz')

@@ -58,7 +58,7 @@ export default {
       }
 
       for (let page = 2; page <= 10; page++) await loadPrevious(page)
-      // A poll for new messages may fall into one of them.
+      // The lower count, since a poll for new messages may fall into the other.
       return Math.min(await loadPrevious(11), await loadPrevious(12))
     },
   },

@@ -14,8 +14,8 @@ import type { DeliveryMark, Message, QueuedMessage } from './records'
 type Sent = Pick<Message, 'id' | 'smallmessage' | 'timecreated'>
 
 /**
- * Sends queued messages to one recipient, except those of which an earlier attempt has arrived, or that the user
- * has just deleted. One look at the site serves all that follow one another: nothing else sends meanwhile.
+ * Sends queued messages to one recipient, except those of which an earlier attempt has arrived, or that the
+ * user has just deleted. Consecutive messages share one look at the site, as nothing else sends meanwhile.
  */
 export function sendUnlessArrived(qx: Services, siteId: string): Sender<QueuedMessage>['send'] {
   let known: Sent[] | undefined
@@ -29,7 +29,7 @@ export function sendUnlessArrived(qx: Services, siteId: string): Sender<QueuedMe
     if (next) await saveProgress({ mark: next })
     if (!(await qx.$qxaMessagesOffline.store.reread(message, siteId))) return
     await qx.$qxaMessages.sendMessageOnline(touserid, text, siteId)
-    // The site's own time and id are not known, but it is one of the newest.
+    // The message's time and id on the site are not known, but it is one of the newest.
     if (next) {
       known = [...sent, { id: -sent.length, smallmessage: next.text, timecreated: next.since }]
     }
@@ -67,14 +67,14 @@ async function readSent(qx: Services, useridto: number, siteId: string, since?: 
     readBackTo(since, (limitnum) => lists.getMessages({ ...query, read, limitnum }))
   const readBoth = async () => {
     const unread = read(0)
-    // After a lost answer, one that the recipient reads between the two calls is listed twice, not missed.
+    // One after the other, so that a message that is read meanwhile is listed twice, and not missed.
     if (since !== undefined) await unread
     return (await Promise.all([unread, read(1)])).flat()
   }
   return lookUp(readBoth())
 }
 
-/** Reads a list, newest first, until it has all of the time `since`, or of its newest message. */
+/** Reads a list, newest first, back to the time `since`, by default that of its newest message. */
 async function readBackTo(
   since: number | undefined,
   readNewest: (limit: number) => Promise<Message[]>,

@@ -102,7 +102,7 @@ export class Messages {
     return (await this.readDiscussions(limit)).discussions
   }
 
-  /** The same for so many messages of each direction, and whether the site has no older ones. */
+  /** Like `getDiscussions`, from so many messages each way. `isWhole`: the site has no older ones. */
   async readDiscussions(messageCount: number, preSets?: PreSets) {
     const site = await this.#site()
     const [siteId, ownId] = [site.getId(), site.getUserId()]
@@ -201,9 +201,9 @@ export class Messages {
   }
 
   /**
-   * Sends a message, or leaves it queued when it cannot arrive now. Rejects with the site's text when
-   * the site refuses it. It is stored first, so that quitting during the request loses nothing. On a full disk it
-   * goes without that.
+   * Sends a message, or leaves it queued when it cannot arrive now. Rejects with the site's text when the
+   * site refuses it. The message is stored first, so that quitting during the request loses nothing. If the
+   * disk is full, it is only sent.
    */
   async sendMessage(
     to: number,
@@ -226,7 +226,7 @@ export class Messages {
   async sendMessageOnline(to: number, message: string, siteId?: string): Promise<void> {
     const outgoing = [{ touserid: to, text: message, textformat: 1 }]
     const outcomes = await this.sendMessagesOnline(outgoing, siteId).catch(failWrite)
-    // A list that lacks the outcome is neither a receipt nor a refusal.
+    // An answer that lacks the outcome of the message is neither a receipt nor a refusal.
     if (outcomes[0]?.msgid === undefined)
       return failWrite(this.qx.$qxLang.instant('qx.core.errorinvalidresponse'))
     if (outcomes[0].msgid === -1) return refuseWrite(outcomes[0].errormessage)
@@ -303,7 +303,7 @@ export class Messages {
     return { ...copy(answer.preferences), blocknoncontacts: !!answer.blocknoncontacts }
   }
 
-  /** Trusts what the site reports about itself. */
+  /** Whether messaging is on, according to what the site reports about itself. */
   async isPluginEnabled(siteId?: string): Promise<boolean> {
     const site = await this.#site(siteId)
     return site.canUseAdvancedFeature('messaging') && site.wsAvailable('core_message_get_messages')
@@ -366,7 +366,7 @@ export class Messages {
     await this.invalidateAllContactsCache(site.getUserId(), site.getId())
   }
 
-  /** A site with messaging off refuses any messaging function. */
+  /** Rejects when messaging is off, since the site then refuses any messaging function. */
   async #probe(site: Site): Promise<void> {
     this.#log.debug('Using WS call to check if messaging is enabled.')
     const params = { searchtext: 'CheckingIfMessagingIsEnabled', onlymycourses: 0 }

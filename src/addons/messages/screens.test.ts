@@ -35,7 +35,7 @@ const pendingMarks = () => page.getByRole('img', { name: 'Not sent yet' }).eleme
 const menuBadge = () => document.querySelector('.qxa-messages-handler ion-badge')?.textContent
 const scroller = () => document.querySelector('.scroller')!
 
-/** In place of the dashboard, whose loading would fail with a dialog when a test goes offline. */
+/** Replaces the dashboard, whose loading would fail with a dialog when a test goes offline. */
 async function openConversation(userId: number) {
   await app.qx.$qxNavigation.go(discussionState, { userId }, { root: true })
   await expect.element(page.getByRole('log')).toBeInTheDocument()

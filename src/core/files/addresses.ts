@@ -12,7 +12,6 @@ export function isLocalFile(address: string | undefined): boolean {
   return 'qxHost' in window && address.startsWith(desktopFiles)
 }
 
-/** Whether a URL is remote. */
 export function isOnlineAddress(address: string | undefined): boolean {
   return !!address && /^https?:\/\//i.test(address) && !isLocalFile(address)
 }

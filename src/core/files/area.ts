@@ -39,7 +39,7 @@ export interface FileArea {
   write(path: string, data: FileContent): Promise<void>
   copy(from: string, to: string): Promise<void>
   move(from: string, to: string): Promise<void>
-  /** A file, or an empty folder. */
+  /** Removes a file or an empty folder. */
   remove(path: string): Promise<void>
   removeTree(path: string): Promise<void>
   /** Bytes that can still be stored. */

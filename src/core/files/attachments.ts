@@ -29,8 +29,8 @@ export type Attachment = OnlineAttachment | LocalAttachment
 /** What an offline record stores about its attachments. Plain data, safe for IndexedDB. */
 export interface StoredFiles {
   /**
-   * `timemodified` keeps an outdated copy in the file pool from being uploaded in the file's place, and
-   * `filesize` a damaged one.
+   * `timemodified` and `filesize` reveal an outdated or damaged copy in the file pool, which must not be
+   * uploaded in the file's place.
    */
   online: { filename: string; fileurl: string; timemodified?: number; filesize?: number }[]
   /** How many files are in the item's folder. */
@@ -63,8 +63,8 @@ export function filenameOfLocal(file: LocalAttachment): string {
 }
 
 /**
- * The names under which the files of a list go to the site, which takes each name once. The files that
- * had theirs first keep it.
+ * A unique name for each file of a list, since the site takes each name once. Files that the site has keep
+ * theirs; after them, those that wait on the device go before new ones.
  */
 export function uniqueFilenames(files: readonly Attachment[]): string[] {
   const freeName = freeNames()

@@ -4,7 +4,7 @@ import { concatenatePaths, getFileAndDirectoryFromPath } from './paths'
 interface CommonEntry {
   /** The last part of its path. */
   name: string
-  /** That of a folder ends with "/". */
+  /** A folder's path ends with "/". */
   fullPath: string
   /** The URL from which the page can load it. */
   toURL(): string

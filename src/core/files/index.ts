@@ -154,7 +154,7 @@ export class FileSystem {
     return makeDirectoryEntry(area, folder)
   }
 
-  /** An empty file; an existing one keeps its contents. */
+  /** Creates an empty file; an existing one keeps its contents. */
   async createFile(path: string, failIfExists = false): Promise<FileEntry> {
     const [area, file] = await this.#locateItem(path)
     await area.createFile(file, failIfExists)
@@ -322,7 +322,7 @@ export class FileSystem {
   }
 }
 
-/** What a download moves or deletes meanwhile does not count. */
+/** Leaves out files that a download moves or deletes meanwhile. */
 async function directorySize(area: FileArea, folder: string): Promise<number> {
   const measure = async ({ path, isDirectory, size }: StoredItem) =>
     isDirectory ? directorySize(area, path) : (size ?? (await area.metadata(path)).size)

@@ -14,7 +14,7 @@ export const coreSteps: MigrationStep[] = [
   {
     version: 391,
     async app(qx, siteIds) {
-      // The first generation had no sites store. With an account in it, the folder holds that
+      // Without a stored account, all files are the first generation's. With one, the folder holds that
       // account's downloads and unsent attachments.
       if (!qx.$qxApp.isDevice() || siteIds.length) return
       const { clearAppFolder } = await import('./phones')

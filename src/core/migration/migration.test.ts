@@ -42,7 +42,7 @@ async function launch(declare: (qx: Services) => void = () => {}): Promise<Servi
   latest = bootForTest({ modules, services: { $qxInitDelegate } })
   await latest.$qxEmulatorManager.loadHTMLAPI()
   vi.spyOn(latest.$qxLocalNotifications, 'isAvailable').mockReturnValue(true)
-  // It would store the events of whoever signs in.
+  // Scheduling would store calendar events for each user who signs in.
   vi.spyOn(latest.$qxaCalendar, 'scheduleSiteEventsNotifications').mockResolvedValue()
   return latest
 }

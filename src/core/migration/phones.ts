@@ -20,7 +20,7 @@ export async function clearAppFolder({ $qxFS: files }: Services): Promise<void> 
   )
 }
 
-/** Features schedule theirs again once the application is ready. Never fails. */
+/** Features schedule their notifications again once the application is ready. Never fails. */
 export async function cancelAndroidNotifications(qx: Services): Promise<void> {
   const { $qxLocalNotifications: notifications, $qxLog: log } = qx
   if (!notifications.isAvailable() || !isPlatform('android')) return

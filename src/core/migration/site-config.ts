@@ -6,7 +6,7 @@ import { within } from '@/core/util/promises'
 /** Milliseconds. A slow site must not delay access to the offline data. */
 const configTimeout = 3000
 
-/** Accounts used to be stored without their site's configuration. */
+/** Reads the site's configuration for an account that an earlier version has stored without it. */
 export async function migrateSite(qx: Services, site: Site): Promise<void> {
   if (site.getStoredConfig() || !site.wsAvailable('tool_mobile_get_config')) return
   const stored = site

@@ -15,7 +15,7 @@ export const redirectState: ViewState = {
   name: 'redirect',
   path: '/redirect',
   openedBy: 'application',
-  // Leave guards run, and screens close, while their own account is still signed in.
+  // Closes the open screens first, so that their leave guards run while their account is signed in.
   clearsHistory: true,
   screen: () => import('./redirect.vue'),
 }
@@ -40,7 +40,7 @@ export async function followRedirect(qx: Services, target: RedirectTarget): Prom
   if (current) {
     const reloads = qx.$qxAddonManager.hasRemoteAddonsLoaded() > 0
     if (reloads) qx.$qxApp.storeRedirect(siteid, state, params || {})
-    // The site stops being current even when storing that fails.
+    // A logout that cannot be stored still ends the session in this window.
     await sites.logout().catch(ignore('store the logout'))
     if (reloads) return
   }

@@ -82,14 +82,14 @@ export class AddonManager {
     const download = async (addon: RemoteAddon) => {
       if (site.isFeatureDisabled(`remoteAddOn_${getRemoteAddonName(addon)}`)) return
       await this.downloadRemoteAddon(addon, siteId)
-      // The response may be shared with other callers.
+      // A copy, since the response may be shared with other callers.
       ready.set(addon.addon, { ...addon })
     }
     await settleAll(plugins.map(download))
     return ready
   }
 
-  /** Rejects with undefined when the download fails; the next login retries, or the site's next answer. */
+  /** Rejects with undefined when the download fails. Retried at the next login, or when the site is back. */
   async downloadRemoteAddon(addon: RemoteAddon, siteId = this.#currentSite()): Promise<void> {
     try {
       await this.#packages.update(siteId, addon)

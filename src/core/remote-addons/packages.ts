@@ -31,7 +31,7 @@ export class AddonPackages {
   async update(siteId: string, addon: RemoteAddon): Promise<void> {
     if (!hasValidName(addon)) throw new ExpectedError('The name of the add-on is not valid.')
     const folder = this.folderOf(siteId, addon)
-    // Another window, which would unpack into the same folder, may have updated it meanwhile.
+    // Under a lock, since another window would unpack into the same folder.
     const update = () => this.#update(siteId, addon, folder)
     return this.#running.join(folder, () => navigator.locks.request(`download ${folder}`, update))
   }

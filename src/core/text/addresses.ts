@@ -18,7 +18,7 @@ export function getUrlScheme(url: string | undefined): string | undefined {
   return url?.match(/^([a-z][a-z0-9+.-]*):/)?.[1]
 }
 
-/** What stands before the host, as it is written there. It may be an e-mail address. */
+/** The part before the host, not decoded. The user name may be an e-mail address. */
 export function getUsernameFromUrl(url: string): string | undefined {
   return url.replace(/^.*?:\/\//, '').match(/^([^/|?#]+)@/)?.[1]
 }

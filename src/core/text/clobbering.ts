@@ -1,7 +1,7 @@
-/** `document` exposes these by name, even over its own members; an image also by id. */
+/** `document` exposes these elements by name, even over its own members; an image also by id. */
 const exposedOnDocument = ['embed', 'form', 'iframe', 'img', 'object']
 
-/** A form exposes these by name and id, even over its own members. */
+/** A form exposes these elements by name and id, even over its own members. */
 const exposedOnForm = [
   'button',
   'fieldset',

@@ -3,7 +3,7 @@ import { parseInertly } from '@/core/util/inert'
 const lineBreak = /\r\n|\r|\n/g
 
 const lineSeparator = '\u2028'
-/** Their text is not for readers; that of an annotation repeats a formula. */
+/** Elements whose text is not for readers. An annotation repeats a formula. */
 const hidden = 'annotation, annotation-xml, script, style'
 const lineTag = new RegExp(
   '</?(?:address|article|aside|blockquote|br|caption|dd|div|dl|dt|fieldset|figcaption|figure|footer|' +
@@ -12,8 +12,8 @@ const lineTag = new RegExp(
 )
 
 /**
- * Strips tags and decodes entities; `separator` parts what stood on different lines. The result is plain
- * text, and unsafe to use as HTML.
+ * Strips tags and decodes entities; `separator` goes between lines. The result is plain text, and unsafe to
+ * use as HTML.
  */
 export function toPlainText(html: string, separator = ' '): string {
   if (!/[<&]/.test(html)) return html
@@ -32,20 +32,20 @@ export function toPlainLines(html: string): string {
   return toPlainText(html.replace(/<br\s*\/?>(?:\r\n|\r|\n)?/gi, '\n'), '\n')
 }
 
-/** Texts with no other tags than these are spared a second parse. */
+/** A tag other than the common ones. Texts without any are spared a second parse. */
 const uncommonTag =
   /<(?=[a-z])(?!(?:a|b|br|div|em|h[1-6]|hr|i|img|input|label|li|ol|option|p|pre|select|span|strong|su[bp]|table|tbody|td|th|tr|u|ul)[\s/>])/i
 
-/** Their content is no markup, and is skipped. */
+/** Scripts and styles. Their content is no markup, so the patterns below skip them. */
 const rawText = '<(?:script|style)\\b[^]*?</(?:script|style)'
 
-/** Comparisons with the name of an element, such as "a<b && c>d" and "0<p and p>1"; PHP, and "</3". */
+/** A "<" that begins no tag: in comparisons such as "a<b && c>d" and "0<p and p>1", in PHP, and in "</3". */
 const noTag = new RegExp(
   `${rawText}|<(?=[abipqsu]\\s+(?:[^\\w\\s/>"':@]|(?!hidden|nowrap)\\w[\\w ]*>)|\\?(?:php\\b|=)|/\\d)`,
   'gi',
 )
 
-/** Old and foreign markup has tags without an end: "<o:p/>" and `<bgsound src="a.mid">` are no text. */
+/** An opening tag that may be typed text, unlike "<o:p/>" or `<bgsound src="a.mid">` in old markup. */
 const openingTag = new RegExp(
   `${rawText}|<(?!\\w{1,3}:\\w)([^\\s/>]+)(?=[\\s/>])(?!\\s*/>|\\s+[\\w:-]+\\s*=)`,
   'gi',
@@ -82,7 +82,7 @@ export function typedToHtml(typed: string): string {
   return replaceNewLines(escaped, '<br>')
 }
 
-/** Why the site has not taken texts, with their words, which are found nowhere else any more. All of it is HTML. */
+/** Adds the words of texts that the site has not taken, and that would be lost, to the reason (HTML). */
 export function withUnsentText(reason: string, ...texts: unknown[]): string {
   const lines = texts.flatMap((text) => (typeof text === 'string' ? toPlainLines(text).trim() : []))
   const words = lines.filter(Boolean).join('\n')
@@ -103,7 +103,7 @@ export function replaceNewLines(text: string, newValue: string): string {
   return text.replace(lineBreak, () => newValue)
 }
 
-/** Elements without an end tag, and attributes with a value. */
+/** Signs of HTML: elements that need no end tag, and attributes with a value. */
 const markupSign = /<(?:(?:br|hr|img|li|p)\b|[a-z]+\s+[\w\s:-]+=\s*["'])[^<>]*>/i
 const paragraphs = /<(?:blockquote|div|h[1-6]|ol|p|pre|table|ul)[\s>]/i
 
@@ -116,9 +116,9 @@ function isMarkup(text: string): boolean {
 }
 
 /**
- * What was typed into a plain field for HTML. That is either text, whose lines stay lines, or HTML,
- * which gets a paragraph around it if it has none. The HTML that the field was given goes back whole; where that
- * was a single line, all line breaks are the user's.
+ * Converts what was typed into a plain field for HTML. Text keeps its lines; HTML gets a paragraph around it
+ * if it has none. If the field still has the HTML that it was `given`, that goes back whole. If that was a
+ * single line, all line breaks are the user's.
  */
 export function formatHtmlLines(text: string, given?: string): string {
   if (text === given) return text
@@ -205,7 +205,7 @@ export function wordsOf(html: string): string {
 /** Whether a text, possibly with markup, shows neither characters nor media. */
 export function isBlank(html: string): boolean {
   const media = 'audio|embed|iframe|img|input|math|object|svg|video'
-  // Characters without a width, such as the joiners of an emoji, may be all that is left of it.
+  // A text whose emoji was removed may still have its joiners, or other characters without a width.
   const nothing = `<(?!(${media})\\b)[^>]*>|&nbsp;|\\s|\\p{Default_Ignorable_Code_Point}`
   return !html.replace(new RegExp(nothing, 'giu'), '')
 }

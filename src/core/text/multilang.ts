@@ -15,7 +15,7 @@ const tag = /<(\/?)(lang|span)\b((?:[^<>"']|"[^"]*"|'[^']*')*)>/gi
 const languageAttribute = /(?:^|\s)lang\s*=\s*["']?([\w-]+)/i
 const multilangClass = /(?:^|\s)class\s*=\s*["']?[^"']*\bmultilang\b/i
 
-/** A field, or a gap for a dragged answer. Without it a question could not be answered. */
+/** A field, or a gap for a dragged answer, which must not be cut out with a translation. */
 const answerPlace = /<(?:input|select|textarea)\b|\sclass\s*=\s*"[^"]*\bplace\d/i
 
 /**
@@ -28,7 +28,7 @@ export function reduceToLanguage(text: string, language: string): string {
   const marked = blocks.filter(({ isMarked }) => isMarked)
   const cuts = toRuns(blocks, text).flatMap((run) => {
     if (!run[0].isMarked && !areTranslations(run, text)) return []
-    // Paragraphs between them may part translations, but the text never loses all of a run.
+    // The translations of a single block may be in other paragraphs. Of several neighbours, one always stays.
     const chosen = choose(run.length > 1 ? run : marked, language)
     return run.flatMap((block) =>
       block.language === chosen
@@ -45,7 +45,7 @@ export function reduceToLanguage(text: string, language: string): string {
 const option =
   /(<option\b(?:[^<>"']|"[^"]*"|'[^']*')*>)([^]*?)(?=<\/?(?:optgroup|option|select)\b)/gi
 
-/** Reduces the options of a form. Once they are parsed, their text has all the languages in a row. */
+/** Reduces the options of a form. Parsing would drop the tags that tell their languages apart. */
 export function reduceOptions(html: string, language: string): string {
   return html.replace(
     option,
@@ -97,8 +97,8 @@ function choose(blocks: Block[], language: string): string {
 }
 
 /**
- * Whether blocks without a mark translate each other. Word processors note the language of every few
- * words, too: then a language returns, or a sentence runs on from one block into the next.
+ * Whether neighbours that are not marked as translations translate each other. Word processors also set
+ * `lang` on every few words: then a language recurs, or a sentence runs on into the next block.
  */
 function areTranslations(run: Block[], text: string): boolean {
   const languages = new Set(run.map(({ language }) => language.split('-')[0]))

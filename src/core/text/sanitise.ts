@@ -4,7 +4,7 @@ import { escapeInventedTags } from './markup'
 import { standInFor } from './stand-ins'
 import { expandUses } from './svg-uses'
 
-/** These operate elements outside the text, or load images behind the file pool's back. */
+/** Attributes that operate elements outside the text, or load images past the file pool. */
 const forbiddenAttributes = [
   'command',
   'commandfor',
@@ -16,10 +16,10 @@ const forbiddenAttributes = [
   'srcset',
 ]
 
-/** SVG attributes may refer to a fragment of the document, but load nothing. */
+/** What an SVG attribute would load: a reference to anything but a fragment of the document. */
 const externalSvgReference = /url\((?!\s*["']?#)|\\/i
 
-/** An SVG image may only hold its picture: another address would load behind the file pool's back. */
+/** The only source for an SVG image, which would load any other past the file pool. */
 const embeddedPicture = /^data:image\//i
 
 function isExternalSvgReference({ localName }: SVGElement, name: string, value: string): boolean {
@@ -43,7 +43,7 @@ export function removeRiskyValues(content: Element) {
   }
 }
 
-/** A same-origin iframe could do everything that the application can. */
+/** Whether an iframe may show a URL. A page of our own origin could do all that the application can. */
 function isCrossOriginPage(url: string): boolean {
   if (!URL.canParse(url, location.href)) return false
   const { protocol, origin } = new URL(url, location.href)
@@ -62,10 +62,10 @@ export function createSanitiser(
 ): (html: string) => HTMLElement {
   const purifier = createDOMPurify(window)
   const schemes = `https?|ftp|mailto|tel|geo|sms|webcal|file|filesystem|blob|${ownScheme}`
-  /** Values of the current element, by attribute. */
+  /** Values of the current element that DOMPurify does not see, by attribute. */
   const withheld = new Map<string, string>()
   purifier.setConfig({
-    // In MathML, <none> is an empty script. No <use> is left in the end.
+    // In MathML, <none> is an empty sub- or superscript. `expandUses` replaces every <use>.
     ADD_TAGS: ['iframe', 'none', 'use'],
     ADD_ATTR: ['allowfullscreen', 'autocorrect', 'frameborder', 'scrolling'],
     ALLOWED_URI_REGEXP: new RegExp(`^(?:(?:${schemes}):|[^a-z]|[a-z+.-]+(?:[^a-z+.\\-:]|$))`, 'i'),
@@ -78,7 +78,7 @@ export function createSanitiser(
   })
   purifier.addHook('uponSanitizeElement', (node) => {
     const standIn = node instanceof Element && standInFor(node)
-    // Only what comes after the node will be sanitised in its turn.
+    // Inserted after the node, since DOMPurify then sanitises the stand-in in its turn.
     if (standIn) node.parentNode?.insertBefore(standIn, node.nextSibling)
   })
   purifier.addHook('uponSanitizeAttribute', (element, attribute) => {
@@ -87,7 +87,7 @@ export function createSanitiser(
       attribute.keepAttr = false
     }
     if (wouldClobber(element, name, value)) attribute.keepAttr = false
-    // DOMPurify drops any value such as "A --> B". Apart from that, these characters do not matter to it.
+    // DOMPurify drops values such as "A --> B", so it gets them without these characters.
     if (/[<>]/.test(value)) {
       withheld.set(name, value)
       attribute.attrValue = value.replace(/[<>]/g, '_')

@@ -1,7 +1,7 @@
-/** What a text's copies may add up to: elements, and hundreds of characters. Nested uses multiply. */
+/** The limit for all copies in a text, in elements and hundreds of characters: nested uses multiply. */
 const maxCopied = 100_000
 
-/** As deep as the HTML parser nests elements. The browser's layout recurses, and would crash. */
+/** The HTML parser nests elements no deeper. The browser's layout recurses, and would crash. */
 const maxDepth = 512
 
 const linkAttributes = ['href', 'xlink:href']
@@ -99,7 +99,7 @@ function copyTarget(use: Element, target: SVGElement): Element {
   return box
 }
 
-/** Copies the nodes: the parser allows names that `setAttribute` refuses. */
+/** Copies attribute nodes, since the parser allows names that `setAttribute` refuses. */
 function copyAttributes(from: Element, to: Element, except: string[] = []) {
   for (const attribute of from.attributes) {
     if (!except.includes(attribute.name)) to.setAttributeNode(attribute.cloneNode() as Attr)

@@ -46,9 +46,9 @@ export class Dialogs {
   }
 
   /**
-   * Runs a user action behind the loading overlay and shows its error, or the `failure` language
-   * key when the error has no message. Resolves to whether it succeeded, and its user is still there:
-   * what follows must not happen to the next one.
+   * Runs a user action behind the loading overlay and shows its error, or the `failure` language key when the
+   * error has no message. Resolves to whether it succeeded and the same user is still signed in, since what
+   * follows must not happen to the next user.
    */
   async perform(
     work: () => Promise<unknown>,
@@ -128,7 +128,7 @@ export class Dialogs {
     return answer ?? Promise.reject()
   }
 
-  /** Shows an error: a string, or an object with a message. That of a programming error is not shown. */
+  /** Shows an error: a string, or an object with a message. Programming errors get a general message. */
   showErrorModal(error?: unknown, needsTranslate = false, autocloseTime?: unknown) {
     if (error === qxCoreDontShowError) return
     if (isProgrammingError(error)) {

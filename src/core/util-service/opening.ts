@@ -49,8 +49,8 @@ export class Opening {
   constructor(private readonly qx: Services) {}
 
   /**
-   * Opens a local file with the system's default application. Rejects with a translated message. That of an
-   * account opens only there: its download may end when the next user has signed in.
+   * Opens a local file with the system's default application. Rejects with a translated message. Ignores a
+   * file of another account, whose download may have ended after the user has changed.
    */
   async openFile(path: string): Promise<void> {
     const owner = siteIdOfPath(path)
@@ -135,7 +135,7 @@ export class Opening {
     this.#opened.clear()
     this.closeInAppBrowser()
     if (!this.qx.$qxApp.isDesktop()) {
-      // Websites keep the user's own browser signed in, so `browserAccounts` still holds.
+      // Only the desktop program can sign out of the sites, so `browserAccounts` still holds.
       this.browserSession++
       return
     }

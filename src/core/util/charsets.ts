@@ -7,12 +7,12 @@
 export function withCharset(type: string, content: Uint8Array): string {
   if (isInUtf8(content)) return `${type};charset=utf-8`
   const start = new TextDecoder('windows-1252').decode(content.subarray(0, 4096))
-  // A page that declares none would take over that of the page around it.
+  // Without a charset, a page in a frame would take over that of the page around it.
   const lacksCharset = type === 'text/html' && !/<meta[^>]+charset/i.test(start)
   return lacksCharset ? `${type};charset=windows-1252` : type
 }
 
-/** False for plain ASCII: such a page may have a script in the legacy encoding that it declares. */
+/** False for plain ASCII, since such a page may have a script in the legacy encoding that it declares. */
 function isInUtf8(content: Uint8Array): boolean {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(content).length < content.length

@@ -9,7 +9,7 @@ import { toTag } from './language-tags'
 
 dayjs.extend(duration)
 dayjs.extend(localizedFormat)
-// Relative times change to the next unit only when it is full.
+// Changes to the next unit only when that is full: 50 minutes are not "an hour".
 dayjs.extend(relativeTime, {
   thresholds: [
     { l: 's', r: 59, d: 'second' },
@@ -31,7 +31,7 @@ const locales = import.meta.glob<{ default: (typeof dayjs.Ls)[string] }>(
   ['../../../node_modules/dayjs/esm/locale/*.js', '!**/en.js'],
 )
 
-/** Tags that differ in Day.js. */
+/** Languages whose Day.js locale is named differently than their tag. */
 const otherNames: Record<string, string> = { 'sr-Cyrl': 'sr-cyrl', 'sr-Latn': 'sr' }
 
 /** Languages in which Day.js's names would be wrong inside a date. */

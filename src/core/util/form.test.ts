@@ -8,7 +8,7 @@ test.each([
   ],
   [{ a: [{ b: { c: true } }], d: -0.25 }, 'a%5B0%5D%5Bb%5D%5Bc%5D=true&d=-0.25'],
   [{ a: null, b: undefined, c: [] }, ''],
-  // What is left out of a list still leaves its separator.
+  // An omitted item of a list still leaves its separator.
   [{ a: [null, 2] }, '&a%5B1%5D=2'],
   [{ a: [2, null] }, 'a%5B0%5D=2&'],
   // A lone surrogate must not make the encoding throw.

@@ -2,14 +2,14 @@
 const idleTime = 30_000
 
 /**
- * What is written to a socket first goes into buffers of the system, of up to some megabytes. Nobody tells
- * when they are empty, so the time for it assumes a slow line, in bytes a second.
+ * An upload first fills the system's socket buffers, of up to some megabytes. Nothing reports when they are
+ * sent, so the time for them assumes a slow line, in bytes per second.
  */
 const [maxBuffered, slowSpeed] = [4 * 2 ** 20, 32 * 2 ** 10]
 
 /**
- * Aborts a transfer once no byte of it has moved for a while. A limit for the whole would end a large file on
- * a slow line, and without any a silent site would hold the form, and the locks, for ever.
+ * Aborts a transfer once no byte of it has moved for a while. A limit for the whole transfer would end a
+ * large file on a slow line; without any, a silent site would block the form for ever.
  */
 export class IdleTimeout {
   readonly #controller = new AbortController()

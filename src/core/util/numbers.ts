@@ -25,7 +25,7 @@ export function toPlainNumber(text: string, commasGroup = false): string {
   return isGrouped ? plain.replaceAll(',', '') : plain.replace(',', '.')
 }
 
-/** For what Arabic and Persian keyboards type, and the full-width characters of CJK input methods. */
+/** Converts what Arabic and Persian keyboards type, and the full-width characters of CJK input methods. */
 export function toASCII(text: string): string {
   return text
     .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
@@ -40,7 +40,7 @@ export function roundToDecimals(number: number | string | null | undefined, deci
   return shift(Math.round(shift(parseFloat(String(number)), decimals)), -decimals)
 }
 
-/** The number that a text of a gradebook shows, or the `exact` one if the text only rounds that. */
+/** `shown`, the number in a text of the gradebook, or `exact` if that text only rounds it. */
 export function unrounded<N extends number | undefined>(text: unknown, shown: N, exact?: number) {
   const decimals = String(text).trim().split(/[.,]/)[1]?.length ?? 0
   return exact !== undefined && roundToDecimals(exact, decimals) === shown ? exact : shown

@@ -2,7 +2,7 @@ import { toRaw } from 'vue'
 
 type Fields = Record<string, unknown>
 
-/** As text, to tell whether two lists have the same records. */
+/** The ids as text, to tell whether two lists have the same records. */
 export const listIds = (records: { id: number }[]) => records.map(({ id }) => id).join()
 
 function isRecord(value: unknown): value is Fields {
@@ -108,7 +108,7 @@ export function copyProperties(from: object, to: object) {
   Object.assign(to, copy(from))
 }
 
-/** The record with these fields as numbers, which some sites send as text: "0" would count as set. */
+/** The record with these fields as numbers, since some sites send them as text, and "0" would be truthy. */
 export function withNumbers<T extends object>(record: T, ...names: (keyof T)[]): T {
   const sent = names.filter((name) => typeof record[name] === 'string')
   return { ...record, ...Object.fromEntries(sent.map((name) => [name, Number(record[name])])) }
@@ -140,7 +140,6 @@ export function isTrueOrOne(value: unknown): boolean {
   return value === true || value === 'true' || parseInt(String(value), 10) === 1
 }
 
-/** Whether a record has no member. */
 export function isEmpty(record: object): boolean {
   return !Object.keys(record).length
 }

@@ -16,7 +16,7 @@ export function deviceTime(): number {
   return Date.now()
 }
 
-/** The same in seconds. */
+/** Like `deviceTime`, in seconds. */
 export function timestamp(): number {
   return Math.round(Date.now() / 1000)
 }
@@ -74,8 +74,8 @@ function wording(count: number, unit: 'years' | 'months' | 'days' | 'hours' | 'm
 }
 
 /**
- * Milliseconds for which `performance.now()` has stood still while the machine slept, counted from anywhere; NaN
- * where unknown. `readUptime` tells seconds that go on meanwhile, such as those since the machine was started.
+ * How far `performance.now()`, which stops while the machine sleeps, is behind a clock that goes on: in
+ * milliseconds, from an arbitrary start; NaN where unknown. `readUptime` reads that clock, in seconds.
  */
 export async function readSleep(readUptime: () => Promise<number | undefined>): Promise<number> {
   const uptime = await readUptime().catch(ignore('read the uptime'))

@@ -4,7 +4,7 @@
 const codePage =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0'
 
-/** Letters of the code page, where Latin-1 has control characters, or signs but no letters. */
+/** Finds letters of the code page, where Latin-1 has control characters, or signs but no letters. */
 const inCodePage = /[\x80-\x9f]|^[^\xc0-\xff]*[\xa0-\xa5][^\xc0-\xff]*$/
 
 /**

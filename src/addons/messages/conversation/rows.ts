@@ -17,8 +17,8 @@ export interface Row {
 
 /** Sorted rows. Equal texts within one second are told apart by their position. */
 export function toRows(loaded: ListedMessage[], ownId: number): Row[] {
-  // A message is listed twice when it is read, or a newer one arrives, between two requests.
-  // The site counts the ids of read and unread messages apart.
+  // Drops duplicates: a message is listed twice when it is read, or a newer one arrives, between two
+  // requests. Compares the time, too, since an unread message can have the id of a read one.
   const distinct = new Map(loaded.map((one) => [`${one.id}#${one.timecreated}`, one]))
   const occurrences = new Map<string, number>()
   return sortMessages([...distinct.values()]).map((record) => {
@@ -32,8 +32,8 @@ export function toRows(loaded: ListedMessage[], ownId: number): Row[] {
 }
 
 /**
- * The older rows on screen and the newest page, unless that does not join on to them. Reuses the rows on screen so
- * that only news is rendered, and returns `shown` itself when there is none.
+ * Joins the newest page to the older rows on screen, or replaces them if messages are missing in between.
+ * Reuses the rows on screen so that only news is rendered, and returns `shown` itself when there is none.
  */
 export function mergeRows(shown: Row[], newest: Row[]): Row[] {
   const known = new Map(shown.map((row) => [row.key, row]))
@@ -52,7 +52,7 @@ export function mergeRows(shown: Row[], newest: Row[]): Row[] {
 
 const isRead = ({ record }: Row) => !!record && !record.pending && !!record.read
 
-/** How many are on the site: received unread and read ones, sent unread and read ones. */
+/** The numbers of messages on the site: received unread and read ones, sent unread and read ones. */
 export function countMessages(rows: Row[]): [number, number, number, number] {
   const count = (isSent: boolean, read: 0 | 1) =>
     rows.filter(

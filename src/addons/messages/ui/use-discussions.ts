@@ -15,7 +15,7 @@ import {
 } from '../constants'
 import type { Discussion } from '../records'
 
-/** In each direction. Whoever has more than that with a few friends would load years of texts. */
+/** The most messages to read each way: years of texts with a few friends would take too long. */
 const mostMessages = 16 * limit
 
 /** The conversation list, newest first, kept up to date by events and pushes. */
@@ -36,7 +36,7 @@ export function useDiscussions() {
       failure: 'qxa.messages.errorwhileretrievingdiscussions',
     },
   )
-  /** Also those with older messages: one busy friend may have written all of the newest. */
+  /** Includes conversations without new messages: one busy friend may have written all of the newest. */
   const shown = ref<Record<number, Discussion>>({})
   const discussions = computed(() =>
     Object.values(shown.value).sort((a, b) => b.message.timecreated - a.message.timecreated),
@@ -63,7 +63,7 @@ export function useDiscussions() {
   useEvent(qxaMessagesNewMessageEvent, ({ siteid, userid, message, timecreated }) => {
     if (siteid !== siteId) return
     const discussion = shown.value[userid]
-    // Its last message was deleted.
+    // A time of 0 means that the conversation's last message was deleted.
     if (!timecreated) delete shown.value[userid]
     else if (discussion) Object.assign(discussion.message, { message, timecreated })
     else void refreshData()
@@ -78,7 +78,7 @@ export function useDiscussions() {
   useEvent(qxaMessagesAutomSyncedEvent, async ({ siteid = siteId }) => {
     if (siteid !== siteId) return
     await refreshData()
-    // A refused first message leaves no conversation.
+    // Reads the whole list, since a conversation whose only message was refused has to go.
     showOlder()
   })
   onUnmounted(
@@ -91,7 +91,7 @@ export function useDiscussions() {
   document.addEventListener('resume', resume)
   onUnmounted(() => document.removeEventListener('resume', resume))
 
-  /** A refused message may have been its conversation's only one, which leaves no row to open. */
+  /** Shown in the list, since a conversation whose only message was refused has no row to open. */
   const showWarnings = () =>
     void qx.$qxSyncWarnings.show(siteId, [{ component: qxaMessagesComponent }])
   showWarnings()

@@ -7,7 +7,7 @@ import { approveEntry, deleteEntry, type Target } from './sync/writes'
 
 const toastDuration = 3000
 
-/** A link has to look its course up, which is left until the user has agreed. */
+/** Called only once the user has agreed, since a link has to look its course up. */
 type FindTarget = () => Target | Promise<Target>
 
 export async function approve(qx: Services, findTarget: FindTarget, isApproved: boolean) {
@@ -17,7 +17,7 @@ export async function approve(qx: Services, findTarget: FindTarget, isApproved: 
   await qx.$qxUtil.showToast(done, true, toastDuration)
 }
 
-/** For a link, which can stand in anybody's text under any label. */
+/** Asks before an approval by a link, which can stand in anybody's text under any label. */
 export async function confirmAndApprove(qx: Services, findTarget: FindTarget, isApproved: boolean) {
   const question = isApproved ? 'qxa.mod_data.confirmapprove' : 'qxa.mod_data.confirmdisapprove'
   if (await userConfirms(qx, question)) await approve(qx, findTarget, isApproved)

@@ -20,8 +20,8 @@ export function encodeValues(
 }
 
 /**
- * The values of a waiting add or edit, with its files. Rejects when their folder cannot be read and, if they
- * are to be sent, when one of them is gone.
+ * The values of a waiting add or edit, with its files. Rejects when their folder cannot be read or, with
+ * `toSend`, when one of them is gone.
  */
 export function restoreValues(
   qx: Services,

@@ -81,8 +81,8 @@ export class Data extends ActivityService<DatabaseRecord> {
   }
 
   /**
-   * Reads again the lists with which the screens open: that of all groups and, where the user is kept to
-   * some of them, that of the first.
+   * Reads the lists again with which the screens open: that of all groups, and that of the first group where
+   * the user has to choose one.
    */
   async readFirstEntries(dataId: number, siteId?: string): Promise<void> {
     const { $qxCourse: course, $qxGroups: groups } = this.qx
@@ -147,7 +147,7 @@ export class Data extends ActivityService<DatabaseRecord> {
       timecreated: time,
       timemodified: time,
       approved: false,
-      // An edit needs the site's own version.
+      // Offers no edit yet, since that needs the site's own version.
       canmanageentry: false,
     }
     const amends = ({ newentryid: id }: { newentryid?: number }): Amendments => {

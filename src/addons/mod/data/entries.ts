@@ -10,15 +10,15 @@ import type { DatabaseRecord, EntryRecord, Field } from './wire'
 /** An entry as the screens show it: with what waits on the device, and its contents by field id. */
 export interface Entry extends Omit<EntryRecord, 'contents'> {
   contents: Contents
-  /** The `digestOf` the site's version from which the contents come, also those of a waiting edit. */
+  /** The digest of the site's version that the contents are based on, also those of a waiting edit. */
   seen?: string
-  /** Its deletion waits. */
+  /** Whether the entry's deletion waits. */
   deleted?: boolean
 }
 
 /**
- * The record of an entry that exists only on the device, still without its values. Its fields are there,
- * since the editor fills in what a new entry lacks, such as today's date.
+ * The record of an entry that exists only on the device, still without its values. It lists every field, as
+ * the editor would fill in a missing one, such as with today's date.
  */
 export function toLocalRecord(
   qx: Services,
@@ -41,7 +41,7 @@ export function toLocalRecord(
   }
 }
 
-/** Leaves the record as it is, since the site's answer is shared. Skips other entries' actions. */
+/** Applies the actions that wait for this entry to a copy, since the site's answer is shared. */
 export async function applyOfflineActions(
   qx: Services,
   record: EntryRecord,

@@ -26,7 +26,7 @@ export const links: Record<string, ActivityLink> = {
     isEnabled: (_qx, { params }) => params.d && (params.mode === 'single' || params.rid),
     open(qx, link) {
       const { group, mode, page, rid } = link.params
-      // With both, the page would be the default 1, and the link would open another entry.
+      // If a link names an entry and no page, the default page 1 would open another entry.
       const isByPage = mode === 'single' && (numberOf(page) || !numberOf(rid))
       const which = isByPage ? { page: numberOf(page) ?? 1 } : { entryid: numberOf(rid) }
       return toScreen(qx, link, entryState, { group: numberOf(group), ...which })

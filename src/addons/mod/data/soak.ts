@@ -86,7 +86,7 @@ async function write(user: User<Change>, entryid?: number) {
 
 async function remove(user: User<Change>, entry: Entry) {
   const name = nameOf(entry)
-  // A list may be minutes old. With a connection the entry would be gone at once, whatever it says now.
+  // Reads the latest version: the list may be minutes old, and a changed entry is not deleted.
   const { database, fields } = await open(user.qx)
   const shown = await readEntry(user.qx, database, fields, entry.id, { isEditing: true })
   const target = targetOf(user, entry.id, shown.entry.seen)

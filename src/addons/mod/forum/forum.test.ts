@@ -212,7 +212,7 @@ test('a reply that is being typed is left alone when an earlier one is sent', as
   await expect.element(shownText('Not sent')).toBeVisible()
   await button('Reply').first().click()
   await write({ message: 'The next' })
-  // The rich editor, which takes over from the plain field that stands in for it.
+  // Waits for the rich editor, which takes over from a plain field.
   await expect.element(field('Message')).toHaveAttribute('contenteditable', 'true')
   const editor = field('Message').element()
   app.goOnline()
@@ -248,7 +248,7 @@ test('a discussion opens with the posts that were added since it was last read',
 })
 
 test('what was just posted shows before the site lists it, without a connection, and then once', async () => {
-  /** From the moment in which the site gets the post, it lists nothing. */
+  /** Posts a text. Once the site has it, reads go unanswered. */
   async function postAndHold(text: { subject?: string; message: string }, called: string) {
     await practiceSite.fault({ on: called, delay: 700 })
     await post(text)
@@ -413,7 +413,7 @@ test('beside the list, the form is a new discussion again after a waiting one wa
   await post({ subject: 'Second', message: 'Two' })
   await expect.poll(waitingSubjects).toEqual(['First, edited', 'Second'])
 
-  // The reload after a synchronisation leaves what is being written alone.
+  // The third discussion is still being written when a synchronisation reloads the list.
   await expect.element(field('Subject')).toHaveValue('')
   await write({ subject: 'Third', message: 'Three' })
   app.goOnline()

@@ -171,13 +171,13 @@ export class Forum extends ActivityService<ForumRecord> {
     await this.report('mod_forum_view_forum', { forumid })
   }
 
-  /** The site marks the posts as read when it hears of the view. `hasUnread` says that this changes some. */
+  /** Reports a view. The site then marks all posts as read, which changes some if `hasUnread`. */
   async logDiscussionView(discussionid: number, hasUnread: boolean): Promise<void> {
     await this.report('mod_forum_view_forum_discussion', { discussionid })
     if (!hasUnread) return
     this.qx.$qxEvents.trigger(qxaModForumDiscussionReadEvent, { discussionid })
     await this.invalidateDiscussionPosts(discussionid)
-    // The forum's list counts the unread posts. A user who came by a link has no forum id.
+    // The forum's list counts the unread posts. All lists, since after a link the forum's id is unknown.
     await this.invalidatePrefix(cacheKeys.discussions(''))
   }
 
@@ -211,7 +211,7 @@ export class Forum extends ActivityService<ForumRecord> {
     return this.getCourseForums(courseId, how)
   }
 
-  /** What the site will list of a post. Its attachments have no addresses yet. */
+  /** The post as the site will list it, to show it at once. Its attachments have no URLs yet. */
   async #foresee({ subject, message }: NewPost, siteId?: string) {
     const site = await this.site(siteId)
     return {

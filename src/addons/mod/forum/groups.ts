@@ -56,7 +56,7 @@ export async function readPostingOptions(qx: Services, asking: Asking): Promise<
   return { ...rights, groups: isVisible ? await filterGroups(qx, allowed, asking) : allowed }
 }
 
-/** With visible groups a user sees all of them, but may post only in some. */
+/** The groups that the user may post in. In the mode "visible groups" they see all of them. */
 async function filterGroups(qx: Services, allowed: GroupOption[], asking: Asking) {
   const { $qxaModForum: forums } = qx
   const { forumid, cid, siteId } = asking
@@ -66,7 +66,7 @@ async function filterGroups(qx: Services, allowed: GroupOption[], asking: Asking
     const answers = await Promise.all(allowed.map(ask))
     return allowed.filter((_, index) => answers[index]?.status ?? true)
   }
-  // Anew, since they have no cache key that a refresh could invalidate.
+  // Read anew, since the groups have no cache key that a refresh could invalidate.
   const own = await qx.$qxGroups.getUserGroupsInCourse(cid, true, siteId)
   return own.length ? allowed.filter(({ id }) => own.some((group) => group.id === id)) : allowed
 }

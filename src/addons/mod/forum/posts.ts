@@ -41,7 +41,7 @@ export function arrangeReplies(replies: ShownPost[], order: Order, firstId: numb
     const sorted = sortDiscussionPosts(replies, order === 'flat-oldest' ? 'ASC' : 'DESC')
     return sorted.map((post) => ({ post, children: [] }))
   }
-  // The tree needs parents before their replies, also within one second.
+  // `formatTree` needs parents before their replies, also when both are from the same second.
   const byId = replies.toSorted((a, b) => Number(a.id) - Number(b.id))
   // Wrapped, because `formatTree` changes the `parent` of a node that is too deep.
   const nodes = sortDiscussionPosts(byId, 'ASC').map((post) => ({
@@ -52,7 +52,7 @@ export function arrangeReplies(replies: ShownPost[], order: Order, firstId: numb
   return formatTree(nodes, 'parent', 'id', firstId, maxDepth)
 }
 
-/* How the site's answers change with what was just posted. */
+/* These put what was just posted into the site's cached answers. */
 
 export const withReply =
   (reply: Post) =>

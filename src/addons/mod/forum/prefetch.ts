@@ -51,7 +51,7 @@ export class ForumPrefetch extends ActivityPrefetch {
 
   protected async fetch(at: Place) {
     const forum = await this.#getForum(at)
-    // Before the posts: one that is added meanwhile must make the download outdated.
+    // Read before the posts: one that is added meanwhile must make the download outdated.
     const version = {
       revision: await this.getRevision(at),
       timemod: await this.getTimemodified(at),
@@ -84,7 +84,7 @@ export class ForumPrefetch extends ActivityPrefetch {
     return [...this.getIntroFilesFromInstance(module, forum), ...attached, ...shown]
   }
 
-  /** For the form when the user may start a discussion, and otherwise only for the groups' names. */
+  /** Reads what the form needs if the user may start a discussion, and otherwise only the groups' names. */
   async #fetchGroups({ courseId, site }: Place, { id, cmid, cancreatediscussions }: ForumRecord) {
     const siteId = site.getId()
     if (cancreatediscussions && (await this.service.isCreateDiscussionEnabled(siteId))) {

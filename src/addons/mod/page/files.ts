@@ -3,7 +3,7 @@ import type { ModuleContent } from '@/core/components/course/types'
 
 const mainPath = '/mod_page/content/index.html'
 
-/** A page may have a file "index.html" of its own, whose address has a revision in it. */
+/** Whether a file is the page itself, and not an attached "index.html", whose URL has a revision in it. */
 export function isMainPage({ filename, fileurl = '' }: ModuleContent): boolean {
   const paths = [mainPath, encodeURIComponent(mainPath)]
   return filename === 'index.html' && paths.some((path) => fileurl.indexOf(path) > 0)

@@ -57,11 +57,11 @@ export class MainFile {
   async #findPath(status: PackageStatus): Promise<string> {
     const { $qxApp: app, $qxFilepool: pool } = this.qx
     if (status === qxCoreDownloaded) {
-      // The disk may have lost it.
+      // The disk may have lost the copy.
       const copy = await this.#localUrl().catch(ignoreMissing)
       if (copy) return copy
     }
-    // An outdated copy will do, but a download now would mark it as up to date.
+    // Opens an outdated copy. A download now would only mark it as up to date.
     if (!app.isOnline() || (status === qxCoreOutdated && !this.site.isAnswering())) {
       return status === qxCoreNotDownloaded ? Promise.reject() : this.#localUrl()
     }

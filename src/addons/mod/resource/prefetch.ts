@@ -6,7 +6,7 @@ import { qxaModResourceComponent } from './resource'
 export class ResourcePrefetch extends ContentPrefetch {
   override readonly component = qxaModResourceComponent
 
-  /** The site does not learn when a file in an outside repository changes. */
+  /** Files in outside repositories always count as outdated: the site does not learn of their changes. */
   override determineStatus(status: PackageStatus, _canCheck: boolean, module: CourseModule) {
     const hasExternalFile = module.contents?.[0]?.isexternalfile
     return status === qxCoreDownloaded && hasExternalFile ? qxCoreOutdated : status

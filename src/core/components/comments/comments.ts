@@ -65,7 +65,7 @@ export class Comments {
     await site.invalidateWsCacheForKey(cacheKey(...named))
   }
 
-  /** Goes by prefix, so instance 5 takes instance 55 with it. */
+  /** Compares the beginnings of cache keys, so instance 5 covers instance 55, too. */
   async invalidateCommentsByInstance(contextLevel: string, instanceId: Id, siteId?: string) {
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     await site.invalidateWsCacheForKeyStartingWith(instancePrefix(contextLevel, instanceId))

@@ -38,7 +38,7 @@ export class Course {
 
   constructor(private readonly qx: Services) {}
 
-  /** A cached answer for other exclude options may serve, so modules may lack their contents. */
+  /** Modules may lack their contents, as a cached answer for other options may serve. */
   async getSections(
     courseId: number,
     excludeModules = false,
@@ -116,8 +116,7 @@ export class Course {
   }
 
   /**
-   * Fills `contents` of the given record, unless it has recent ones. Those that it has stay if there are no
-   * newer ones to be had.
+   * Fills `contents` of the given record, unless they are recent. Old ones stay if newer ones cannot be read.
    */
   async loadModuleContents(
     module: CourseModule,
@@ -137,10 +136,10 @@ export class Course {
     takeContents(module, await (isKnown ? found.catch(ignore('read newer contents')) : found))
   }
 
-  /** The same for a module of a list, such as that of a course: all that ask at one time share a request. */
+  /** Like `loadModuleContents`, for a list: modules that ask at the same time share a request. */
   async loadListedContents(module: CourseModule, courseId: number, siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
-    // Without an answer, those that came with a download are better than the course's.
+    // While the site does not answer, the contents that came with a download are better than the course's.
     if (!module.contents?.length && site.isAnswering()) {
       const reading = this.#contents.join(`${site.getId()}:${courseId}`, () =>
         site.read(
@@ -197,7 +196,7 @@ export class Course {
     }
   }
 
-  /** Without a connection it may come from a course's contents, which say nothing about grades. */
+  /** Offline, the information may come from a course's contents, which say nothing about grades. */
   async getModuleBasicInfo(moduleId: number, siteId?: string): Promise<ModuleBasicInfo> {
     const isWanted = ({ id }: CourseModule) => id === Number(moduleId)
     return this.#readBasicInfo(moduleId, siteId).catch((failure) =>
@@ -279,7 +278,7 @@ export class Course {
     if (!status) return Promise.reject()
   }
 
-  /** Also the user's completion statuses. */
+  /** Invalidates a course's sections and the user's completion statuses. */
   async invalidateSections(courseId: number, userId?: number, siteId?: string): Promise<void> {
     const site = await this.#site(siteId)
     await Promise.all([
@@ -294,7 +293,7 @@ export class Course {
     await (await this.#site(siteId)).invalidateWsCacheForKey(cacheKeys.module(moduleId))
   }
 
-  /** What the modules of a list have shared. */
+  /** Invalidates the contents that modules share in `loadListedContents`. */
   async invalidateListedContents(courseId: number): Promise<void> {
     await (await this.#site()).invalidateWsCacheForKey(cacheKeys.contents(courseId))
   }

@@ -42,7 +42,7 @@ export interface ModuleScreen {
   isDestroyed?: boolean
 }
 
-/** Makes one that ends with the calling component or row initialiser. */
+/** Makes a `ModuleScreen` that ends with the calling component or row initialiser. */
 export function useModuleScreen(): ModuleScreen {
   const screen = shallowReactive<ModuleScreen>({
     size: 0,

@@ -24,12 +24,12 @@ function listClosedParts(sections: CourseSection[] = []) {
   return parts.filter(({ uservisible }) => uservisible === false)
 }
 
-/** Their ids, as text. */
+/** The ids of the closed parts, as text. */
 export function idsOfClosedParts(sections?: CourseSection[]): string {
   return listIds(listClosedParts(sections))
 }
 
-/** The site tells when something opens only in the user's language. A date there has a year. */
+/** Whether something may open at a date. The site tells this only in words, in which a date has a year. */
 export function opensByTime(sections?: CourseSection[]): boolean {
   return listClosedParts(sections).some(({ availabilityinfo = '' }) =>
     /(?<!\p{Nd})\p{Nd}{4}(?!\p{Nd})/u.test(availabilityinfo.replace(/<[^>]*>|&#?\w+;/g, ' ')),

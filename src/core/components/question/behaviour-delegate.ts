@@ -35,7 +35,7 @@ export class QuestionBehaviourDelegate extends HandlerRegistry<QuestionBehaviour
     return this.updateHandlers()
   }
 
-  /** Looks this very name up; the other operations first let the question's type replace it. */
+  /** Looks up this very behaviour, whereas the other methods first let the question's type replace it. */
   isBehaviourSupported(behaviour: string): boolean {
     return this.has(behaviour)
   }

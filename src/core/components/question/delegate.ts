@@ -6,7 +6,7 @@ import type { Question } from './types'
 /** -1 when only the site can tell. It is truthy, so test for it first. */
 export type Verdict = boolean | -1
 
-/** One question type. Its tests get one question's answers, by names without prefix. */
+/** One question type. Its `is…Response` methods get one question's answers, by names without prefix. */
 export interface QuestionTypeHandler extends Handler {
   /** The name of its component in `$qxQuestionComponents`. */
   getDirectiveName(question: Question): string

@@ -87,7 +87,7 @@ export function extractQuestionInfoBox(question: ShownQuestion, selector: string
   extractLastBox(question, selector, 'infoHtml')
 }
 
-/** The formulation holds the teacher's text, which may use the same classes. */
+/** Skips the formulation: the teacher's text in it may use the same classes. */
 function extractLastBox(
   question: ShownQuestion,
   selector: string,
@@ -114,7 +114,7 @@ export function extractQuestionScripts(question: ShownQuestion) {
   }
 }
 
-/** On one line, up to the first "});" outside a string. */
+/** Finds calls of a type's `init_question`: each on one line, up to the first "});" outside a string. */
 const initCall = /K\.qtype_(\w+)\.init_question\(((?:"(?:\\.|[^"\\\n])*"|[^"\n])*?\})\);/g
 
 /** The argument of a script's last `init_question` call. */

@@ -8,7 +8,7 @@ import * as models from './models'
 import { getState } from './states'
 import type { Question, QuestionProps } from './types'
 
-/** Whom a question's files belong to when the caller names nobody. */
+/** The owner of a question's files in the file pool when the caller names none. */
 export const qxQuestionComponent = 'qxQuestion'
 
 /** Milliseconds after an error message in which further questions fail without one. */

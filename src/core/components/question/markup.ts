@@ -21,7 +21,7 @@ export function findHiddenInput(root: Element, part: string): HTMLInputElement |
   return root.querySelector(`input[type=hidden][name*=${part}]`)
 }
 
-/** Replaces links by their content. Within a control they take its taps, and a copy lacks their listeners. */
+/** Replaces links by their content. Inside a control, a link would take the taps. */
 export function unwrapLinks(root: Element, selector = 'a') {
   for (const link of root.querySelectorAll(selector)) link.replaceWith(...link.childNodes)
 }

@@ -23,7 +23,7 @@ export interface PreparedQuestion {
   behaviourComponents: Component[]
 }
 
-/** Shown without its stored answers, a question would overwrite them at the next save. */
+/** The stored answers are unreadable. Without them, the question would overwrite them at the next save. */
 export class StoredAnswersError extends ExpectedError {}
 
 /** The attempt whose stored answers are to be shown. */
@@ -33,9 +33,9 @@ interface OfflineAttempt {
 }
 
 /**
- * Takes a copy of a question apart and loads its components. Resolves with nothing for an unsupported
- * type. Rejects with a `StoredAnswersError`, which concerns this question alone, or else, perhaps with
- * a text for the user, when the attempt cannot go on.
+ * Takes a copy of a question apart and loads its components. Resolves with nothing for an unsupported type.
+ * Rejects with a `StoredAnswersError` when only this question cannot be shown, and with anything else, such
+ * as a text for the user, when the attempt cannot go on.
  */
 export async function prepareQuestion(
   qx: Services,

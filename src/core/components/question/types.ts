@@ -28,7 +28,7 @@ export interface CertaintyOption extends Control {
   text: string
 }
 
-/** `QxQuestion`'s own copy of a question. What the other fields hold is gone from its `html`. */
+/** `QxQuestion`'s own copy of a question. Its `html` lacks the parts that have been moved to other fields. */
 export interface ShownQuestion extends Question {
   /** The answers stored on the device, by names without prefix. */
   localAnswers?: Answers

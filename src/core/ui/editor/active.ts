@@ -3,9 +3,9 @@ import { wouldClobberForm } from '@/core/text/clobbering'
 /** Scripts with another type, such as "math/tex", are data. */
 const runningScript = /^$|module|importmap|speculationrules|(java|ecma|live|j)script/i
 
-/** Also in the list of values of an SVG animation. */
+/** Finds script URLs, also in the list of values of an SVG animation. */
 const scriptUrl = /(^|;)(javascript:|vbscript:|data:text\/html)/i
-/** Text for people, such as "JavaScript: an introduction". */
+/** Attributes with text for people, which may begin with "JavaScript:". */
 const readAttributes = ['alt', 'aria-label', 'label', 'placeholder', 'summary', 'title']
 const ignoredInUrl = /[\u0000-\u0020]/g
 
@@ -24,7 +24,7 @@ export function removeActive(content: ParentNode) {
   }
 }
 
-/** A field named "attributes", for one, would hide those of its form from us (DOM clobbering). */
+/** A field named "attributes" would hide the attributes of its form from `removeActive` (DOM clobbering). */
 function uncoverForms(content: ParentNode) {
   for (const field of content.querySelectorAll(':is([id], [name]):not(form)')) {
     for (const name of ['id', 'name']) {

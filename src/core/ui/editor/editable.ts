@@ -20,7 +20,7 @@ const controls = 'button, fieldset, input, label, output, select, textarea'
 
 /** Parked whole. Editing commands would break drawings and formulas, and style sheets would apply. */
 const unbreakable = 'math, style, svg, template'
-/** The parser moves other elements than these out of a table or a list of options. */
+/** The parser would move a visible placeholder out of these elements. */
 const strictParents = 'colgroup, datalist, optgroup, select, table, tbody, tfoot, thead, tr'
 
 /** Numbers the elements of a text, to find them again in what the sanitiser returns. */
@@ -63,7 +63,7 @@ function findComments(content: Element): Comment[] {
   return found
 }
 
-/** For an element that only marks the text inside it. */
+/** Replaces an unknown element, which only marks the text inside it. */
 function replaceBySpan(element: Element) {
   const span = element.ownerDocument.createElement('span')
   for (const attribute of element.attributes) {
@@ -78,7 +78,7 @@ function parkNode(qx: Services, node: Element | Comment, parked: ParkedMarkup) {
   const preview = isHidden ? [] : previewOf(qx, node)
   const placeholder = createIn(node, preview.length ? 'span' : 'template')
   parked.park(placeholder, preview.length ? { node, preview } : { node })
-  // Never shown, but Jodit deletes a paragraph without text.
+  // This text is never shown, but Jodit deletes a paragraph without text.
   if (preview.length) placeholder.textContent = node.nodeName
   node.replaceWith(placeholder)
 }
@@ -94,7 +94,7 @@ function previewOf(qx: Services, element: Element): Node[] {
   return toPreview(qx.$qxText.sanitise(element.outerHTML))
 }
 
-/** Keeps what the sanitiser has accepted from loading, styling and taking part in a form. */
+/** Prevents sanitised content from loading files, and from taking part in a form. */
 function disable(content: HTMLElement) {
   holdExternalContent(content)
   for (const frame of content.querySelectorAll('iframe')) frame.removeAttribute('src')
@@ -102,7 +102,7 @@ function disable(content: HTMLElement) {
     for (const name of controlAttributes) control.removeAttribute(name)
     control.setAttribute('form', '')
   }
-  // Pasting parses the content again.
+  // These values could turn into markup when pasting parses the content again.
   removeRiskyValues(content)
 }
 

@@ -73,12 +73,12 @@ export class Engine {
     let last = { edited: '', text: '' }
     this.#jodit.events
       .on('afterGetValueFromEditor', (data: { value: string }) => {
-        // Jodit asks several times for each key.
+        // Jodit asks for the value several times at each key.
         if (data.value !== last.edited)
           last = { edited: data.value, text: this.#toSiteHtml(data.value) }
         data.value = last.text
       })
-      // Undo and redo would assign their snapshot to innerHTML.
+      // For undo and redo, Jodit would assign a snapshot to innerHTML.
       .on('beforeSetNativeEditorValue', ({ value }: { value: string }) => {
         this.#render(this.#toSiteHtml(value))
         return true
@@ -94,7 +94,7 @@ export class Engine {
       // WebKit ends a composition before the Enter that confirms it, and Jodit would start a paragraph.
       if (event.keyCode === 229) event.stopImmediatePropagation()
     }
-    // Before Jodit's own listener, which handles some keys.
+    // Captured, to come before Jodit's own listener, which handles some keys.
     this.area.addEventListener('keydown', onKeydown, { signal, capture: true })
     this.area.addEventListener('copy', (event) => this.#copy(event), { signal })
     this.area.addEventListener('cut', (event) => this.#copy(event), { signal })
@@ -173,7 +173,7 @@ export class Engine {
     this.#showContent()
   }
 
-  /** Shows the files and previews of whatever has come into the area. */
+  /** Shows the files and previews of content that is new in the area. */
   #showContent() {
     showFiles(this.qx, this.area, this.options.owner())
     this.#parked.showPreviews(this.area)
@@ -194,7 +194,7 @@ export class Engine {
     this.#jodit.execCommand('delete')
   }
 
-  /** The browser's own copy of the selection would hold local URLs, tokens and the theme's styles. */
+  /** Exports the site's HTML. The browser's copy would have local URLs, tokens and the theme's styles. */
   #exportSelection(transfer: DataTransfer | null): boolean {
     const { range } = this.#jodit.selection
     if (range.collapsed || !transfer) return false
@@ -219,7 +219,7 @@ export class Engine {
     this.#jodit.setEditorValue()
   }
 
-  /** Jodit joins all changes of a second, so undoing a paste would take the typing before it along. */
+  /** Jodit makes one undo step of each second, so undoing a paste would undo the typing before it, too. */
   #startUndoStep() {
     this.#endUndoStep(true)
     this.#hasOwnUndoStep = true

@@ -8,8 +8,8 @@ export const outsideParagraphs = new Set([
 ])
 
 /**
- * Puts text that stands in no paragraph into one, as Jodit would, but so that it can be told from the
- * author's own. If there are blocks in it, it gets a `<div>`.
+ * Wraps text outside of any paragraph in one, as Jodit would, but so that `toSiteHtml` can unwrap it again.
+ * Text with blocks in it gets a `<div>`.
  */
 export function wrapLooseText(content: Element, parked: ParkedMarkup) {
   for (const first of [...content.childNodes]) {
@@ -43,7 +43,7 @@ function isLoose(node: Node): boolean {
   return !Dom.isBlock(node) && !outsideParagraphs.has(node.nodeName.toLowerCase())
 }
 
-/** Whether its text can stand without a paragraph: unchanged, and beside no other such text. */
+/** Whether a wrapper can be removed again: it is unchanged, and touches no other loose text. */
 export function isStillWrapper(wrapper: Element): boolean {
   const neighbours = [wrapper.previousSibling, wrapper.nextSibling]
   const touchesText = neighbours.some((node) => node && isLoose(node))

@@ -3,8 +3,8 @@ import { visitKey } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 
 /**
- * While true, the element covers the window. As a popover it escapes the page's containment but stays
- * in its form. Escape, a back action and focusing something behind it restore it.
+ * While the returned value is true, the element covers the window. As a popover it escapes the page's
+ * containment but stays in its form. Escape, a back action and focusing something behind it restore it.
  */
 export function useMaximised(root: Readonly<Ref<HTMLElement | null>>): Ref<boolean> {
   const { $qxNavigation: navigation } = useServices()

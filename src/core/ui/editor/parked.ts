@@ -29,9 +29,9 @@ interface ParkedWrapper {
 type Parked = ParkedNode | ParkedAttributes | ParkedWrapper
 
 /**
- * Markup that would take effect in the editor, or that its sanitiser removes. It waits here, where
- * nothing can run or load, until the text goes back to the site. The edited DOM refers to it by a
- * random key: a text must not be able to name markup that only then comes into being.
+ * Markup that would take effect in the editor, or that its sanitiser removes. It waits here, where nothing
+ * can run or load, until the text goes back to the site. The edited DOM refers to it by a random key, so that
+ * no text can forge such a reference.
  */
 export class ParkedMarkup {
   readonly #key = crypto.getRandomValues(new Uint32Array(4)).join('-')
@@ -47,14 +47,14 @@ export class ParkedMarkup {
     return this.#records.get(placeholder.getAttribute(parkedKey) ?? '')
   }
 
-  /** Fills the placeholders. In a shadow root, neither editing commands nor `innerHTML` see it. */
+  /** Fills the placeholders. Their shadow roots hide the previews from editing commands and `innerHTML`. */
   showPreviews(area: Element) {
     for (const placeholder of area.querySelectorAll<HTMLElement>(`span[${parkedKey}]`)) {
       const record = this.find(placeholder)
       if (placeholder.shadowRoot || !record || !('preview' in record) || !record.preview) continue
       placeholder.contentEditable = 'false'
       const shown = document.createElement('span')
-      // A link in it must not navigate.
+      // A link in the preview must not navigate.
       shown.inert = true
       shown.append(...record.preview.map((node) => document.importNode(node, true)))
       placeholder.attachShadow({ mode: 'open' }).append(shown)

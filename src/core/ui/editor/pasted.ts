@@ -6,7 +6,7 @@ import { parseInertly } from '@/core/util/inert'
 import { isPluginFileUrl } from '@/core/util/urls'
 import { held } from '../external-content'
 
-/** What an editor exports beside `text/html`, which other programs and the browser may change. */
+/** The MIME type of the editor's unchanged HTML. Other programs and the browser may change `text/html`. */
 const editedHtmlType = 'text/x-edited-html'
 /** The last export. Any page can write the type, so only this very text may keep all its markup. */
 let exported: string | undefined
@@ -27,12 +27,12 @@ export function readPasted(qx: Services, transfer: DataTransfer): string {
 }
 
 /**
- * Cleans HTML that was copied elsewhere. From one of the application's own screens it has local URLs
- * and tokens in it, also in style sheets and in attributes that nobody has thought of.
+ * Cleans HTML that was copied outside an editor. From the application's own screens, it has local URLs and
+ * tokens in it, possibly in any attribute or style sheet.
  */
 function cleanPasted(qx: Services, html: string): string {
   const original = parseInertly(html)
-  // Before the sanitiser has run, fields could hide the methods of a form (DOM clobbering).
+  // Leaves out forms: until the sanitiser has run, their fields could hide their methods (DOM clobbering).
   for (const element of original.querySelectorAll(':not(form)')) {
     for (const name of fileAttributes) {
       const address = element.getAttribute(held(name))
@@ -55,7 +55,7 @@ function cleanPasted(qx: Services, html: string): string {
 }
 
 function cleanValue({ name, value }: Attr): string {
-  // The name of a file may have spaces, quotes and brackets in it, where a URL in other text ends.
+  // A URL that is the whole value may contain spaces, quotes and brackets. In other text they end the URL.
   if (value.search(url) === 0) return cleanAddress(value)
   const text = name === 'style' ? replaceUrlsInCSS(value, cleanAddress) : value
   return text.replace(url, cleanAddress)

@@ -3,10 +3,10 @@ import { isStillWrapper } from './loose-text'
 import { parkedKey, type ParkedAttributes, type ParkedMarkup } from './parked'
 
 const textBlocks = 'blockquote, div, h1, h2, h3, h4, h5, h6, li, p, pre, td, th'
-/** Without text, these show nothing. */
+/** Elements that show nothing without text. */
 const formattingOnly = 'blockquote, br, div, em, h3, h4, li, ol, p, pre, strong, ul'
 
-/** Where the parser drops a newline that the browser's serialiser has written once. */
+/** Elements whose first newline the parser drops. The browser's serialiser does not double it. */
 const firstLine = /<(listing|pre|textarea)\b[^>]*>(?=\n)/g
 
 /** The inverse of `toEditable`. Formatting without any content gives an empty text. */

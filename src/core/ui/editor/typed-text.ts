@@ -9,7 +9,7 @@ export interface Caret {
 /** Plain text as HTML with a paragraph for each line, as if it had been typed in the rich editor. */
 export function toParagraphs(typed: string): string {
   if (!typed) return ''
-  // HTML collapses other spaces, and the caret with them.
+  // HTML collapses ordinary spaces in a row or at the ends, which would move the caret.
   const keepSpaces = (line: string) => line.replace(/^ | $| (?= )/g, '\u00a0')
   const toParagraph = (line: string) => `<p>${escapeHTML(keepSpaces(line)) || '<br>'}</p>`
   return typed.split('\n').map(toParagraph).join('')

@@ -68,7 +68,7 @@ async function askPool(
   }
   const isComing =
     use === 'image' && (await promiseWorks(pool.isFileDownloadingByUrl(siteId, address)))
-  // It takes one request this way, and leaves no token in the HTTP cache.
+  // A download takes a single request, and leaves no token in the HTTP cache.
   if (use === 'picture' || isComing) {
     const download = pool.downloadUrl(siteId, address, false, component, componentId, timemodified)
     const findCopy = () => pool.getInternalUrlByUrl(siteId, address)

@@ -61,7 +61,7 @@ test('what was seen once is there without a connection, and no other site sees t
   expect([video.currentSrc, video.poster, link.href].map(isLocalFile)).toEqual([true, true, true])
 })
 
-/** Puts markup on the page in the way of formatted texts. The pool answers with `kept`. */
+/** Puts markup on the page as a formatted text does. The pool answers with `kept`. */
 async function show(html: string, kept = (url: string) => Promise.resolve(`${url}#kept`)) {
   const qx = await start()
   await signInStudent(qx)
@@ -115,7 +115,7 @@ test('after a refresh of its page a text shows and opens the newest files', asyn
   const qx = await start()
   const { file, siteId } = await signInStudent(qx)
   const openFile = vi.spyOn(qx.$qxUtil, 'openFile').mockResolvedValue()
-  // Its URL has no revision, so that of a new version is the same.
+  // Its URL has no revision, so a new version has the same URL.
   const url = file('cells.jpg').fileurl
   const first = await qx.$qxFilepool.downloadUrl(siteId, url)
   let refreshes: Ref<number> | undefined

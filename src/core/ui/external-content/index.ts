@@ -124,7 +124,7 @@ async function openCopy(
   }
 }
 
-/** Fetches the files of a shown text anew. Without a revision in its URL, a new version looks the same. */
+/** Fetches files of a shown text anew, if their URL has no revision that would tell a new version. */
 export async function refreshFiles(
   qx: Services,
   text: Element,
@@ -136,7 +136,7 @@ export async function refreshFiles(
     if (!isDownloadableUrl(address) || getRevisionFromUrl(address)) return
     const site = await sites.getSite(options.siteId)
     await pool.invalidateFileByUrl(site.getId(), address)
-    // Not a video, which may be playing.
+    // Reloads no video, which may be playing.
     if (element.localName === 'img') await showFile(qx, element, 'src', options)
   }
   const elements = text.querySelectorAll(`[${held('src')}], [${held('href')}]`)
@@ -170,7 +170,7 @@ export function useOf({ localName }: Element): FileUse {
   return ['audio', 'source', 'video'].includes(localName) ? 'medium' : 'image'
 }
 
-/** A media element reads a <source> only when it is inserted. */
+/** Inserts a new <source>, since a media element reads one only when it is inserted. */
 function addSource(given: HTMLSourceElement, address: string) {
   const source = document.createElement('source')
   // Android plays QuickTime files, but rejects the MIME type.

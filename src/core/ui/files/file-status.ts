@@ -62,7 +62,7 @@ export function addressOf({ fileurl, url }: ContentFile): string {
   return fileurl || url || ''
 }
 
-/** Many files keep their address when their user replaces them, so that only this tells. */
+/** The file's modification time. Many files keep their URL when they are replaced, so only the time tells. */
 export function timeOf({ timemodified, file }: SiteFileProps): number | undefined {
   return timemodified ?? file.timemodified
 }

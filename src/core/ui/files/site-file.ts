@@ -4,7 +4,7 @@ import { isOnlineAddress } from '@/core/files/addresses'
 import { promiseFails, promiseWorks } from '@/core/util/promises'
 import { addressOf, timeOf, useFileStatus, type SiteFileProps } from './file-status'
 
-/** The actions of a site file's row: download and open. `onFailure` hears of a file that cannot be had. */
+/** The actions of a site file's row: download and open. `onFailure` is called when one of them fails. */
 export function useSiteFile(props: SiteFileProps, onFailure = () => {}) {
   const qx = useServices()
   const { $qxApp: app, $qxFilepool: pool, $qxFS: files, $qxSite: site, $qxUtil: util } = qx
@@ -22,7 +22,7 @@ export function useSiteFile(props: SiteFileProps, onFailure = () => {}) {
     if (!app.isOnline()) return util.showErrorModal('qx.core.networkerrormsg', true)
     const size = { size: props.file.filesize ?? 0, total: true }
     if (size.size && (await promiseFails(util.confirmDownloadSize(size)))) return
-    // Otherwise the queue would skip a file that is already downloaded.
+    // Invalidates the file, since the queue would skip one that is already downloaded.
     await pool
       .invalidateFileByUrl(siteId, addressOf(props.file))
       .catch(ignore('invalidate the file'))

@@ -48,7 +48,7 @@ async function show(
   if (chosen === undefined) return Promise.reject()
   const limits = { maxBytes: getAutomaticLimit(qx), timeout: maxLimitedDuration }
   const { address, sandbox } = await findFrameSource(qx, chosen, limits)
-  // Anybody can embed a file. Without a known type it may turn out to be a page, on our own origin.
+  // A file that is no PDF may turn out to be a page, which would run on our own origin.
   const isPdf = guessExtensionFromUrl(chosen.split('#')[0]) === 'pdf'
   if (sandbox !== undefined || !isPdf) frame.setAttribute('sandbox', sandbox ?? '')
   frame.src = address

@@ -57,7 +57,7 @@ export class TextParts {
       for (const { name, value } of [...element.attributes]) {
         const rest = value.replace(placeholder, '')
         if (rest === value) continue
-        // Any other goes whole: what is left of it, such as "java" and "script:", was never sanitised.
+        // Removes any other attribute: joined, parts such as "java" and "script:" were never sanitised.
         if (plainAttributes.includes(name)) element.setAttribute(name, rest)
         else element.removeAttribute(name)
       }
@@ -71,7 +71,7 @@ export class TextParts {
   }
 }
 
-/** Placed inside another tag, as in `<style [[field]]`, a placeholder leaves its attribute on that. */
+/** Inside another tag, as in `<style [[field]]`, a placeholder only leaves its attribute on that tag. */
 function isPlaceholder(element: Element): boolean {
   return element.localName === 'span' && element.attributes.length === 1
 }

@@ -29,7 +29,7 @@ export function useShortening(text: Ref<HTMLElement | undefined>, maxHeight: Ref
   return { isTooHigh, isShortened, restart, expand }
 }
 
-/** With its negative margins, which make up for its padding. */
+/** The height of the text with its negative margins, which make up for its padding. */
 function outerHeight(text?: HTMLElement): number {
   return text ? text.offsetHeight + 2 * parseFloat(getComputedStyle(text).marginBlockStart) : 0
 }

@@ -28,7 +28,7 @@ export function confine(css: string): string {
   return `@scope {\n${harmless}\n}`
 }
 
-/** Renames the function to an unknown one, which invalidates its declaration. */
+/** Renames `attr()` to an unknown function, which invalidates its declaration. */
 function disableAttr(css: string): string {
   return css.replace(cssEscape, unescapeLetter).replace(attrFunction, 'none(')
 }

@@ -1,6 +1,6 @@
 const capture = true
 
-/** A Vue plugin for touch keyboards, which compose every word: the last one is sent, and a tap after it counts. */
+/** A Vue plugin for touch keyboards, which compose words: a tap on a button sends the last one, too. */
 export const composedText = {
   install() {
     window.addEventListener('compositionstart', hideFromField, { capture })
@@ -8,7 +8,7 @@ export const composedText = {
   },
 }
 
-/** Else `v-model` would hear of the text only when its composition ends. */
+/** Hides the start of a composition from `v-model`, which would otherwise ignore the text until it ends. */
 function hideFromField(event: CompositionEvent) {
   if ((event.target as Element).matches('input, textarea')) event.stopPropagation()
 }

@@ -11,10 +11,10 @@ type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 const updates = new WeakMap<Element, (messages?: ErrorMessages) => void>()
 
 /**
- * Shows a field's validation message below it once the form has been submitted with it: a password that
- * is cleared because the site refused it is not missing. Goes on the field's wrapper, in a form with
- * `novalidate`. The value overrides messages; the argument names the field when it is not the first one
- * inside.
+ * Shows a field's validation message below it, but only once the form was submitted while the field was
+ * invalid: a password that is cleared after a refusal is not reported as missing. Goes on the field's
+ * wrapper, in a form with `novalidate`. The value overrides messages; the argument names the field when it is
+ * not the first one inside.
  */
 export const vQxInputErrors: Directive<HTMLElement, ErrorMessages | undefined> = {
   mounted(element, binding) {

@@ -6,7 +6,7 @@ const toastDuration = 6000
 
 const countPictures = (root?: ParentNode | null) => root?.querySelectorAll('img').length ?? 0
 
-/** No field takes pictures from the clipboard, such as a screenshot. The user is told of what was left out. */
+/** Tells the user that a picture was not pasted: no field takes one, such as a screenshot. */
 export function reportLostPictures(qx: Services) {
   document.addEventListener('paste', ({ clipboardData: transfer, target }) => {
     if (!transfer || !(target instanceof Element)) return

@@ -1,6 +1,6 @@
 /**
- * Browsers store what is typed into a field, and suggest it to whoever comes next. Here only a field that
- * names its kind by `autocomplete` gets suggestions, such as those of the sign-in. Texts of sites have fields, too.
+ * Turns off the browser's suggestions, which would show the next user what this one has typed. Fields with an
+ * `autocomplete` attribute, such as those of the sign-in, keep them. Covers fields in texts of sites, too.
  */
 export function disableSuggestions() {
   document.addEventListener('focusin', (event) => {

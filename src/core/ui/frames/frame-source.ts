@@ -18,7 +18,7 @@ export interface FrameSource {
   isAssembled?: boolean
 }
 
-/** What embedded players need. */
+/** The permissions that embedded players need. */
 export const frameFeatures = 'autoplay; encrypted-media; fullscreen; picture-in-picture'
 
 /** No allow-top-navigation: a page must not replace the application. */
@@ -27,12 +27,12 @@ const baseSandbox =
 export const ownOriginSandbox = `${baseSandbox} allow-same-origin`
 export const webSandbox = `${ownOriginSandbox} allow-popups allow-popups-to-escape-sandbox allow-storage-access-by-user-activation`
 
-/** A package has its own folder in the file pool; any other page is shown without its neighbours. */
+/** Matches a file of a package, which has its own folder in the file pool. Other pages are single files. */
 const packageFile = new RegExp(`^(${qxFsSitesFolder}/[^/]+/${qxFilepoolFolder}/[^/]+)/(.+)$`)
 
 type Limits = Pick<HttpRequest, 'maxBytes' | 'timeout'>
 
-/** Takes an http(s) URL or the URL of a local file. `limits` are for what has to be fetched first. */
+/** Takes an http(s) URL or the URL of a local file. `limits` apply to a file that has to be fetched first. */
 export async function findFrameSource(
   qx: Services,
   address: string,
@@ -66,7 +66,7 @@ export async function findPackagePage(
   return { address: page + fragment, sandbox: baseSandbox, folder, isAssembled: true }
 }
 
-/** To be inlined: the service worker does not serve a sandboxed page, so it would be missing offline. */
+/** Reads the script to inline it. The service worker would not serve it to a sandboxed page offline. */
 async function readFrameScript(): Promise<string> {
   const response = await fetch(`${import.meta.env.BASE_URL}frame-script.js`)
   if (!response.ok) throw new ExpectedError(`frame-script.js cannot be read (${response.status}).`)

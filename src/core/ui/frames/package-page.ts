@@ -12,7 +12,7 @@ const home = 'https://package.invalid/'
 const inUtf8 = (type: PageType) => `${type};charset=utf-8`
 export const pageType = inUtf8('text/html')
 
-/** What can have links and scripts when a frame shows it. */
+/** Types that can have links and scripts when a frame shows them. */
 const pageTypes = ['text/html', 'application/xhtml+xml', 'image/svg+xml'] as const
 type PageType = (typeof pageTypes)[number]
 const frames = 'embed, frame, iframe, object'

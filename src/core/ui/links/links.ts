@@ -45,7 +45,7 @@ export async function openLink(
   link: Element = document.body,
 ): Promise<void> {
   const user = qx.$qxSite.getId()
-  // For a handler "//other.example/mod/1" would be a page of the current site.
+  // Handlers would take "//other.example/mod/1" for a page of the current site.
   const absolute = address.startsWith('#') ? address : resolveOnSite(address, qx.$qxSite.getURL())
   if (captureLink && (await qx.$qxContentLinksHelper.handleLink(absolute))) return
   if (qx.$qxSite.getId() !== user) return
@@ -55,7 +55,7 @@ export async function openLink(
   } else if (address.startsWith('#')) {
     openInPage(qx, address.slice(1), link)
   } else if (address.startsWith(ownScheme)) {
-    // As a launch URL it could lead to the sign-in form of any site.
+    // Not opened as a launch URL, which could lead to the sign-in form of any site.
     const launchPrefix = `${ownScheme}//link=`
     if (!address.startsWith(launchPrefix)) return
     const linked = address.slice(launchPrefix.length)

@@ -9,7 +9,7 @@ export const isRenderingRows = () => busyQueues.size > 0
 export class RowQueue {
   #budget: number
   #isScheduled = false
-  /** The rows that were mounted since the last one was released: its children, so they come next. */
+  /** Rows that were added since the last one was rendered. They are its children, so they come next. */
   #arrived: (() => void)[] = []
   #waiting: (() => void)[] = []
   /** The rows of both lists that have not been cancelled. */

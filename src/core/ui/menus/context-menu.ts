@@ -24,7 +24,7 @@ export interface MenuEntry {
   priority?: number
 }
 
-/** An entry keeps its element, and with it the focus, when others come or go. */
+/** An entry with a key, by which it keeps its element, and with it the focus, when others come or go. */
 export interface ListedEntry {
   id: string
   entry: MenuEntry

@@ -56,7 +56,7 @@ export class Overlays {
       title: content.title && maskTokens(content.title),
       body: content.body && maskTokens(decodeMessage(content.body)),
     })
-    // One trouble can end several operations, such as a lost connection all downloads.
+    // Shows equal messages once: a lost connection, for example, ends all downloads.
     const shown = this.popups.find((each) => isSameJson(each.content, popup.content))
     if (shown && !content.hasCancel) return shown
     this.popups.push(popup)
@@ -98,12 +98,12 @@ export class Overlays {
     }
     this.dialogs.set(id, { view, props, visit })
     const stopListening = [
-      // Once it is there, the dialog follows its screen by itself.
+      // Once loaded, the dialog itself follows its screen.
       navigation.on('start', () => isLoaded || close()),
       navigation.on('end', () => visit && !navigation.isOpen(visit) && close()),
       this.#onAccountLeft(() => {
         close()
-        // The next user could not close one that lasts as long as its work, such as an upload.
+        // The next user could not close a dialog that stays until its work ends, such as an upload.
         remove()
       }),
     ]
@@ -117,7 +117,7 @@ export class Overlays {
     return () => void this.#running.delete(shown)
   }
 
-  /** Unblocks the page whatever still runs. */
+  /** Unblocks the page, even if operations still run. */
   endLoading() {
     this.#running.clear()
   }

@@ -2,17 +2,17 @@ import { nextTick, onUnmounted } from 'vue'
 import type { Services } from '@/kernel/services'
 import { supportsInputKeyboard } from '@/core/util-service/input'
 
-/** Milliseconds for which typing has to rest before something new takes a key. */
+/** Milliseconds without typing after which a new dialog or screen takes keys. */
 const typingPause = 500
-/** Milliseconds for which something new takes no click. */
+/** Milliseconds for which a new dialog or screen takes no click. */
 const clickPause = 300
 /** Milliseconds for which the notice stays after the last key that was not taken. */
 const noticeTime = 2500
 
 /**
- * Keeps input from what has only just appeared, and so was not meant by it: keys of somebody who goes
- * on typing while a dialog or another screen opens, a key that is held down or pressed twice, and the
- * second tap of a double tap. Whoever types is told so; a double press or tap counts as one.
+ * Keeps input from a dialog or screen that has only just appeared, for which it was not meant: keys of
+ * somebody who goes on typing while it opens, a key that is held down or pressed twice, and the second tap of
+ * a double tap. A user who types is told so; a double press or tap counts as one.
  */
 export function useUnseenInput({ $qxNavigation: navigation, $qxUtil: util }: Services) {
   const controller = new AbortController()
@@ -33,7 +33,7 @@ export function useUnseenInput({ $qxNavigation: navigation, $qxUtil: util }: Ser
 
   const stopListening = [
     navigation.on('end', () => shield.cover()),
-    // The overlay is still there: it is removed with the next update of the page.
+    // Waits for the next update of the page, which removes the overlay.
     navigation.backActions.onRemoved(() => void nextTick(() => shield.cover())),
   ]
   onUnmounted(() => {
@@ -47,7 +47,7 @@ interface KeyPress {
   surface: Element
   key: string
   time: number
-  /** Whether it belongs to a text. */
+  /** Whether the key belongs to a text. */
   isText: boolean
 }
 
@@ -65,7 +65,7 @@ class Typing {
     this.#last = undefined
   }
 
-  /** A page that is busy opening a surface holds up the keys, which is no pause of the user's. */
+  /** Restarts the pause: a page that is busy opening a surface holds up the keys of a user who types on. */
   noteFocus(event: FocusEvent) {
     if (this.#last && surfaceOf(event) !== this.#last.surface) this.#last.time = event.timeStamp
   }
@@ -75,7 +75,7 @@ class Typing {
     const surface = surfaceOf(event)
     if (this.#last && this.#isCarriedOver(event, surface, this.#last)) {
       this.#cancelledAt = event.timeStamp
-      // Enter may already be meant for what has opened, and is heard as soon as the letters rest.
+      // Enter does not prolong the wait, since it may already be meant for the new surface.
       if (event.key !== 'Enter') this.#last.time = event.timeStamp
       event.preventDefault()
       event.stopImmediatePropagation()
@@ -83,9 +83,9 @@ class Typing {
       return
     }
     const field = findField(event)
-    // What follows a submitted field is what the user waits for.
+    // Enter in a field ends the typing: the user waits for what it opens.
     const submits = event.key === 'Enter' && field instanceof HTMLInputElement
-    // A reload can take the focus from the field, and the typing goes on.
+    // Typing goes on even when a reload takes the focus from the field.
     const isText = (!!field || !!this.#last?.isText) && entersText(event) && !submits
     this.#last = { surface, key: event.key, time: event.timeStamp, isText }
   }
@@ -94,7 +94,7 @@ class Typing {
     if (event.timeStamp - this.#cancelledAt < 50) event.preventDefault()
   }
 
-  /** What was pasted, or filled in by a password manager, is no typing that goes on. */
+  /** Ends the typing when text is pasted into another surface, or filled in by a password manager. */
   noteInput(event: Event) {
     if (surfaceOf(event) !== this.#last?.surface) this.end()
   }
@@ -127,8 +127,8 @@ function findField(event: Event): HTMLElement | undefined {
 }
 
 /**
- * An invisible element that takes the clicks for a moment, in the top layer. Unlike an ignored click, it
- * is seen by scripts that wait until a button can be clicked.
+ * An invisible element in the top layer that takes the clicks for a moment. Scripts that wait until a button
+ * can be clicked notice it, but would not notice that clicks are ignored.
  */
 class ClickShield {
   readonly #element = document.createElement('div')
@@ -145,8 +145,8 @@ class ClickShield {
   }
 
   /**
-   * What follows a click is covered only where that was, since the second tap of a double tap comes there.
-   * Anything else comes as a surprise wherever the pointer is.
+   * Covers a surface that opens after a click only around the click, where the second tap of a double tap
+   * comes. One that opens by itself takes the user by surprise, and is covered whole.
    */
   cover() {
     const { x, y, time } = this.#last

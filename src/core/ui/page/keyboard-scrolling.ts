@@ -14,10 +14,10 @@ const distances: Record<string, ((scroller: HTMLElement) => number) | undefined>
 }
 
 /**
- * Lets the keyboard scroll a page. Content that overflows but holds no control becomes a tab stop.
- * That of a detail pane can always be focused by code: the title above it belongs to the list's page.
- * Returns the keydown handler for the header: a screen opens with the focus on its title, which is
- * outside the scrolling element, so the browser would scroll nothing.
+ * Lets the keyboard scroll a page. Content that overflows but holds no control becomes a tab stop. The
+ * content of a detail pane can always be focused by code, as the title above it belongs to the list's page.
+ * Returns the keydown handler for the header: a screen opens with the focus on its title, which is outside
+ * the scrolling element, so the browser would scroll nothing.
  */
 export function useKeyboardScrolling(
   column: Readonly<Ref<HTMLElement | null>>,

@@ -30,7 +30,7 @@ export function useLoadedInput<T>(read: () => T) {
   }
 }
 
-/** `next`, with what the user has changed between `loaded` and `edited`. */
+/** `next` with the user's changes, which are the difference between `loaded` and `edited`. */
 function merge<T>(edited: T, loaded: T, next: T): T {
   if (isSameJson(edited, loaded)) return copy(next)
   if (!isRecord(edited) || !isRecord(loaded) || !isRecord(next)) return edited

@@ -5,9 +5,9 @@ import { tick } from '@/core/sites/calls/logical-clock'
 const noticeTime = 6000
 
 /**
- * Call it before something is read anew, and the result afterwards. That says, once and briefly, if an
- * old answer stands in for what the site could not or would not send. Offline, where old answers are what
- * users expect, it says nothing.
+ * Call it before something is read anew, and the returned function afterwards: it tells the user if an old
+ * answer stands in for what the site could not or would not send. Offline, where users expect old answers, it
+ * says nothing.
  */
 export function watchOldAnswers(qx: Services): () => void {
   const { $qxLang: language, $qxSite: site, $qxText: texts, $qxUtil: util } = qx

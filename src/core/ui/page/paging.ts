@@ -49,7 +49,7 @@ export function usePaging<Item, Cursor>(
     }
   }
 
-  /** A failure is passed on for `QxLoadMore` to show, which stays: the list has not ended. */
+  /** Rejects with a failure, which `QxLoadMore` shows. The list has not ended then, so the button stays. */
   async function loadMore() {
     const [first] = pages.value
     const index = pages.value.length
@@ -60,11 +60,11 @@ export function usePaging<Item, Cursor>(
   }
 
   return {
-    /** Each once: an item added on the site meanwhile pushes others onto the next page. */
+    /** Each item once: one that is added on the site pushes others onto the next page, which repeats them. */
     items: computed(() => {
       const all = pages.value.flatMap(({ items }) => items)
       const distinct = new Map<unknown, Item>()
-      // The earlier page is the newer one while the others are read again.
+      // Keeps the item of the earlier page, which is newer while the others are read again.
       for (const item of all) if (!distinct.has(keyOf(item))) distinct.set(keyOf(item), item)
       return [...distinct.values()]
     }),

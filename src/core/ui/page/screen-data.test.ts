@@ -117,7 +117,7 @@ test('a screen is brought up to date after a while, when the user returns to it 
   expect(read).toHaveBeenCalledTimes(2)
 
   vi.spyOn(Date, 'now').mockImplementation(() => now() + 1_200_000)
-  // Time has passed, as with each minute.
+  // Has the site's clock look at the time, as it does each minute.
   document.dispatchEvent(new Event('resume'))
   await vi.waitFor(() => expect(host.textContent).toBe('Graded'))
 })

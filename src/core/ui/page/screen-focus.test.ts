@@ -93,7 +93,7 @@ test.each(['{PageDown}', '{ArrowDown}', ' '])('"%s" scrolls a newly opened scree
 
 test.each([
   ['Send', '{Enter}', 'Survey'],
-  // A second Enter would count as a double press, which answers no question.
+  // A second Enter would count as a double press, which dialogs ignore.
   ['Confirm', '{Enter} ', 'Survey'],
   ['Skip', '{Enter}', 'Survey'],
   ['Download', '{Enter}', 'Map'],

@@ -4,8 +4,8 @@ import { siteTime } from '@/core/sites/time'
 import { useAttention } from '../attention'
 
 /**
- * For what can change at the site without a sign of it, such as an activity that is closed: calls `ask` when the
- * user returns to the screen, and while they look at it with each minute of the site, if it is due.
+ * Keeps something up to date that can change on the site unnoticed, such as an activity that is closed: if it
+ * is due, calls `ask` when the user returns to the screen, and every minute while they look at it.
  */
 export function whileSeen(isDue: () => boolean, ask: () => unknown, isDueByTime = isDue) {
   const qx = useServices()

@@ -24,7 +24,7 @@ export function toShownText(value?: Content): string {
   return isHtml(value) ? text : formatHtmlLines(text)
 }
 
-/** A textarea element also turns every line break into "\n". */
+/** Normalises line breaks to "\n", as a textarea element does. */
 function toStoredText(text: string, original?: Content): string {
   return restorePluginfileUrls(text, embeddedFiles(original)).replace(/\r\n?/g, '\n')
 }

@@ -7,7 +7,7 @@ export interface Content {
   /** The longitude of a place, the alternative text of a picture. */
   content1?: string | null
   files?: Attachment[]
-  /** It comes from an add or edit that waits on the device. */
+  /** Whether the content comes from an add or edit that waits on the device. */
   isWaiting?: boolean
 }
 
@@ -65,10 +65,10 @@ export interface FieldHandler {
     inputs: Inputs,
     original?: Content,
   ): Awaitable<EditValue[] | false>
-  /** Only for a type with files. With empty `inputs`, those that the editor starts with. */
+  /** The field's files, for a type that has any. With empty `inputs`, those that the editor starts with. */
   getFieldEditFiles?(field: Field, inputs: Inputs, original?: Content): Attachment[]
   hasFieldDataChanged?(field: Field, inputs: Inputs, original?: Content): Awaitable<boolean>
-  /** What keeps these values from waiting on the device: a language key or a text. */
+  /** Why these values may not wait on the device, as a language key or a text. */
   getFieldsNotifications?(field: Field, items?: ContentItem[]): string | false
   /** The content once the site has the waiting values, which come by subfield ("" for the main one). */
   overrideData?(original: Content, values: Record<string, unknown>, files: Attachment[]): Content

@@ -58,7 +58,7 @@ export async function readPage(
   }
 }
 
-/** After a deletion, or in a smaller group, the page may lie beyond the last. */
+/** Reads the last page if the wanted one lies beyond it, as after a deletion or in a smaller group. */
 async function readNearestPage(
   qx: Services,
   dataId: number,

@@ -70,7 +70,7 @@ test('a refused field is marked, and the form stays until it is put right', asyn
   await see('Both latitude and longitude are required.')
   await expect.element(field('Place °N')).toHaveAttribute('aria-invalid', 'true')
   await expect.element(field('Place °N')).toHaveFocus()
-  // The form of a new entry holds back no other.
+  // The form of a new entry does not keep other entries from being synchronised.
   await app.qx.$qxaModDataSync.sync({ instance: 1 })
   await field('Place °E').fill('0')
   await miss('Both latitude and longitude are required.')
@@ -304,7 +304,7 @@ test('an untouched entry with all twelve types is left without a question or a w
   await waitForState(app.qx, editState)
   await expect.element(field('Description')).toHaveTextContent('Shallow and sunny')
   await expect.element(field('Position °E')).toHaveValue('0')
-  // A closing window has no time to wait for the answer.
+  // The form compares itself at once, since a closing window does not wait.
   expect(app.qx.$qxNavigation.visits.at(-1)?.hasWork).toBe(false)
   await button('Save').click()
   await waitForState(app.qx, 'site.myoverview')
@@ -401,7 +401,7 @@ test('a database that is not open yet says so, and offers nothing', async () => 
   await app.openActivity(modules.species)
   await see(/not available until/)
   await expect.element(button(/Search|Add entries/)).not.toBeInTheDocument()
-  // The site would refuse them, and the screen then say that it is out of date.
+  // The site would refuse to list the fields, and the screen would then say that it is out of date.
   expect(await practiceSite.requests('mod_data_get_fields')).toEqual([])
 })
 

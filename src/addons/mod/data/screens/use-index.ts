@@ -46,7 +46,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
     module,
     courseId: courseid,
     find(how) {
-      // Read side by side with the database's own record; `read` then has them from the cache.
+      // Reads the groups in parallel with the database's own record, so that `read` finds them in the cache.
       void qx.$qxGroups.getGroupChoice(module.id)
       return databases.getDatabase(courseid, module.id, how)
     },
@@ -60,7 +60,7 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
 
   async function read(database: DatabaseRecord, how: Reading) {
     const asked = query
-    // The site refuses those of a closed database, and an old answer would count as outdated.
+    // The site does not list the fields of a closed database, and an old answer would count as outdated.
     const { opens, closed } = closedBy(database, siteTime(qx))
     const readingFields = opens || closed ? undefined : readFields(qx, database.id, how)
     readingFields?.catch(ignore('read the fields'))
@@ -90,13 +90,13 @@ export function useIndex({ module, courseid, group: firstGroup = 0 }: DataParams
     return { database, access: general, list }
   }
 
-  /** A link to an entry looks the module up, which works offline only from the cache. */
+  /** Looks the module up in advance, so that links to entries find it in the cache when offline. */
   function prepareEntryLinks({ id, listtemplate }: DatabaseRecord) {
     if (!/##moreurl##/i.test(listtemplate ?? '')) return
     qx.$qxCourse.getModuleBasicInfoByInstance(id, 'data').catch(ignore('look the module up'))
   }
 
-  /** Loads with a changed query. After a failure the old one holds, as the old entries stay. */
+  /** Loads with a changed query. After a failure the old query holds, as its entries stay. */
   async function change(changes: Partial<Query>, load = activity.reload): Promise<boolean> {
     const before = query
     const asked = (query = { ...query, ...changes })

@@ -36,7 +36,7 @@ export interface WaitingAction extends EntryKey {
   /** Milliseconds. */
   timemodified: number
   /**
-   * The `digestOf` the site's entry that the user saw. Without one, because that is not known, no
+   * The digest of the site's entry that the user saw. If it is missing, because that entry is not known, no
    * change on the site is a conflict.
    */
   basedOn?: string
@@ -62,7 +62,7 @@ export function isStoredFiles(value: unknown): value is StoredFiles {
   return typeof value === 'object' && !!value && 'online' in value && 'offline' in value
 }
 
-/** Without the parts of dates and places. Only the text of an editor is HTML, and has a format. */
+/** An action's texts, without parts of dates and places. Only an editor's text has a format, and is HTML. */
 const textsOf = ({ fields }: WaitingAction) => {
   const all = fields || []
   const isHtml = ({ fieldid }: ContentItem) =>
@@ -85,7 +85,7 @@ const filesOf = (action: WaitingAction) =>
   })
 
 export class DataOffline {
-  /** A database's actions share one folder, which goes with the last of them. */
+  /** A database's actions share one folder, which is deleted with the last of them. */
   readonly actions: WaitingStore<WaitingAction>
 
   constructor(qx: Services) {

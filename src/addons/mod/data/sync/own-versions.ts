@@ -6,7 +6,7 @@ import { digestOf, fromVersion, hasDigest, hasValues } from './find-sent'
 import { sendKeyOf } from './offline'
 import type { SiteEntry } from './send'
 
-/** What was sent or, once that has been read back, the `digestOf` the entry. */
+/** What was sent or, once that has been read back, the digest of the entry. */
 type OwnVersion = ContentItem[] | string
 
 /**

@@ -91,8 +91,8 @@ function upload(qx: Services, values: EditValue[], siteId: string) {
 }
 
 /**
- * Like `confirmWrite`, but a refusal has the site's objections. They are to values, so that the user can
- * still correct an entry that waited, such as when a field has become required.
+ * Like `confirmWrite`, but a refusal has the site's objections. They are about values, which the user can
+ * still correct in an entry that waited, such as when a field has become required.
  */
 function confirmEntry<Name extends string, T extends Notifications & { [N in Name]?: unknown }>(
   answer: T,
@@ -106,7 +106,7 @@ function confirmEntry<Name extends string, T extends Notifications & { [N in Nam
   })
 }
 
-/** An approval that waits for an added entry now concerns the entry on the site. */
+/** Moves the waiting approval of an added entry to the id that the entry has on the site. */
 async function moveActions(qx: Services, entry: SiteEntry, entryid: number) {
   const { $qxaModDataOffline: offline } = qx
   for (const action of await offline.getEntryActions(entry, entry.siteId)) {

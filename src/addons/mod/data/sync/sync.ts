@@ -37,7 +37,7 @@ export class DataSync extends ActivitySync<SyncItem> {
     const replay = { qx: this.qx, run, warning: (why: string) => this.deletedWarning(name, why) }
     const send = (waiting: WaitingAction[]) => {
       const entryIds = [...new Set(waiting.map(({ entryid }) => entryid))]
-      // All of them end before the run does, which then fails with the first reason.
+      // Waits for all entries, even after a failure, with which the run then ends.
       return completeAll(entryIds.map((entryid) => syncEntry(replay, { dataid, entryid })))
     }
     // New entries first: their approvals move to the id on the site, where more actions may wait.

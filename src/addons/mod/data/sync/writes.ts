@@ -18,11 +18,11 @@ import type { Field } from '../wire'
 export interface Target extends SiteEntry {
   courseid: number
   /**
-   * The `digestOf` the entry that the user has seen; by default the latest that was read. A save is refused if the
-   * site has a newer entry, which then counts as seen: the next save replaces it.
+   * The digest of the entry that the user has seen; by default the latest that was read. A save is refused if
+   * the site has a newer entry, which then counts as seen: the next save replaces it.
    */
   seen?: string
-  /** What waited of the entry's values when the form was filled. */
+  /** The waiting record that the form was filled from. */
   shown?: Shown<WaitingAction>
 }
 
@@ -43,14 +43,14 @@ export function addEntry(qx: Services, target: Target, form: FilledForm, groupid
   return saveValues(qx, target, form, send, { action: 'add', groupid })
 }
 
-/** Settles like `addEntry`. An entry that exists only on the device is still to be added. */
+/** Edits an entry, or replaces the waiting addition of a new one. Settles like `addEntry`. */
 export async function editEntry(qx: Services, target: Target, form: FilledForm) {
   const add = await findAction(qx, target, 'add')
   if (add) return addEntry(qx, target, form, add.groupid)
   if (target.entryid < 0) return qx.$qxLang.translateAndReject('qx.core.errorshownworkgone')
   const latest = await readLatest(qx, target)
   const seen = target.seen || (latest && digestOf(latest))
-  // A field stays as others have left it, if the form still has a file that they have removed.
+  // Leaves out fields whose files in the form include one that others have removed.
   const values = form.values.filter((value) => !latest || !keepsRemovedFile(value, latest))
   async function send() {
     await refuseIfChanged(qx, target, seen, values)
@@ -76,7 +76,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
       },
       async keep() {
         const actions = await qx.$qxaModDataOffline.getEntryActions(target, siteId)
-        // An earlier `keep` has put them into its own record.
+        // An earlier `keep` has moved the actions into its own record.
         const replaced = actions.flatMap((each) =>
           each.action === 'delete' ? (each.replaced ?? []) : [each],
         )
@@ -85,7 +85,7 @@ export async function deleteEntry(qx: Services, target: Target): Promise<void> {
     }
     await saveInOrder(qx, target, save)
   }
-  // Without a connection the old list would still offer the entry.
+  // Updates the cached list, which would still offer the entry offline.
   if (entryid > 0) {
     await qx.$qxaModData.readFirstEntries(dataid, siteId).catch(ignore('read the entries back'))
   }
@@ -154,7 +154,7 @@ async function saveValues(
   const saved = { ...target, entryid: savedId }
   const reading =
     result.sent && qx.$qxaModDataSync.inTurn(dataid, siteId, () => readBack(qx, saved))
-  // A new entry is in the lists already, so that only its next editor has to wait.
+  // After an edit, the screens wait for the site's version. A new entry is in the lists already.
   if (change.action === 'edit') await reading
   announceChange(qx, saved, moved)
   return savedId
@@ -193,7 +193,7 @@ async function refuseIfChanged(qx: Services, target: Target, seen?: string, valu
   if (!change) return
   await qx.$qxaModDataSync.noteChange(target.siteId)
   if (change === 'gone') {
-    // Who deletes an entry has what they want.
+    // For a deletion, nothing is left to do.
     if (!values) return change
     announceChange(qx, target, { deleted: true })
     return refuseWrite(language.instant('qxa.mod_data.entrydeleted'))
@@ -236,7 +236,7 @@ async function takeBack(qx: Services, target: Target, action?: WaitingAction['ac
   const isTaken = await qx.$qxaModDataSync.inTurn(dataid, siteId, async () => {
     const found = await actions.list({ dataid, entryid, ...(action && { action }) }, siteId)
     for (const record of found) {
-      // Their files are in the folder that goes with the last record.
+      // Stored before the removal, since their files are in a folder that goes with the last record.
       if (action) for (const earlier of record.replaced ?? []) await actions.put(earlier, siteId)
       await actions.remove(record, siteId)
     }

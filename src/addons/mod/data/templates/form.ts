@@ -25,7 +25,7 @@ export function readInputs(form: Element | null | undefined, files: FormStore['f
     }
   }
   for (const [id, list] of Object.entries(files)) {
-    // A tag inside a comment or an attribute has files but no controls, and must not empty its field.
+    // A field's tag in a comment or an attribute has files but no controls. Such a field keeps its files.
     if (!form?.querySelector(`[data-field-id="${id}"]`)) continue
     inputs[inputName({ id: Number(id) }, 'file')] = { files: [...list] }
   }
@@ -59,8 +59,8 @@ export async function getEditDataFromForm(
 }
 
 /**
- * A field whose test fails counts as changed. Only the test of an add-on's type may take its time; otherwise
- * the answer is there at once, as a closing window needs it.
+ * Answers at once, as a closing window needs it, unless a field type of an add-on compares asynchronously. A
+ * field whose comparison fails counts as changed.
  */
 export function hasEditDataChanged(
   qx: Services,

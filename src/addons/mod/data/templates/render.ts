@@ -30,7 +30,7 @@ export interface EntryView {
   gotoEditor(entryId: number): unknown
 }
 
-/** The one store of an edit form, by field id. All else is in its native controls. */
+/** What an edit form keeps outside of its native controls, by field id. */
 export interface FormStore {
   contents: Contents
   files: Record<number, Attachment[]>

@@ -28,7 +28,7 @@ export async function readDiscussion(
     forums.isReplyPostEnabled(),
     forums.canAddAttachments(),
   ])
-  // A second waiting reply to a post would replace the first.
+  // A post with a waiting reply cannot be answered again, since a second reply would replace the first.
   const answered = new Set(waiting.map(({ postid }) => postid))
   const posts = onSite.map((post) => ({
     ...post,

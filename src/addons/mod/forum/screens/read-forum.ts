@@ -53,7 +53,7 @@ export function waitingAuthor({ $qxSite: site }: Services) {
   return { userfullname: fullname, userpictureurl }
 }
 
-/** The latest first. */
+/** The user's waiting discussions, the latest first. */
 async function readWaitingDiscussions(qx: Services, forum: ForumRecord, userid: number) {
   const posts = await qx.$qxaModForumOffline.discussions.list({ forumid: forum.id, userid })
   posts.sort((a, b) => b.timecreated - a.timecreated)

@@ -102,7 +102,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     const send = async () =>
       (sentId = await sync.addNewDiscussion(post, files, waiting ?? 'nothing'))
     const isSaved = await editing.save(send, 'qxa.mod_forum.cannotcreatediscussion')
-    // The user may have been moved to another group since the form was opened.
+    // Reads the groups again, since the user may have been moved to another one.
     if (!isSaved) return screen.refresh.value?.()
     await returnToDiscussions(sentId)
     editing.tellSaved(!!sentId)
@@ -114,7 +114,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
       await returnToDiscussions()
   }
 
-  /** In a detail pane the form stays, for another, new discussion. */
+  /** Goes back to the list. In a detail pane the form stays, empty for another discussion. */
   async function returnToDiscussions(discussionid?: number | false) {
     release?.()
     timecreated = waiting = undefined
@@ -123,7 +123,7 @@ export function useNewDiscussion(params: NewDiscussionParams) {
     const data = { forumid, cmid, ...(discussionid && { discussionid }) }
     qx.$qxEvents.trigger(qxaModForumNewDiscussionEvent, data)
     if (await editing.leave()) return
-    // The list opens nothing that the pane's params name already, so they must name what it shows.
+    // If the pane's parameters still named the edited discussion, the list would not open that again.
     const list = visit.outer
     const newDiscussion = { cid, forumid, cmid }
     const isShown = qx.$qxNavigation.current === visit

@@ -27,7 +27,7 @@ interface Target {
 
 export type ReplyForm = ReturnType<typeof useReplyForm>
 
-/** The one reply form of a discussion. It belongs to the screen, and outlasts the drawn posts. */
+/** The only reply form of a discussion. It belongs to the screen, and so outlasts a reload of the posts. */
 export function useReplyForm({ item, thread }: Discussion) {
   const qx = useServices()
   const { $qxaModForumSync: sync, $qxLang: language, $qxText: texts, $qxUtil: util } = qx
@@ -73,7 +73,7 @@ export function useReplyForm({ item, thread }: Discussion) {
       const releaseThis = await editing.hold(sync, item())
       close()
       release = releaseThis
-      // A synchronisation that was running may have sent it.
+      // A synchronisation that was running may have sent the reply.
       const reply = await replies.find({ postid: post.parent, userid: post.userid })
       if (!reply) return close()
       const files = await replies.restoreFiles(reply)

@@ -45,7 +45,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     return discussionid ? `discussion#${discussionid}#${userid}` : `forum#${instance}#${userid}`
   }
 
-  /** Under the forum, because a reply is often refused when its discussion has been deleted. */
+  /** Stores warnings under the forum, because a refused reply's discussion has often been deleted. */
   override warningsIdOf({ instance, userid }: ForumItem): string {
     return this.idOf({ instance, userid })
   }
@@ -81,7 +81,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
     const { discussions, replies } = this.#offline
     if (!discussionid) return this.#sendWaiting(run, discussions, { forumid, userid })
     await this.#sendWaiting(run, replies, { discussionid, userid })
-    // Even if nothing waited, so that a discussion opens with its latest posts.
+    // Invalidates the posts even if nothing waited, so that a discussion opens with its latest posts.
     await this.qx.$qxaModForum
       .invalidateDiscussionPosts(discussionid, run.siteId)
       .catch(ignore('invalidate the posts'))
@@ -172,7 +172,7 @@ export class ForumSync extends ActivitySync<ForumItem> {
       isWaiting: async () => !!(await store.reread(post, siteId)),
     }
     const id = await this.sendOnce(write, siteId)
-    // Without a connection a new discussion could not be opened. While this waited, it would be shown twice.
+    // Makes the discussion readable offline. Not awaited, as the list would show it twice meanwhile.
     if (!('postid' in post))
       forums.getDiscussionPosts(id, { siteId }).catch(ignore('read the discussion back'))
     return id

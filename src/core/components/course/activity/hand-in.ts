@@ -15,8 +15,8 @@ interface HandIn {
 }
 
 /**
- * Hands in what ends with its time. What was answered in time must not be lost with the connection, so this
- * tries until the site has taken or refused it. The user is told of the first failure, until the site answers.
+ * Hands in an attempt when its time is up. What was answered in time must not be lost with the connection, so
+ * this tries until the site has taken or refused it. The user is told of the first failure until then.
  */
 export async function handIn(qx: Services, { send, isOpen, failure }: HandIn): Promise<void> {
   const { promise: isOver, resolve: end } = Promise.withResolvers<void>()

@@ -23,7 +23,7 @@ export type ActivityLink = {
   isEnabled?(qx: Services, link: Link): unknown
 } & (
   | { open: OpenLink }
-  /** For a link that acts and leads nowhere. It gets no overlay, so it can ask; it shows its own errors. */
+  /** For a link that acts in place of opening a screen. Shows its own errors, and no loading overlay. */
   | { run(qx: Services, link: Link): Promise<void> }
 )
 

@@ -39,7 +39,7 @@ export abstract class ActivityService<T extends object> implements ModuleService
   protected readonly needs: string[] = []
   /** The record's times, which some sites send as text. */
   protected readonly times: readonly string[] = []
-  /** What the user's work changes besides the activity itself. Those that are graded add "grades". */
+  /** What the user's work changes besides the activity itself. Graded activities add "grades". */
   protected readonly contributesTo: readonly Subject[] = ['completion', 'timeline']
 
   constructor(protected readonly qx: Services) {}
@@ -140,7 +140,7 @@ export abstract class ActivityService<T extends object> implements ModuleService
     return this.report(method, data, siteId, { changes: this.changes, ...preSets })
   }
 
-  /** The same for what changes nothing that is shown, such as the log of a view. */
+  /** Like `write`, for a call that changes nothing that is shown, such as the log of a view. */
   protected async report<Name extends string>(
     method: Name,
     data: CallParams,

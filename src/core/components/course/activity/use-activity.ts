@@ -34,8 +34,8 @@ interface ActivityOptions<T, D, Item extends SyncItem, Extra> {
   /** Reads all else that the screen shows. */
   read(instance: T, how: Pick<Reading, 'cache'>): Promise<D>
   /**
-   * Invalidates what `find` and `read` have read through other features, unless that is the module's groups.
-   * `instance` is missing until it was found.
+   * Invalidates what `find` and `read` get through other features, except for the module's groups. `instance`
+   * is missing until it was found.
    */
   invalidate?(instance?: T): Promise<unknown>
   /** The site's times at which the screen loads again, such as when the activity opens. */
@@ -95,7 +95,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
     () => fetchFirst().catch(explain),
   )
 
-  /** What is not found rejects with nothing. A teacher may have hidden or deleted it; then the course loads anew, too. */
+  /** Says whether an activity that was not found, which rejects with nothing, is gone from its course. */
   async function explain(error: unknown): Promise<never> {
     if (error) throw error
     const sections = await course
@@ -149,7 +149,7 @@ export function useActivity<T extends ActivityRecord, D, Item extends SyncItem, 
   }
 
   function reportView(log: () => Promise<unknown>, checks = options.checksCompletion ?? true) {
-    // It would count for whoever has signed in since.
+    // Another user may have signed in since, for whom the view would count.
     if (isDestroyed) return
     log().then(() => checks && checkCompletion(), ignore('log the view'))
   }

@@ -27,7 +27,7 @@ export function useEditing(form?: EditedForm) {
   const view = useView()
   const siteId = qx.$qxSite.getId()
   const releases: (() => void)[] = []
-  /** They block the held items again, where the form has given way. */
+  /** Block the held items again after the form has given way to a synchronisation. */
   const blockers = new Set<() => void>()
   let isTouched = false
   if (form) {
@@ -58,7 +58,7 @@ export function useEditing(form?: EditedForm) {
   }
 
   /**
-   * For a closing window. That cannot wait for a form which takes its time to compare itself: such a form
+   * For a closing window, which cannot wait for a form that compares itself asynchronously: such a form
    * counts as changed once the user has done anything.
    */
   function mayHaveChanged(form: EditedForm): boolean {
@@ -101,7 +101,7 @@ export function useEditing(form?: EditedForm) {
     const isIdle = async () => !saving && !(await isInPlay())
     const observer = qx.$qxEvents.on(qxCoreEventSyncBlocked, async ({ isHere, ...blocked }) => {
       const isMeant = isSameJson(blocked, { siteid: siteId, component: sync.component, id })
-      // In the window in use, a form that does not follow what was sent could not be saved afterwards.
+      // Without `onSent`, a form would not load what its own window sends, and could then not be saved.
       if (isMeant && (onSent || !isHere) && (await isIdle())) blocks.unblockOperation(...operation)
     })
     const stopListening = sync.onSynced(async ({ item: other, synced }) => {
@@ -120,7 +120,7 @@ export function useEditing(form?: EditedForm) {
     }
     releases.push(release)
     await sync.waitForSync(sync.idOf(item), siteId)
-    // What follows, such as a new attempt, would begin unseen, or be the next user's.
+    // After leaving the screen or the account, a new attempt, for example, would begin unseen.
     const goesOn = !isDestroyed && qx.$qxSite.getId() === siteId
     return goesOn ? release : Promise.reject(qxCoreDontShowError)
   }

@@ -22,7 +22,7 @@ export function useLoads<D>(
 ) {
   const screen = useScreenData(first, { failure, shows, update })
   const load = (how: Load = {}): Promise<boolean> => screen.loadWith(() => fetch(how))
-  // A declaration, since `useScreenData` gets it before `load` exists.
+  // A function declaration, which `useScreenData` can get before `load` exists.
   function update() {
     return load({ cache: 'at-once' })
   }
@@ -40,7 +40,7 @@ export function useLoads<D>(
     retry: computed(() => screen.retry.value && tryAgain),
     /** Loads again while the content stays visible. */
     load,
-    /** The same after a save: what was sent shows at once, and the site's answer corrects it. */
+    /** Like `load`, after a save: what was sent shows at once, and the site's answer corrects it. */
     update,
     /** Loads again behind the spinner, such as for another group. */
     reload,

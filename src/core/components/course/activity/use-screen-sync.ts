@@ -9,7 +9,7 @@ import type { ActivitySync, Synced, SyncItem } from './sync/sync'
 export interface ScreenSyncOptions<Item extends SyncItem, Extra> {
   /** Whether the screen shows this item. */
   shows(item: Item): boolean
-  /** Hears of every change to what the screen shows, whoever made it, before the screen reloads. */
+  /** Called for every change to what the screen shows, also by other windows, before the screen reloads. */
   onSynced?(synced: Synced<Extra>, item: Item): void
   /** The language key of the message for a failure that has no text of its own. */
   failure?: string
@@ -35,7 +35,7 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     void showWarnings(item)
   })
   onUnmounted(stop)
-  // Also of a run that has changed nothing, because the user has to change the work first.
+  // Also shows warnings of a run that has changed nothing, since the user has to change the work first.
   useEvent(qxCoreEventSyncWarningsStored, ({ siteid }) => {
     if (siteid === siteId && !running) void showWaitingWarnings()
   })
@@ -63,8 +63,8 @@ export function useScreenSync<Item extends SyncItem, Extra>(
   }
 
   /**
-   * Synchronises the screen's own item and every other one of it that waits. Never rejects; resolves
-   * to whether anything was sent or given up. Only a user who has asked for it waits for a silent site.
+   * Synchronises the screen's own item and its other waiting items. Never rejects; resolves to whether
+   * anything was sent or given up. Waits for a silent site only if the user has asked for the run.
    */
   async function sync(own: Item, showsFailure = false): Promise<boolean> {
     const before = changes
@@ -73,7 +73,7 @@ export function useScreenSync<Item extends SyncItem, Extra>(
     const work = syncWithWaiting(own)
     work.catch(ignore('synchronise'))
     const [outcome] = await Promise.allSettled([showsFailure ? work : site.unlessSilent(work)])
-    // Also those of earlier runs in the background. They say more than the failure does.
+    // Includes warnings of earlier runs in the background. They say more than the failure does.
     const hasWarned = await showWaitingWarnings(own)
     if (outcome.status === 'rejected' && showsFailure && !hasWarned) {
       util.showErrorModalDefault(outcome.reason, failure)

@@ -46,7 +46,7 @@ export class ModulePackage {
     readonly cache: ModuleCache,
   ) {}
 
-  /** A handler that fails says no, and is asked again the next time. */
+  /** False when the handler fails. It is then asked again the next time. */
   async isDownloadable(): Promise<boolean> {
     const { at, cache, handler } = this
     try {
@@ -60,8 +60,8 @@ export class ModulePackage {
   }
 
   /**
-   * Restarts a download that was interrupted. Nothing when the status cannot be had. A caller that knows
-   * the version on the site gets no cached status, which may be older.
+   * The status of the download, or nothing when it cannot be told. Restarts an interrupted download. A caller
+   * that knows the version on the site gets no cached status, which may be older.
    */
   async getStatus(hints: StatusHints = {}): Promise<PackageStatus | undefined> {
     if (!(await this.isDownloadable())) return qxCoreNotDownloadable
@@ -122,7 +122,7 @@ export class ModulePackage {
       await this.handler.removeFiles(this.at)
       this.cache.set('downloadedSize', 0)
     } finally {
-      // Where one file could not be deleted, others are gone.
+      // Also after a failure: if one file could not be deleted, others are gone.
       await this.qx.$qxFilepool.storePackageStatus(...this.#key, qxCoreNotDownloaded)
     }
   }
@@ -166,7 +166,7 @@ export class ModulePackage {
     return { status, canCheck }
   }
 
-  /** A known version is compared also where the site checks for updates: that check may be cached. */
+  /** Compares a known version even if the site has an update check, whose answer may be cached. */
   async #judge(
     hints: StatusHints,
     entry: CourseUpdates[number] | undefined,

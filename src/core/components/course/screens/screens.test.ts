@@ -220,7 +220,7 @@ test('completion is marked by hand, and by viewing', async () => {
   await expect.element(page.getByText(/^A source was not written for you/)).toBeVisible()
   await qx.$qxNavigation.back()
   await expect.element(page.getByAltText('Completed: Five questions for any source')).toBeVisible()
-  // The marks came by updates of the same view.
+  // Only one view is logged, as the marks came with reloads in the background.
   expect(await practiceSite.requests('core_course_view_course')).toHaveLength(1)
 })
 
@@ -307,7 +307,7 @@ test('a link opens its module while the login is still being stored', async () =
   await qx.$qxSitesManager.logout()
   await start()
   await expect.poll(() => qx.$qxNavigation.current?.name).toBe('qx_login.sites')
-  // Both end with an event at which the module handlers are updated.
+  // Holds up both calls, as each ends with an event that updates the module handlers.
   vi.spyOn(qx.$qxSitesManager, 'login').mockReturnValue(new Promise(() => {}))
   vi.spyOn(qx.$qxSitesManager, 'updateSiteInfo').mockReturnValue(new Promise(() => {}))
   await qx.$qxCourseHelper.navigateToModule(mapsId, student.getId())

@@ -42,7 +42,7 @@ export function resolveReference(
   return undefined
 }
 
-/** Where a frame finds a file of a module with a folder of its own: there, or else on the site. */
+/** The URL of a module's file for a frame: in the module's own folder, or else on the site. */
 export async function findFrameAddress(
   qx: Services,
   module: CourseModule,

@@ -28,7 +28,7 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.qx.$qxSite.canDownloadFiles() && this.#service.isPluginEnabled()
   }
 
-  /** What the pages, which are there by now, show from elsewhere on the site. */
+  /** Downloads the files that the pages, which are on the device by now, show from elsewhere on the site. */
   protected override async downloadBorrowedFiles({ module, site }: Place) {
     const { $qxFilepool: pool, $qxFS: files } = this.qx
     const siteId = site.getId()
@@ -51,7 +51,7 @@ export abstract class ContentPrefetch extends ModulePrefetchHandler {
     return this.#service.invalidateAnswers(module.id, courseId, site.getId())
   }
 
-  /** The screen needs it for its description and settings. */
+  /** Reads the record, which the screen needs for its description and settings. */
   protected override async readRecord({ module, courseId, site }: Place) {
     const siteId = site.getId()
     if (!(await this.#service.hasRecords(siteId))) return undefined

@@ -24,7 +24,7 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
     return (await this.site(siteId)).canDownloadFiles()
   }
 
-  /** Older sites have none. */
+  /** Whether the site has a record for each activity. Older sites do not. */
   hasRecords(siteId?: string): Promise<boolean> {
     return this.offers([this.#listFunction], siteId)
   }
@@ -44,7 +44,7 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
     return record as ContentRecord & Partial<T>
   }
 
-  /** The record, and the module with its contents. */
+  /** Invalidates the record, and the module with its contents. */
   invalidateAnswers(moduleId: number, courseId: number, siteId?: string): Promise<void> {
     return allPromises([
       this.invalidate([this.listKeyOf(courseId)], siteId),
@@ -94,7 +94,7 @@ export abstract class ContentService<T extends ContentRecord> extends ActivitySe
     )
     await site.unlessSilent(promiseWorks(arriving))
     const read = async () => files.readFile(await pool.getFilePathByUrl(site.getId(), url))
-    // An older copy will do, if there is one.
+    // Until the new text has arrived, an older copy will do.
     return read().catch(ignore('read a text before it has arrived', () => arriving.then(read)))
   }
 }

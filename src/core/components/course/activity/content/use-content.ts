@@ -5,7 +5,7 @@ import type { ContentService } from './service'
 import type { ContentRecord } from './wire'
 
 interface ContentOptions<T, D> {
-  /** `refreshes` counts how often the user has asked for it anew. */
+  /** `refreshes` counts how often the user has refreshed the screen. */
   read(record: ContentRecord & Partial<T>, refreshes: number): Promise<D>
   /** The language key of the message for a failed load that has no text of its own. */
   failure: string
@@ -21,7 +21,7 @@ export function useContent<T extends ContentRecord, D>(
   const { module, courseid: courseId } = useView<ActivityParams>().params
   let refreshes = 0
 
-  /** Without the record, what the module tells will do. */
+  /** Falls back on what the course module tells when the record cannot be read. */
   async function find() {
     const reading = service.describe(module, courseId)
     return (await reading.catch(ignore('read the record'))) ?? service.recordOf(module)

@@ -6,7 +6,7 @@ export interface SendAttempt<A, V> {
   sent?: V
   /** The site's answer, once one is known. */
   answer?: A
-  /** Whether a search since has not found it on the site. */
+  /** Whether a later search has not found the version on the site. */
   isMissing?: boolean
 }
 

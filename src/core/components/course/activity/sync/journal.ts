@@ -13,9 +13,9 @@ const maxVersions = 10
 
 /** The attempts to send one piece of work. */
 export interface Note<A, V, M> {
-  /** Of the first, in milliseconds. */
+  /** The time of the first attempt, in milliseconds. */
   time: number
-  /** What the site had before the first. */
+  /** What the site had before the first attempt. */
   mark?: M
   attempts: SendAttempt<A, V>[]
 }
@@ -36,8 +36,8 @@ const versionsOf = (key: string) => `sent#${key}`
 const claimsId = 'confirmed'
 
 /**
- * What this device has sent for one component and account. It is noted before each write, because that may arrive
- * although its answer does not. A note that cannot be changed holds no write up.
+ * What this device has sent for one component and account. A write is noted before it is sent, because it may
+ * arrive although its answer does not. If the note cannot be stored, the write goes on.
  */
 export class Journal {
   constructor(
@@ -98,7 +98,7 @@ export class Journal {
     })
   }
 
-  /** For a write that was answered: the site no longer has an earlier version. */
+  /** Forgets earlier versions once a write was answered: the site no longer has them. */
   async settleSent<V>(key: string, version: V): Promise<void> {
     const versions = [await this.site.asSent(version)]
     await this.#change(versionsOf(key), () => ({ versions }))

@@ -167,7 +167,7 @@ test.each([
     expect(await practiceSite.requests('upload.php')).toHaveLength(uploads)
     expect(await logged()).toHaveLength(1)
   })
-  // Neither a screen nor another window sees it while it is on its way.
+  // While the new work is on its way, neither a screen nor another window sees it.
   expect(await waitingNames()).toEqual(['old.essay'])
   // The browser releases the locks of a window that ends.
   await navigator.locks.request(name, { steal: true }, () => {})

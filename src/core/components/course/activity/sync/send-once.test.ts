@@ -38,7 +38,7 @@ function post(key: string, text: string, fate: Fate = 'arrives') {
       const id = arrive(text)
       return fate === 'arrives' ? id : Promise.reject('No connection')
     },
-    // Newest first, and blind to some differences, as with markup.
+    // Newest first. Ignores some differences, as a search that ignores markup does.
     findSent: async (version: string, mark?: Mark) =>
       posts
         .filter((each) => mark && isSince(mark, each) && looksLike(each.text, version))

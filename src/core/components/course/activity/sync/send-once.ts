@@ -33,9 +33,9 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
   prepare?(): Promise<P>
   send(prepared: P): Promise<A>
   /**
-   * Looks for a version of the work on the site, without the cache, and resolves with all that may be
-   * it. Without a mark, because the site did not tell, it finds nothing that needs one. Times of
-   * the device are of no use here: its clock may be wrong.
+   * Looks for a version of the work on the site, without the cache, and resolves with everything that may be
+   * it. The mark is missing if the site could not be read: then leave out what cannot be recognised without
+   * it. Times of the device are of no use here, as its clock may be wrong.
    */
   findSent(version: V, mark?: M): Promise<A[]>
   /** Called in place of `send` when an earlier version has arrived. Without it, both are on the site. */
@@ -44,7 +44,7 @@ export interface OnceOnly<A extends Answer, V, P = void, M = unknown> extends Wo
 
 interface Search<A, V> {
   attempt: SendAttempt<A, V>
-  /** Nothing when the site did not tell. */
+  /** Absent when the site could not be searched. */
   found?: A[]
 }
 
@@ -84,7 +84,7 @@ export class OnceOnlySender {
     const readMark = async () => {
       if (!write.readMark) return undefined
       const reading = lookUp(write.readMark())
-      // Only a form gives up early: a synchronisation has to get there on a slow site, too.
+      // Only a form gives up on a silent site: that may just be slow, and the work has to arrive there, too.
       return isLogged() ? site.inTime(reading) : reading
     }
     const { time, mark, attempts } = earlier ?? {
@@ -122,7 +122,7 @@ export class OnceOnlySender {
     return !!note && !isDone(note) && !note.attempts.every(({ isMissing }) => isMissing)
   }
 
-  /** Call it before new work is stored under a key that had none: earlier work may have used that. */
+  /** Call it before new work is stored under an unused key, which earlier work may have had. */
   async forgetFinished(key: string, siteId: string): Promise<void> {
     const journal = await this.#journal(siteId)
     const note = await journal.findAttempts(key)
@@ -173,8 +173,8 @@ export class OnceOnlySender {
 }
 
 /**
- * The attempts with their answers. Versions can look the same on the site, so each is given a record of its
- * own, in the order in which they were sent. Those that an earlier search has missed come last.
+ * The attempts with their answers. If versions look the same on the site, each gets a record of its own, in
+ * the order of sending. Attempts that an earlier search has missed come last.
  */
 function withAnswers<A extends Answer, V>(
   searches: Search<A, V>[],
@@ -197,7 +197,7 @@ function withAnswers<A extends Answer, V>(
 const isDone = ({ attempts }: Note<unknown, unknown, unknown>) =>
   attempts.some(({ answer }) => answer !== undefined)
 
-/** Keys are used again, so the note of finished work without a record says nothing about this work. */
+/** The note about this work, and not about finished work whose key is used again. */
 async function findNote<A, V, M>(
   journal: Journal,
   { key, version, isWaiting }: Work<V>,

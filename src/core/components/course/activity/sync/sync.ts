@@ -23,7 +23,7 @@ export interface SyncRequest {
   siteId?: string
   /** Whether a user is there to answer a question, such as for a password. */
   mayAsk?: boolean
-  /** For the screen that holds the item. */
+  /** Synchronises the item even if it is blocked. For the screen that blocks it. */
   ignoreBlock?: boolean
 }
 
@@ -69,7 +69,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     report: (extra: Extra) => void,
   ): Promise<Extra | void>
 
-  /** Reads again what shows sent work: without a connection the user would not find it. */
+  /** Reads the lists again in which sent work appears, so that the user also finds it there offline. */
   protected readAgain?(item: Item, siteId: string): Promise<unknown>
 
   /** Triggers the activity's own event for a scheduled synchronisation. */
@@ -123,9 +123,9 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   }
 
   /**
-   * Saves the user's work: sends it, or keeps it on the device when the site cannot be reached. It
-   * takes turns with the item's synchronisation, but is in the write-ahead log at once. A refusal rejects with
-   * the site's message, unless the site has been silent before.
+   * Saves the user's work: sends it, or keeps it on the device when the site cannot be reached. It takes
+   * turns with the item's synchronisation, but is in the write-ahead log at once. A refusal rejects with the
+   * site's message, unless the work was already kept because the site was silent.
    */
   async sendOrKeep<R extends object, A>(
     item: Item,
@@ -146,7 +146,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
       return result
     }
     const told = saving.then(tell, async (refusal) => {
-      // Something newer on the site may have been the reason.
+      // Something newer on the site, which the screens do not show yet, may have been the reason.
       await this.noteChange(siteId)
       throw refusal
     })
@@ -221,7 +221,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     return Promise.reject()
   }
 
-  /** The same, for a run that goes on with other work. */
+  /** Like `holdBack`, for a run that goes on with other work. */
   protected async warnOfWaiting(
     reason: string,
     run: SyncRun,
@@ -253,7 +253,7 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
     }
     const options = { ignoreBlock, onUpdated, warningsId: this.warningsIdOf(item) }
     const { $qxApp: app, $qxSite: site, $qxSitesManager: sites } = this.qx
-    // The user's saves take turns with the run, and would have to wait for a silent site with it.
+    // Ends here if the site is still silent, as the user's saves would have to wait for the run.
     if (app.isOnline() && sites.isCurrentSite(siteId) && !site.isAnswering())
       await site.inTime(site.fetchSiteInfo())
     const result = await this.synchronise(this.idOf(item), siteId, work, options)
@@ -261,14 +261,14 @@ export abstract class ActivitySync<Item extends SyncItem, Extra = object> extend
   }
 
   /**
-   * Has the activity's screens ask the site again, in every window, because it may have something newer. Writes
-   * tell of their own.
+   * Has the activity's screens ask the site again, in every window, because it may have something newer.
+   * Writes do this by themselves.
    */
   async noteChange(siteId: string) {
     await (await this.qx.$qxSitesManager.getSite(siteId)).noteChange(this.component)
   }
 
-  /** Sends the waiting work that this follows. Tells whether some of it still waits. */
+  /** Sends the waiting work that has to arrive first. Resolves to whether some of it still waits. */
   async #mustFollow<R extends object>(
     item: Item,
     { store, follows, onFollowed }: Save<R, unknown>,
