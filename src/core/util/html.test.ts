@@ -29,6 +29,23 @@ test('rewrites media and link URLs', () => {
   expect(onLink).toHaveBeenCalledExactlyOnceWith(expect.any(HTMLAnchorElement), file)
 })
 
+test.each([
+  ['a.png?time=1549012345678', 'file:a.png'],
+  ['sheet%201.pdf#page=3', 'file:sheet.pdf#page=3'],
+  ['Why%3F C%23.html#top', 'file:why.html#top'],
+  ['C#.html', 'file:c.html'],
+  ['b.png?time=1', 'b.png?time=1'],
+])('%s stands for %s', (address, expected) => {
+  const paths = {
+    'a.png': 'file:a.png',
+    'sheet 1.pdf': 'file:sheet.pdf',
+    'Why? C#.html': 'file:why.html',
+    'C#.html': 'file:c.html',
+  }
+  const html = restoreSourcesInHtml(`<a href="${address}">File</a>`, paths)
+  expect(html).toBe(`<a href="${expected}">File</a>`)
+})
+
 test('lists the files of a text that can be downloaded, without loading any', async () => {
   const html =
     `<a href="${file}">1</a><img src="${file}"><img src="data:," onerror="document.title = 'run'">` +

@@ -20,7 +20,7 @@ const fileAttributes = {
 
 /**
  * Rewrites the URLs of media, embedded files and links in HTML. `paths` maps decoded URLs to their replacements;
- * `onLink` is called for each rewritten link with its original URL.
+ * `onLink` is called for each rewritten link with its key there.
  */
 export function restoreSourcesInHtml(
   html: string,
@@ -29,10 +29,15 @@ export function restoreSourcesInHtml(
 ): string {
   const container = parseInertly(html)
   const replace = (element: Element, attribute: string): string | undefined => {
-    const address = safeDecodeURIComponent(element.getAttribute(attribute) ?? '')
-    if (!Object.hasOwn(paths, address)) return undefined
-    element.setAttribute(attribute, paths[address])
-    return address
+    const address = element.getAttribute(attribute) ?? ''
+    // "?" and "#" also occur in names. Editors put "?time=" behind that of a changed image.
+    const readings = [address, address.split(/[?#]/)[0]]
+    const name = readings.find((each) => Object.hasOwn(paths, safeDecodeURIComponent(each)))
+    if (name === undefined) return undefined
+    const key = safeDecodeURIComponent(name)
+    const fragment = address.slice(name.length).replace(/^[^#]*/, '')
+    element.setAttribute(attribute, paths[key] + fragment)
+    return key
   }
   for (const [attribute, elements] of Object.entries(fileAttributes)) {
     for (const element of container.querySelectorAll(elements)) replace(element, attribute)

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { setUpActivityTests } from '@/testing/activity'
 import { practiceSite } from '@/testing/practice-site'
 import { button, shownText } from '@/testing/screens'
@@ -46,6 +47,21 @@ describe('on screen', () => {
     const module = await app.findModule(bookId)
     const getStatus = () => app.qx.$qxCoursePrefetchDelegate.getModuleStatus(module, module.course)
     await expect.poll(getStatus).toBe('downloaded')
+  })
+
+  test('a link to another chapter turns to it', async () => {
+    const { files } = await practiceSite.state()
+    const url = `${practiceSite.url}/mod/book/view.php?id=${bookId}&amp;chapterid=3`
+    const source = { text: `<p>Go on <a href="${url}">inside</a></p>` }
+    const isFirst = ({ area, path }: (typeof files)[number]) =>
+      area.endsWith('mod_book/chapter') && path === '/1/'
+    await practiceSite.change({
+      files: files.map((file) => (isFirst(file) ? { ...file, source } : file)),
+    })
+    await app.openActivity(bookId)
+    await page.getByRole('link', { name: 'inside' }).click()
+    await expect.element(shownText(/^A membrane holds/)).toBeVisible()
+    expect(app.qx.$qxNavigation.visits).toHaveLength(2)
   })
 
   test('a book whose first chapter is missing still opens the others', async () => {

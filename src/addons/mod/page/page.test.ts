@@ -135,6 +135,14 @@ test('a page that was read is there after a restart without a connection, with i
   await expect.poll(() => picture()?.naturalWidth).toBeGreaterThan(0)
 })
 
+test('a line between two parts of a page can be seen', async () => {
+  await rewritePage(mapsId, '<p>Above</p><hr><p>Below</p>')
+  await app.openActivity(mapsId)
+  await expect.element(page.getByText('Below')).toBeVisible()
+  const { borderTopWidth, borderTopStyle } = getComputedStyle(document.querySelector('hr')!)
+  expect([borderTopWidth, borderTopStyle]).toEqual(['1px', 'solid'])
+})
+
 test.each([
   ['old%20map.jpg', /^Error downloading module files/, 1],
   ['index.html', 'The page could not be loaded.', 0],

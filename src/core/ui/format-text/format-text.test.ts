@@ -333,15 +333,65 @@ test('a cut text opens on a screen of its own', async () => {
   document.body.removeEventListener('click', around)
 })
 
-test('only images wider than the text offer their full size', async () => {
-  const image = (width: number) => `<img width="${width}" alt="${width}">`
-  const { content } = await show(image(400) + image(401) + image(90))
-  const offering = content.querySelectorAll(
-    '.qx-adapted-img-container:has(.qx-image-viewer-icon) img',
+const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="900"/>'
+/** A photo of 1600 x 900 pixels. */
+const photo = (attributes = '') =>
+  `<img src="data:image/svg+xml,${encodeURIComponent(svg)}" ${attributes}>`
+
+/** Shows a text, and returns its images once they have loaded. */
+async function showImages(text: string, props?: Props) {
+  const { content } = await show(text, props)
+  const images = [...content.querySelectorAll('img')]
+  await vi.waitFor(() => expect(images.every((image) => image.naturalWidth)).toBe(true))
+  return images
+}
+
+const viewerButton = (image: HTMLElement) =>
+  image.parentElement!.querySelector('.qx-image-viewer-icon')
+
+test.each<[string, number, number, string?]>([
+  ['', 400, 225, 'button'],
+  ['width="400" height="225"', 400, 225],
+  ['width="401"', 400, 225, 'button'],
+  ['style="width: 45%"', 180, 101],
+  ['style="width: 900px; height: 506px"', 400, 225, 'button'],
+  ['style="width: 900px; margin: 0 20px"', 360, 203, 'button'],
+  ['style="width: 100%; height: 506px"', 400, 225, 'button'],
+  ['style="height: 506px"', 400, 225, 'button'],
+  ['height="90"', 160, 90],
+  ['style="max-width: 900px"', 400, 225, 'button'],
+  ['style="max-width: 160px"', 160, 90],
+  ['style="width: 90px; height: 90px; object-fit: cover"', 90, 90],
+  ['class="photo"', 400, 225, 'button'],
+])(
+  'in a text of 400 pixels, a photo with %s is %i x %i, with its viewer’s %s if it is wider',
+  async (attributes, width, height, button) => {
+    const rules = '<style>.photo { width: 900px; height: 506px }</style>'
+    const [image] = await showImages(rules + photo(attributes))
+    const box = image.getBoundingClientRect()
+    expect([box.width, box.height].map(Math.round)).toEqual([width, height])
+    expect(!!viewerButton(image)).toBe(!!button)
+  },
+)
+
+test('photos stand where the text puts them, and their buttons on them', async () => {
+  const [left, right, floating, cell] = await showImages(`
+    <p>${photo('width="45%"')} ${photo('width="45%"')}</p>
+    <p>${photo('style="float: right; width: 40%"')}<b>Beside</b></p>
+    <table width="100%"><tr><td width="50%">Heron<td>${photo()}</table>`)
+  const [first, second, third, fourth] = [left, right, floating, cell].map((image) =>
+    image.getBoundingClientRect(),
   )
-  expect([...offering].map((image) => image.getAttribute('alt'))).toEqual(['401'])
-  const plain = await show(image(800), { notAdaptImg: true })
-  expect(plain.content.innerHTML).not.toContain('span')
+  expect([second.top, second.left > first.right]).toEqual([first.top, true])
+  const words = floating.closest('p')!.querySelector('b')!.getBoundingClientRect()
+  expect(words.top).toBeLessThan(third.bottom - 20)
+  const button = viewerButton(cell)!.getBoundingClientRect()
+  expect([fourth.right - button.right, fourth.bottom - button.bottom]).toEqual([8, 8])
+})
+
+test('a text may offer no viewer for its images', async () => {
+  const [image] = await showImages(photo(), { notAdaptImg: true })
+  expect(image.parentElement!.querySelector('span, a')).toBeNull()
 })
 
 test('players of the video service become its own player', async () => {

@@ -40,13 +40,13 @@ export function treatText(
   text.querySelectorAll('select').forEach(showWholeOptions)
   boxWideBlocks(text)
   confineStyles(text)
-  const addViewerButtons = notAdaptImg ? () => {} : adaptImages(qx, text, options)
+  const fitImages = adaptImages(qx, text, options, !notAdaptImg)
   const external = holdExternalContent(text)
   const labels = [...text.querySelectorAll<HTMLLabelElement>('label[for]')]
   const showFrames = holdFrames(qx, text, options)
 
   return (shown) => {
-    addViewerButtons(shown)
+    fitImages(shown)
     confineLabels(labels, shown)
     showFrames()
     for (const element of external) void showExternalContent(qx, element, options)

@@ -1,5 +1,3 @@
-import { floatLike } from './floats'
-
 /**
  * Puts each table and displayed formula into a box in which it scrolls when it is wider than the text.
  */
@@ -12,4 +10,10 @@ export function boxWideBlocks(text: HTMLElement) {
     block.replaceWith(box)
     box.append(block)
   }
+}
+
+/** Floats the box to the side that its content asks for. */
+function floatLike(element: HTMLElement, box: HTMLElement) {
+  const side = element.style.float || element.getAttribute('align') || ''
+  if (/^(left|right)$/i.test(side)) box.style.float = side
 }

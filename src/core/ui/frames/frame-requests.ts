@@ -16,14 +16,15 @@ type FrameRequest =
 
 /**
  * Handles a message from a downloaded page: opens the link or file, or returns the page to load and
- * the frame to load it in. Messages are untrusted, so they need user activation and can do no more
- * than a link.
+ * the frame to load it in. A page for a new window gets a screen of its own, with this title. Messages
+ * are untrusted, so they need user activation and can do no more than a link.
  */
 export async function handleFrameRequest(
   qx: Services,
   folder: string,
   frame: Window,
   { data, source }: MessageEvent,
+  title = '',
 ): Promise<{ page: FrameSource; place: Window } | undefined> {
   const request = (data as { qxFrame?: FrameRequest } | null)?.qxFrame
   if (!request || !navigator.userActivation.isActive) return undefined
@@ -35,11 +36,15 @@ export async function handleFrameRequest(
     return undefined
   }
   const path = safeDecodeURIComponent(String(request.file))
-  const place = request.target ? findNamed(windows, String(request.target)) : sender
-  if (place && isPage(path)) {
-    return { page: await findPackagePage(qx, folder, path, String(request.rest)), place }
+  const rest = String(request.rest)
+  if (isPage(path)) {
+    const place = findTarget(windows, sender, String(request.target))
+    if (place) return { page: await findPackagePage(qx, folder, path, rest), place }
+    const url = (await qx.$qxFS.getFile(`${folder}/${path}`)).toURL() + rest
+    await qx.$qxNavigation.go('site.iframe-view', { title, url })
+  } else {
+    await qx.$qxUtil.openFile(`${folder}/${path}`)
   }
-  await qx.$qxUtil.openFile(`${folder}/${path}`)
   return undefined
 }
 
@@ -50,11 +55,15 @@ function withInnerFrames(frame: Window): Window[] {
   ]
 }
 
-/** A cross-origin window hides its name, but its parent exposes it by name. */
-function findNamed(windows: Window[], name: string): Window | undefined {
+/** The frame that a link's target names; none for a new window. */
+function findTarget(windows: Window[], sender: Window, target: string): Window | undefined {
+  if (!target) return sender
+  if (/^_parent$/i.test(target)) return windows.includes(sender.parent) ? sender.parent : sender
+  if (/^_top$/i.test(target)) return windows[0]
+  // A cross-origin window hides its name, but its parent exposes it by name.
   return windows.find((window) => {
     try {
-      return Reflect.get(window.parent, name) === window
+      return Reflect.get(window.parent, target) === window
     } catch {
       return false
     }

@@ -44,6 +44,8 @@ const files = {
     <img src="img/a%20dot.svg" srcset="img/none.png 2x">`,
   'more/next.html': `<title>Second</title><script src="../run.js"></script>
     <iframe src="../inner.html"></iframe>`,
+  'ways.html': `<title>Ways</title><script src="run.js"></script>
+    <a href="more/next.html#end" target="_blank">New</a> <a href="more/next.html" target="_top">Top</a>`,
   'inner.html': `<a href="https://in.org/">Inner</a><iframe src="more/next.html"></iframe>
     <script>document.links[0].click()</script>`,
   'css/page.css': '@import url(base.css);',
@@ -145,6 +147,20 @@ test('its links stay in the package, or open as all links do', async () => {
   expect((await next())[0]).toBe('Second')
   await vi.waitFor(() => expect(handleLink).toHaveBeenLastCalledWith('https://in.org/'))
   expect(handleLink).toHaveBeenCalledTimes(2)
+})
+
+test('a page for a new window gets a screen, and the others stay in the frame', async () => {
+  const go = vi.spyOn(qx.$qxNavigation, 'go').mockResolvedValue(true)
+  const { next, frame } = show(await addressOf(`${folder}/ways.html`))
+  await next()
+  await frame.getByText('New').click()
+  const url = `${await addressOf(`${folder}/more/next.html`)}#end`
+  await vi.waitFor(() =>
+    expect(go).toHaveBeenCalledExactlyOnceWith('site.iframe-view', { title: 'Page', url }),
+  )
+  await frame.getByText('Top').click()
+  expect((await next())[0]).toBe('Second')
+  expect(go).toHaveBeenCalledOnce()
 })
 
 test('drawings, in the page and in files of their own, have their pictures and links', async () => {

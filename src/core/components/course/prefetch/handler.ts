@@ -283,7 +283,10 @@ export class ModulePrefetchHandler implements Handler {
     return this.getIntroFilesFromInstance(module)
   }
 
-  /** An intro also shows files that the site does not list with it, such as pictures of the course. */
+  /**
+   * An intro also shows files that the site does not list with it, such as pictures of the course. Those that
+   * it lists go by the URLs in the text: the file pool tells `a.jpg?time=1` from `a.jpg`.
+   */
   getIntroFilesFromInstance(
     module: CourseModule,
     { intro, introfiles = [] }: { intro?: string; introfiles?: ContentFile[] } = {},
@@ -291,8 +294,10 @@ export class ModulePrefetchHandler implements Handler {
     const shown = extractDownloadableFilesFromHtmlAsFakeFileObjects(
       intro || module.description || '',
     )
-    const listed = new Set(introfiles.map(getPathOnSite))
-    return [...introfiles, ...shown.filter((file) => !listed.has(getPathOnSite(file)))]
+    const listed = new Map(introfiles.map((file) => [getPathOnSite(file), file]))
+    const found = shown.map((file) => ({ ...listed.get(getPathOnSite(file)), ...file }))
+    const paths = new Set(shown.map(getPathOnSite))
+    return [...introfiles.filter((file) => !paths.has(getPathOnSite(file))), ...found]
   }
 
   getContentDownloadableFiles({ contents = [] }: CourseModule): ContentFile[] {

@@ -317,3 +317,17 @@ test('a module of unknown size makes the sum incomplete', async () => {
     total: false,
   })
 })
+
+test('the files of an intro go by the addresses under which it shows them', () => {
+  const [photo, sheet, badge] = ['photo.jpg', 'sheet.pdf', 'badge.png'].map(
+    (name) => `https://school.org/pluginfile.php/5/mod_assign/intro/${name}`,
+  )
+  const listed = [photo, sheet].map((fileurl) => ({ fileurl, timemodified: 7 }))
+  const intro = `<img src="${photo}?time=1"><img src="${photo}"><img src="${badge}">`
+  expect(workshops.getIntroFilesFromInstance(workshop, { intro, introfiles: listed })).toEqual([
+    { fileurl: sheet, timemodified: 7 },
+    { fileurl: `${photo}?time=1`, timemodified: 7 },
+    { fileurl: photo, timemodified: 7 },
+    { fileurl: badge },
+  ])
+})
