@@ -1,5 +1,5 @@
 import { Headers, fetch, type RequestInit, type Response } from 'undici'
-import { siteOrigins } from '../../src/core/util/redirects.ts'
+import { staysOnSite } from '../../src/core/util/redirects.ts'
 import type { Bytes, Call } from '../server/calls.ts'
 import { Failure } from '../failure.ts'
 import type { HostAnswer } from '../host-api.ts'
@@ -65,6 +65,9 @@ const maxRedirects = 5
 /**
  * Sends a request with a body, which holds the token or a password. Redirects are followed only within
  * the site; any other comes back as the response. `body` is called again for each hop.
+ *
+ * Browsers turn a POST into a GET also after a 301 or 302. But these come from sites that have moved, for example
+ * to https, and want the POST there.
  */
 export async function sendWithinSite(
   url: string,
@@ -75,11 +78,11 @@ export async function sendWithinSite(
   for (let hops = 0; ; hops++) {
     const response = await send(url, call, request)
     const next = redirectTarget(response)
-    if (!next || hops === maxRedirects || !siteOrigins(url).includes(next.origin)) return response
+    if (!next || hops === maxRedirects || !staysOnSite(url, next)) return response
     await response.body?.cancel()
     url = next.href
-    const keepsBody = response.status >= 307 && request.method !== 'GET'
-    request = keepsBody ? { ...request, body: body() } : toGet(request)
+    if (response.status === 303) request = toGet(request)
+    else if (request.method !== 'GET') request = { ...request, body: body() }
   }
 }
 
@@ -88,7 +91,6 @@ function redirectTarget({ status, headers, url }: Response): URL | undefined {
   return location && URL.canParse(location, url) ? new URL(location, url) : undefined
 }
 
-/** What browsers make of a POST after a 301, 302 or 303. */
 function toGet(request: RequestInit): RequestInit {
   const headers = new Headers(request.headers)
   for (const name of ['content-length', 'content-type']) headers.delete(name)

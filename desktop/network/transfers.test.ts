@@ -193,7 +193,7 @@ test.each([301, 302, 303, 307, 308])('a POST follows a %i only within its site',
 
   expect([await post('/away'), await upload('/away')]).toMatchObject([{ status }, { status }])
   expect(foreignHost).not.toHaveBeenCalled()
-  const arrived = status >= 307 ? 'POST true' : 'GET false'
+  const arrived = status === 303 ? 'GET false' : 'POST true'
   expect(await text((await post('/moved')).body)).toBe(arrived)
   expect((await upload('/moved')).text).toBe(arrived)
 })

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { bootForTest } from '@/testing/boot'
 import { openPracticeSite, practiceSite } from '@/testing/practice-site'
-import { siteOrigins } from './util/redirects'
+import { siteOrigins, staysOnSite } from './util/redirects'
 
 const qx = bootForTest()
 await qx.$qxApp.ready()
@@ -49,4 +49,13 @@ test.each([
   ['https://10.0.0.1/x', 'https://10.0.0.1'],
 ])('the site of %s is %s', (url, origins) => {
   expect(siteOrigins(url).join(' ')).toBe(origins)
+})
+
+test.each([
+  ['http://a.org:8080', 'https://a.org', true],
+  ['http://a.org', 'https://www.a.org', true],
+  ['http://a.org', 'https://b.org', false],
+  ['https://a.org', 'http://a.org', false],
+])('a POST that is sent from %s to %s arrives: %s', (from, to, expected) => {
+  expect(staysOnSite(from, new URL(to))).toBe(expected)
 })

@@ -20,6 +20,9 @@ import { maxLimitedDuration, qxFilepoolDownloadThreshold } from './limits'
 import { isOutdated, type PoolRecords } from './records'
 import type { FileUse, PoolEntry, WantedFile } from './types'
 
+/** Milliseconds after which a page that still comes in the same size is no login page of a network. */
+const doubtDuration = 60 * 60_000
+
 type Download = Job<string, TransferProgress>
 type Report = (progress: TransferProgress) => void
 
@@ -45,8 +48,6 @@ export class Downloads {
   >()
   /** By account and host, with the large files apart. LIFO: a user may be waiting for the newest request, while packages take long anyway. */
   readonly #limits = new Map<string, ReturnType<typeof limitTo>>()
-  /** The limits that downloads exceeded. Each text that shows the file would ask for it again. */
-  readonly #exceeded = new Map<string, number>()
   readonly #obstacles = new InFlight<Promise<TransferError | undefined>>()
 
   constructor(
@@ -84,8 +85,6 @@ export class Downloads {
   fetch(wanted: WantedFile, entry: PoolEntry | undefined): Download {
     const path = this.#target(wanted, entry)
     const id = this.#downloadId(wanted, path)
-    const exceeded = this.#exceeded.get(id) ?? 0
-    if (wanted.maxBytes && wanted.maxBytes <= exceeded) return new Job(() => Promise.reject())
     const running = this.#running.get(id)
     if (running && running.revision >= wanted.revision) {
       if (wanted.maxBytes || !running.maxBytes) return running.download
@@ -104,9 +103,9 @@ export class Downloads {
       })
     }
     const download: Download = new Job((report, signal) =>
-      this.#inTurn(wanted, () => this.#downloadAndSave(wanted, path, report, signal)).finally(() =>
-        this.#running.delete(id),
-      ),
+      this.#inTurn(wanted, () =>
+        this.#downloadAndSave(wanted, entry, path, report, signal),
+      ).finally(() => this.#running.delete(id)),
     )
     const { siteId, fileId, revision, maxBytes } = wanted
     this.#running.set(id, { download, siteId, fileId, revision, maxBytes })
@@ -143,18 +142,23 @@ export class Downloads {
 
   async #downloadAndSave(
     wanted: WantedFile,
+    earlier: PoolEntry | undefined,
     path: string,
     report: Report,
     signal: AbortSignal,
   ): Promise<string> {
     if (signal.aborted) throw new TransferError(TransferError.ABORT_ERR)
+    if (await this.records.isGivenUp(wanted)) return Promise.reject()
     const { siteId, fileId, url, revision, timemodified, isexternalfile, repositorytype } = wanted
     const file = await this.#transfer(wanted, path, report, signal)
+    const doubt = file.isDoubtful ? judgeDoubt(file.size, earlier) : undefined
     const entry = {
       fileId,
       url,
       downloaded: deviceTime(),
-      stale: false,
+      // It is asked for again whenever it is opened.
+      stale: !!doubt && deviceTime() - doubt.since < doubtDuration,
+      doubt,
       revision,
       timemodified,
       isexternalfile,
@@ -198,7 +202,7 @@ export class Downloads {
       return await transfer.onProgress(report)
     } catch (error) {
       if (isExceeded) {
-        this.#exceeded.set(this.#downloadId(wanted, path), maxBytes)
+        await this.records.giveUp(wanted, maxBytes).catch(ignore('note that a file has no end'))
         return Promise.reject()
       }
       const { http_status } = (error ?? {}) as Partial<TransferError>
@@ -252,4 +256,8 @@ export class Downloads {
   #downloadId({ siteId, url }: WantedFile, path: string): string {
     return `${siteId}:${getFileDownloadId(url, path)}`
   }
+}
+
+function judgeDoubt(size: number, earlier: PoolEntry | undefined): PoolEntry['doubt'] {
+  return earlier?.doubt?.size === size ? earlier.doubt : { size, since: deviceTime() }
 }

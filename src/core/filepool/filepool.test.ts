@@ -8,6 +8,7 @@ import {
 import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 import { bootForTest } from '@/testing/boot'
+import { Filepool } from './filepool'
 import { getOldFileId, getRevisionFromUrl } from './ids'
 import { qxFilepoolQueueStore } from './queue-items'
 import { qxFilepoolLinksStore, qxFilepoolStore } from './records'
@@ -604,7 +605,7 @@ test.each([
   if (how.size > 0) expect(asked).toHaveBeenCalledTimes(1)
 })
 
-test('a file in a text that never ends is given up, once', async () => {
+test('a file in a text that never ends is given up once, also after a restart', async () => {
   const endless = student.file('Lecture (200 MB).dat').fileurl
   vi.spyOn(qx.$qxWS, 'getRemoteFileSize').mockResolvedValue(-1)
   const show = () => pool.getSrcByUrl(siteId, endless, component, 1, 0, true, true)
@@ -613,9 +614,31 @@ test('a file in a text that never ends is given up, once', async () => {
   await vi.waitFor(() => expect(events).toEqual(['downloading', 'failed']))
   await pool.addToQueueByUrl(siteId, student.file('pond.jpg').fileurl)
 
-  await show()
+  await new Filepool(qx).getSrcByUrl(siteId, endless, component, 1, 0, true, true)
   await vi.waitFor(() => expect(events).toHaveLength(4))
   expect(await student.downloadsOf('Lecture (200 MB).dat')).toBe(1)
+})
+
+test('a page that may be the login page of a network is asked for again, but not for ever', async () => {
+  const url = `${student.practice.url}/pluginfile.php/1/index.html`
+  const says = (text: string) =>
+    student.practice.fault({ on: 'index.html', status: 200, page: text })
+  const read = async () => {
+    await pool.downloadUrl(siteId, url)
+    return files.readFile(await pool.getFilePathByUrl(siteId, url))
+  }
+  const [login, page] = ['<!doctype html><p>Accept our terms', '<!doctype html><p>Grasses']
+  for (const text of [login, login, page]) {
+    await student.practice.clearFaults()
+    await says(text)
+    expect(await read()).toBe(text)
+  }
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 61 * 60_000)
+  await read()
+  const requests = await student.downloadsOf('index.html')
+  expect(await read()).toBe(page)
+  expect(await student.downloadsOf('index.html')).toBe(requests)
 })
 
 test('a file from elsewhere has a limit, whoever asks for it, and lets those of the site pass', async () => {

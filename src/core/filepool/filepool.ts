@@ -22,7 +22,13 @@ import { Migration } from './migration'
 import { PackageDownloads } from './package-download'
 import { PackageStatuses } from './package-status'
 import { DownloadQueue } from './queue'
-import { PoolRecords, isOutdated, qxFilepoolLinksStore, qxFilepoolStore } from './records'
+import {
+  PoolRecords,
+  filesGivenUpStore,
+  isOutdated,
+  qxFilepoolLinksStore,
+  qxFilepoolStore,
+} from './records'
 import type {
   ComponentId,
   ContentFile,
@@ -32,6 +38,8 @@ import type {
   FileUse,
   PackageProgress,
 } from './types'
+
+const fileStores = [qxFilepoolStore, qxFilepoolLinksStore, filesGivenUpStore]
 
 /**
  * Caches each site's files for offline use and tracks which components use them. Files are
@@ -364,7 +372,7 @@ export class Filepool {
     await this.cancelDownloads(siteId)
     // Records first: a file that then fails to delete is simply downloaded again.
     const db = await this.getSiteDb(siteId)
-    await Promise.all([db.removeAll(qxFilepoolStore), db.removeAll(qxFilepoolLinksStore)])
+    await Promise.all(fileStores.map((store) => db.removeAll(store)))
     try {
       await this.qx.$qxFS.removeDir(this.getFilepoolFolderPath(siteId)).catch(ignoreMissing)
     } finally {

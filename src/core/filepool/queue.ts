@@ -1,7 +1,7 @@
 import { ignore, logFailure } from '@/kernel/log'
 import { Job } from '@/kernel/job'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventQueueEmpty, qxCoreEventSiteUpdated } from '@/core/events'
+import { qxCoreEventQueueEmpty, qxCoreEventSiteBack, qxCoreEventSiteUpdated } from '@/core/events'
 import { TransferError } from '@/core/files/errors'
 import type { TransferProgress } from '@/core/sites/types'
 import { limitTo } from '@/core/util/promises'
@@ -56,7 +56,7 @@ export class DownloadQueue {
    */
   readonly #serially = limitTo(1)
   readonly #waiters = new Map<string, Waiter>()
-  /** Sites whose downloads wait for a new login. */
+  /** Sites whose downloads wait for the user. */
   readonly #pausedSites = new Set<string>()
   readonly #workingSites = new Set<string>()
   /** What the user has open. A course that is being downloaded may have queued any number of files before. */
@@ -232,7 +232,7 @@ export class DownloadQueue {
       if (!this.#canWork()) return false
       const { code } = (error ?? {}) as Partial<TransferError>
       if (code === TransferError.ACCOUNT_ERR) {
-        this.#pauseUntilLogin(item.siteId)
+        this.#pauseForUser(item.siteId)
         return true
       }
       if (code !== TransferError.ABORT_ERR) return this.#finish(item, { reason: error })
@@ -243,14 +243,17 @@ export class DownloadQueue {
     return this.#finish(item)
   }
 
-  #pauseUntilLogin(siteId: string) {
+  /** The user has to sign in again, change the password or accept the terms of use. */
+  #pauseForUser(siteId: string) {
     this.#pausedSites.add(siteId)
-    const observer = this.qx.$qxEvents.on(qxCoreEventSiteUpdated, (updated) => {
-      if (updated !== siteId) return
-      observer.off()
+    const resume = (changed: string) => {
+      if (changed !== siteId) return
+      for (const observer of observers) observer.off()
       this.#pausedSites.delete(siteId)
       this.#startSite(siteId)
-    })
+    }
+    const events = [qxCoreEventSiteUpdated, qxCoreEventSiteBack] as const
+    const observers = events.map((event) => this.qx.$qxEvents.on(event, resume))
   }
 
   /** Downloads the file unless a current copy exists. */

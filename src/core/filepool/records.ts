@@ -4,6 +4,7 @@ import type { StoreSchema } from '@/core/database'
 import type { FileEntry } from '@/core/files/entries'
 import { ignoreMissing } from '@/core/files/errors'
 import { accountIdOf } from '@/core/sites/fresh-view'
+import { deviceTime } from '@/core/util/times'
 import { hasCredentials } from '@/core/util/urls'
 import { getFileEventName, getFileId, getRevisionFromUrl, withoutToken } from './ids'
 import { qxFilepoolWifiDownloadThreshold } from './limits'
@@ -12,6 +13,9 @@ import type { FileEvent, FileOptions, FileUse, PoolEntry, PoolFile, WantedFile }
 export const qxFilepoolStore = 'filepool'
 export const qxFilepoolLinksStore = 'files_links'
 export const qxFilepoolPackagesStore = 'filepool_packages'
+export const filesGivenUpStore = 'files_given_up'
+
+const day = 24 * 60 * 60_000
 
 /** The folder of each site that holds its pooled files. */
 export const qxFilepoolFolder = 'filepool'
@@ -28,7 +32,16 @@ export const siteStores: StoreSchema[] = [
     ],
   },
   { name: qxFilepoolPackagesStore, keyPath: 'id' },
+  { name: filesGivenUpStore, keyPath: 'fileId' },
 ]
+
+/** A file that exceeded a size limit, such as the endless picture of a webcam. */
+interface FileGivenUp {
+  fileId: string
+  maxBytes: number
+  /** Milliseconds. */
+  time: number
+}
 
 /** One use of one file. */
 export interface Link extends FileUse {
@@ -125,6 +138,21 @@ export class PoolRecords {
     const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
     const keys = uses.map(({ component, componentId }) => [fileId, component, componentId])
     await db.removeEach(qxFilepoolLinksStore, keys)
+  }
+
+  /** Remembers it for a day, since each text that shows the file asks for it again. */
+  async giveUp({ siteId, fileId }: FileKey, maxBytes: number): Promise<void> {
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const record: FileGivenUp = { fileId, maxBytes, time: deviceTime() }
+    await db.insert(filesGivenUpStore, record)
+  }
+
+  /** Whether the file has exceeded the size limit before. */
+  async isGivenUp({ siteId, fileId, maxBytes }: WantedFile): Promise<boolean> {
+    if (!maxBytes) return false
+    const db = await this.qx.$qxSitesManager.getSiteDb(siteId)
+    const record = await db.find<FileGivenUp>(filesGivenUpStore, fileId)
+    return !!record && maxBytes <= record.maxBytes && deviceTime() - record.time < day
   }
 
   folder(siteId: string): string {

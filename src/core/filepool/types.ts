@@ -106,6 +106,8 @@ export interface PoolEntry extends FileOrigin {
   revision?: number
   /** Seconds; 0 when unknown. */
   timemodified?: number
+  /** Of a file that may be the login page of a network: its size, and since when it has come like that. */
+  doubt?: { size: number; since: number }
   /** Relative to the base folder. */
   path: string
   /** Of the name in the pool's folder; empty when the name has none. */

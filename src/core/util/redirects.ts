@@ -13,6 +13,13 @@ export function siteOrigins(url: string): string[] {
   return [...schemes].flatMap((scheme) => hosts.map((name) => `${scheme}//${name}`))
 }
 
+/** Whether a redirect with the body of a POST stays within the site. A move to https can change the port as well. */
+export function staysOnSite(from: string, to: URL): boolean {
+  const { protocol, hostname } = new URL(from)
+  const isUpgrade = protocol === 'http:' && to.protocol === 'https:' && to.hostname === hostname
+  return isUpgrade || siteOrigins(from).includes(to.origin)
+}
+
 interface DownloadResponse {
   redirected: boolean
   headers: { get(name: string): string | null }

@@ -1,9 +1,16 @@
 import { ignore } from '@/kernel/log'
 import { ActivityPrefetch } from '@/core/components/course/activity/prefetch'
+import type { SingleDownload } from '@/core/components/course/prefetch/handler'
 import type { Place } from '@/core/components/course/types'
-import { qxCoreDownloaded, qxCoreNotDownloaded, qxCoreOutdated } from '@/core/constants'
-import { withFreshView } from '@/core/sites/fresh-view'
+import {
+  qxCoreDontShowError,
+  qxCoreDownloaded,
+  qxCoreNotDownloaded,
+  qxCoreOutdated,
+} from '@/core/constants'
+import { accountIdOf, withFreshView } from '@/core/sites/fresh-view'
 import { buildMessage } from '@/core/text/markup'
+import { userConfirms } from '@/core/util-service/confirm'
 import { findUnfinished, getPagesFromLayout, isAttemptFinished, type Attempt } from './attempts'
 import { allPages, qxaModQuizComponent } from './constants'
 import { gradebookGrade, rescaleGrade } from './grades'
@@ -98,7 +105,7 @@ export class QuizPrefetch extends ActivityPrefetch {
     return { attempts, questions: await this.#readAttempt(quiz, attempt, preflight, siteId) }
   }
 
-  protected async fetch(at: Place, single: boolean) {
+  protected async fetch(at: Place, single: SingleDownload) {
     const siteId = at.site.getId()
     const [quiz, { rules, attempts: before, obstacles }] = await Promise.all([
       this.#getQuiz(at),
@@ -112,6 +119,8 @@ export class QuizPrefetch extends ActivityPrefetch {
       const key = quiz.timelimit ? 'errordownloadtimed' : 'errordownloadfinished'
       return this.qx.$qxLang.translateAndReject(`qxa.mod_quiz.${key}`)
     }
+    // The form of a timed quiz asks the same.
+    if (!attempt && single === true && before.length && !quiz.timelimit) await this.#askToBegin(at)
 
     // Begun before an attempt is: once its clock runs, nobody waits for these.
     const earlier = Promise.all([
@@ -130,6 +139,13 @@ export class QuizPrefetch extends ActivityPrefetch {
     ])
     await this.#noteSynchronised(quiz, siteId).catch(ignore('store the synchronisation time'))
     return versionOf(attempts)
+  }
+
+  /** Rejects when the user declines, or has left the account. */
+  async #askToBegin({ site }: Place): Promise<void> {
+    const isTheirs = accountIdOf(site.getId()) === this.qx.$qxSite.getId()
+    const isAgreed = isTheirs && userConfirms(this.qx, 'qxa.mod_quiz.confirmdownloadfinished')
+    if (!(await isAgreed)) return Promise.reject(qxCoreDontShowError)
   }
 
   async #fetchOverview(id: number, siteId: string) {

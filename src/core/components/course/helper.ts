@@ -5,7 +5,6 @@ import type { Params } from '@/kernel/navigation/states'
 import type { Services } from '@/kernel/services'
 import { qxCoreDownloading, qxCoreNotDownloadable, type PackageStatus } from '@/core/constants'
 import { qxCoreEventPackageStatusChanged } from '@/core/events'
-import { allPromises } from '@/core/util/promises'
 import type { DownloadSize } from '@/core/util/sizes'
 import {
   describeDownload,
@@ -21,6 +20,7 @@ import type { ModulesStatus } from './prefetch/delegate'
 import type { ModulePrefetchHandler } from './prefetch/handler'
 import { adaptHandler, type PlainPrefetchHandler } from './prefetch/plain-handler'
 import {
+  completeDownloads,
   getSectionDownloadId,
   modulesToDownload,
   showStatus,
@@ -182,7 +182,7 @@ export class CourseHelper {
       await this.prefetchSection(each, courseId, false, sections)
       await this.calculateSectionStatus(each, courseId)
     }
-    await allPromises(sections.filter((each) => each !== section).map(download))
+    await completeDownloads(sections.filter((each) => each !== section).map(download))
   }
 
   async prefetchSection(

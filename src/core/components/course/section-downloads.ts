@@ -1,9 +1,14 @@
+import { ExpectedError } from '@/kernel/log'
+import type { Services } from '@/kernel/services'
 import {
   qxCoreDownloading,
   qxCoreNotDownloaded,
   qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
+import { buildMessage, escapeHTML } from '@/core/text/markup'
+import { qxLabelled, qxListed } from '@/core/ui/filters'
+import { settleAll } from '@/core/util/promises'
 import type { ModulesStatus } from './prefetch/delegate'
 import type { CourseSection } from './types'
 
@@ -33,4 +38,34 @@ export function showStatus(section: SectionEntry, status: PackageStatus) {
 
 export function modulesToDownload({ outdated, notdownloaded, downloading }: ModulesStatus) {
   return [...outdated, ...notdownloaded, ...downloading]
+}
+
+/** A download of several modules that lacks some of them. */
+export class IncompleteDownload extends ExpectedError {
+  constructor(readonly missing: { name: string; reason: unknown }[]) {
+    super('Some modules could not be downloaded.')
+  }
+}
+
+/** Waits until all downloads have ended, and rejects with everything that is missing then. */
+export async function completeDownloads(downloads: Iterable<PromiseLike<unknown>>): Promise<void> {
+  const failed = (await settleAll(downloads)).filter((outcome) => outcome.status === 'rejected')
+  if (!failed.length) return
+  throw new IncompleteDownload(
+    failed.flatMap(({ reason }) => (reason instanceof IncompleteDownload ? reason.missing : [])),
+  )
+}
+
+/** Names the missing modules, those with the same reason together. */
+export function describeMissing(qx: Services, { missing }: IncompleteDownload): string {
+  const { $qxLang: language, $qxText: text } = qx
+  const unexplained = language.instant('qx.core.errordownloading')
+  const byReason = Map.groupBy(missing, ({ reason }) =>
+    reason && typeof reason === 'string' ? reason : unexplained,
+  )
+  const lines = [...byReason].map(([reason, modules]) => {
+    const names = modules.map(({ name }) => escapeHTML(text.plain(name)))
+    return qxLabelled(qx, qxListed(qx, names), reason)
+  })
+  return buildMessage([language.instant('qx.course.errordownloadingsection'), ...lines])
 }

@@ -424,7 +424,7 @@ test('a refused sign-up keeps the input, and a valid one asks to confirm the ema
   })
 })
 
-test('a user is asked to accept the policy, and goes on also when the first answer was lost', async () => {
+test('a user is asked to accept the policy, also twice if the answer is lost, and then waiting work goes', async () => {
   await signIn('leila')
   await openScreen('qx_login.sitepolicy')
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
@@ -432,8 +432,10 @@ test('a user is asked to accept the policy, and goes on also when the first answ
   const accept = page.getByRole('button', { name: 'I understand and agree' })
   await accept.click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  const catchUpSoon = vi.spyOn(qx.$qxCronDelegate, 'catchUpSoon')
   await accept.click()
   await openScreen('site.myoverview')
+  expect(catchUpSoon).toHaveBeenCalled()
   await expect(qx.$qxSite.read('core_course_get_contents', { courseid: 2 })).resolves.toBeTruthy()
 })
 

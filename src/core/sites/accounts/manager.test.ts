@@ -147,6 +147,21 @@ test('a site that pretends to be another gets an account of its own', async () =
   expect((await qx.$qxSitesManager.getSite(id)).getURL()).toBe(practiceSite.url)
 })
 
+test.each([true, false])(
+  'an account follows its site to https if that works: %s',
+  async (works) => {
+    const { id } = await signIn()
+    const site = await qx.$qxSitesManager.getSite(id)
+    const infos = await site.fetchSiteInfo()
+    const secure = practiceSite.url.replace('http:', 'https:')
+    vi.spyOn(site, 'fetchSiteInfo').mockResolvedValue({ ...infos, siteurl: secure })
+    const probe = vi.spyOn(qx.$qxSitesManager, 'siteExists')
+    if (works) probe.mockResolvedValue()
+    await qx.$qxSitesManager.updateSiteInfo(id)
+    expect(site.getURL()).toBe(works ? secure : practiceSite.url)
+  },
+)
+
 test('the application hears of a new account before it hears of its sign-in', async () => {
   const heard: string[] = []
   qx.$qxEvents.on(qxCoreEventSiteAdded, (id) => heard.push(`added ${id}`))

@@ -15,7 +15,7 @@ import {
   qxCoreEventSiteDeleted,
   qxCoreEventSiteUpdated,
 } from '@/core/events'
-import { allPromises, settleAll, within } from '@/core/util/promises'
+import { allPromises, promiseWorks, settleAll, within } from '@/core/util/promises'
 import { isAbsoluteURL, isSameSite, isValidURL, isWithinSite } from '@/core/util/urls'
 import { isValidKelvraVersion } from '../sign-in/releases'
 import { resolveView } from '../fresh-view'
@@ -337,6 +337,7 @@ export class SitesManager {
     const site = await this.getSite(siteId)
     const infos = await site.fetchSiteInfo()
     site.setInfo(infos)
+    await this.#followToHttps(site, infos.siteurl)
     await readConfig(site).then(
       (config) => site.setConfig(config),
       ignore('refresh the site configuration'),
@@ -346,6 +347,14 @@ export class SitesManager {
     } finally {
       this.qx.$qxEvents.trigger(qxCoreEventSiteUpdated, siteId)
     }
+  }
+
+  /** Otherwise each call to a site that has moved to https would first send its token without encryption. */
+  async #followToHttps(site: Site, address: string): Promise<void> {
+    const hasMoved = site.getURL().startsWith('http:') && address.startsWith('https:')
+    if (!hasMoved || !isSameSite(address, site.getURL())) return
+    // The certificate may not be trusted here.
+    if (await promiseWorks(this.siteExists(address))) site.setURL(address)
   }
 
   updateSiteInfoByUrl(siteUrl: string, username: string): Promise<void> {

@@ -73,8 +73,15 @@ test.each([
   ['a drawing that the site calls HTML', drawing, 'text/html', 'a/map.svg', {}],
   ['data that the site calls HTML', '[1, 2]', 'text/html', 'a/b.json', { filesize: 9 }],
   ['a sheet that the site calls HTML', '"Name","Mark"', 'text/html', 'a/b.csv', {}],
-  ['a whole page without a size', login, 'text/html', 'a/index.html', { filesize: 0 }],
   ['a file of no known type and size', page, 'text/html', 'a/file.php?id=5', {}],
 ])('%s is taken for the file', async (_what, content, type, url, listed) => {
-  await expect(receive(content, type, url, listed)).resolves.toBeUndefined()
+  await expect(receive(content, type, url, listed)).resolves.toBe(false)
+})
+
+test.each([
+  ['a/index.html', { filesize: 0 }],
+  ['a/index.html', { filesize: 900 }],
+  ['a/file.php?id=5', {}],
+])('a whole page in place of %s with %j may be a login page', async (url, listed) => {
+  await expect(receive(login, 'text/html', url, listed)).resolves.toBe(true)
 })

@@ -22,26 +22,27 @@ const maxReplyLength = 1_000_000
 
 /**
  * Rejects with a `TransferError` when the login page of a network or an error of the site came with
- * status 200 in place of a file.
+ * status 200 in place of a file. Resolves to whether such a page may still pass for the file, which is a page too.
  */
 export async function checkReceivedFile(
   file: FileEntry & ReceivedFile,
   url: string,
   { filesize, mimetype }: ListedFile,
-): Promise<void> {
+): Promise<boolean> {
   const { size, contentType } = file
   const isText = !contentType || /^\s*text\/|html|json/i.test(contentType)
-  if (size === filesize || !isText || size > maxReplyLength) return
+  if (size === filesize || !isText || size > maxReplyLength) return false
   const text = (await (await file.file()).text()).trimStart()
   // As with HTTP 403, the token may have expired.
   if (isSiteError(text)) throw new TransferError(TransferError.CONNECTION_ERR, 403)
   const format = formatOfReply(text, contentType)
-  if (!format) return
+  if (!format) return false
   const extension = guessExtensionFromUrl(url)
   // A script of the site can send any file.
   const expected = (extension !== 'php' && getMimeType(extension)) || mimetype
   const isExpected = expected ? format.test(expected) : !filesize
   if (!isExpected) throw new TransferError(TransferError.NO_ANSWER)
+  return isDocument(text)
 }
 
 /**
@@ -55,10 +56,20 @@ function formatOfReply(text: string, contentType: string): RegExp | undefined {
   return /json/i.test(contentType) ? /json/i : /json|javascript|^text\//i
 }
 
+function nameFirstElement(text: string): string {
+  return text.match(/<([a-z][\w:.-]*)/i)?.[1].toLowerCase() ?? ''
+}
+
 /** Tells HTML from other markup, such as SVG, by its first element. */
 function isHtml(text: string): boolean {
-  const [, name] = text.match(/<([a-z][\w:.-]*)/i) ?? []
+  const name = nameFirstElement(text)
   return !!name && !(document.createElement(name) instanceof HTMLUnknownElement)
+}
+
+/** Whether it is a whole HTML document. What sites generate from a text that was typed there is only a part of one. */
+function isDocument(text: string): boolean {
+  const outerElements = ['html', 'head', 'meta', 'title', 'body']
+  return /^<!doctype html/i.test(text) || outerElements.includes(nameFirstElement(text))
 }
 
 function isSiteError(text: string): boolean {

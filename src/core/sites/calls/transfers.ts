@@ -15,6 +15,10 @@ export interface DownloadedFile extends FileEntry {
   path: string
   /** Empty without `addExtension`; `undefined` when neither the path nor the MIME type gives one. */
   extension: string | undefined
+  /** Bytes. */
+  size: number
+  /** Whether it may be the login page of a network. */
+  isDoubtful: boolean
 }
 
 /** Extensions of online documents, which say nothing about the downloaded format. */
@@ -40,10 +44,11 @@ export function downloadFile(
     try {
       const transfer = qx.$qxEmulatorFileTransfer.download(url, temporary)
       const received = await follow(transfer, report, signal)
-      await checkReceivedFile(received, url, listed)
+      const isDoubtful = await checkReceivedFile(received, url, listed)
       const type = received.contentType.split(';')[0].trim()
       const place = addExtension ? settleExtension(url, path, type) : { path, extension: '' }
-      return { ...(await qx.$qxFS.moveFile(temporary, place.path)), ...place }
+      const file = await qx.$qxFS.moveFile(temporary, place.path)
+      return { ...file, ...place, size: received.size, isDoubtful }
     } catch (failure) {
       const removal = qx.$qxFS.removeFile(temporary).catch(ignoreMissing)
       await removal.catch(ignore('remove what was received'))

@@ -8,7 +8,7 @@ import { qxaModQuizEventAutomSynced } from '../constants'
 import { DeviceSession } from '../player/device-session'
 import { readStart } from '../player/start'
 import { readingFor } from '../quiz'
-import { attemptOnSite, download, modules, process } from '../testing'
+import { attemptOnSite, download, modules, press, process } from '../testing'
 
 const app = setUpActivityTests()
 
@@ -260,6 +260,24 @@ test('a download that may not ask starts no timed attempt, and none after a fini
   await online.processAttempt(1, {}, { confirmdatasaved: 1 }, { finish: true })
   await expect(download(app, modules.sequential, false)).rejects.toContain('another attempt')
   expect((await practiceSite.state()).quizAttempts).toHaveLength(1)
+})
+
+test('the download of a finished quiz asks before it begins another attempt', async () => {
+  const { $qxaModQuizOnline: online } = app.qx
+  const finish = (id: number) =>
+    online.processAttempt(id, {}, { confirmdatasaved: 1 }, { finish: true })
+  const countAttempts = async () => (await practiceSite.state()).quizAttempts.length
+  await download(app, modules.sequential)
+  await finish(1)
+  const declined = download(app, modules.sequential)
+  await press('Cancel')
+  await expect(declined).rejects.toBe(qxCoreDontShowError)
+  expect(await countAttempts()).toBe(1)
+
+  const agreed = download(app, modules.sequential)
+  await press('OK')
+  await agreed
+  expect(await countAttempts()).toBe(2)
 })
 
 test('a download can be read offline when a teacher has changed the access rules since', async () => {

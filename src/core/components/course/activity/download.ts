@@ -160,7 +160,7 @@ export function useModuleDownload(
 
   /** What waits for the texts as well are only files. An older version opens while the site is silent. */
   async function untilReadable(at: Place, handler: ModulePrefetchHandler, hasOld: boolean) {
-    const downloading = immediate ? handler.download(at) : handler.prefetch(at, true)
+    const downloading = immediate ? handler.download(at) : handler.prefetch(at, 'playing')
     const readable = handler.untilReadable(at, downloading)
     await (hasOld ? qx.$qxSite.unlessSilent(readable) : readable)
     downloading.catch(warnOfMissingFiles)

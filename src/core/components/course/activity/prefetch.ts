@@ -5,7 +5,12 @@ import {
   extractDownloadableFilesFromHtml,
   extractDownloadableFilesFromHtmlAsFakeFileObjects,
 } from '@/core/util/html'
-import { ModulePrefetchHandler, versionOfFiles, type PackageVersion } from '../prefetch/handler'
+import {
+  ModulePrefetchHandler,
+  versionOfFiles,
+  type PackageVersion,
+  type SingleDownload,
+} from '../prefetch/handler'
 import type { Place } from '../types'
 import type { ActivityService } from './service'
 
@@ -21,13 +26,13 @@ export abstract class ActivityPrefetch extends ModulePrefetchHandler {
    * asked for by itself, may ask a question or start a timed attempt. Unless it resolves with a version,
    * the download is stored under `getRevision` and `getTimemodified`.
    */
-  protected abstract fetch(at: Place, single: boolean): Promise<PackageVersion | void>
+  protected abstract fetch(at: Place, single: SingleDownload): Promise<PackageVersion | void>
 
   override isEnabled(): Promise<boolean> {
     return this.service.isPluginEnabled()
   }
 
-  override prefetch(at: Place, single = false): Promise<void> {
+  override prefetch(at: Place, single: SingleDownload = false): Promise<void> {
     return this.prefetchPackage(at, async (fresh) => {
       const version = await this.fetch(fresh, single)
       if (version) return version

@@ -1,7 +1,8 @@
 import { Job } from '@/kernel/job'
-import { ignore } from '@/kernel/log'
+import { ignore, logFailure } from '@/kernel/log'
 import { resolveObject, type HandlerSource } from '@/kernel/resolve'
 import {
+  qxCoreDontShowError,
   qxCoreDownloading,
   qxCoreNotDownloadable,
   qxCoreNotDownloaded,
@@ -16,6 +17,7 @@ import type { Site } from '@/core/sites/site'
 import { InFlight } from '@/core/util/in-flight'
 import { settleAll } from '@/core/util/promises'
 import { addDownloadSizes, type DownloadSize } from '@/core/util/sizes'
+import { completeDownloads, IncompleteDownload } from '../section-downloads'
 import { getSectionsModules } from '../sections'
 import type { CourseModule } from '../types'
 import type { ModulePrefetchHandler } from './handler'
@@ -227,16 +229,24 @@ export class CoursePrefetchDelegate extends HandlerRegistry<ModulePrefetchHandle
   }
 
   /**
-   * Downloads modules and reports the id of each one that is done. It fails with the first failure,
-   * while the other downloads go on. A run of the same id that is under way is joined.
+   * Downloads modules and reports the id of each one that is done. Rejects with an `IncompleteDownload` once all
+   * have ended. A run of the same id that is under way is joined.
    */
   prefetchAll(id: string, modules: CourseModule[], courseId: number): Job<void, number> {
     const prefetch = async (report: (moduleId: number) => void) => {
-      const downloads = this.#packagesOf(modules, courseId).map(async (found) => {
-        if (await found.isDownloadable()) await found.handler.prefetch(found.at)
-        report(found.at.module.id)
-      })
-      await Promise.all(downloads)
+      const download = async (found: ModulePackage) => {
+        const { module } = found.at
+        try {
+          if (await found.isDownloadable()) await found.handler.prefetch(found.at)
+        } catch (reason) {
+          // The user has closed the question of a download that this run has joined.
+          if (reason === qxCoreDontShowError) return
+          logFailure('Could not download a module', reason)
+          throw new IncompleteDownload([{ name: module.name, reason }])
+        }
+        report(module.id)
+      }
+      await completeDownloads(this.#packagesOf(modules, courseId).map(download))
     }
     return this.#runs.join(this.#runKey(id), () => new Job(prefetch))
   }

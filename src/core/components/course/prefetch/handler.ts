@@ -7,7 +7,7 @@ import {
   qxCoreOutdated,
   type PackageStatus,
 } from '@/core/constants'
-import { qxCoreEventOnline } from '@/core/events'
+import { qxCoreEventOnline, qxCoreEventPackageStatusChanged } from '@/core/events'
 import type { ContentFile, FileEventName } from '@/core/filepool'
 import {
   addressOf,
@@ -32,6 +32,12 @@ export interface PackageVersion {
   /** Seconds. */
   timemod?: number
 }
+
+/**
+ * Whether the user has asked for one module alone, so that its download may ask back. "playing" is a download
+ * that opens the player: whoever presses "Re-attempt quiz" need not be asked whether to begin.
+ */
+export type SingleDownload = boolean | 'playing'
 
 export function versionOfFiles(files: ContentFile[]): Required<PackageVersion> {
   return { revision: getRevisionFromFileList(files), timemod: getTimemodifiedFromFileList(files) }
@@ -90,8 +96,8 @@ export class ModulePrefetchHandler implements Handler {
     return this.downloadOrPrefetch(at, false)
   }
 
-  /** Downloads through the queue. `single`: the user asked for this module alone, so it may ask back. */
-  prefetch(at: Place, _single = false): Promise<void> {
+  /** Downloads through the queue. */
+  prefetch(at: Place, _single: SingleDownload = false): Promise<void> {
     return this.downloadOrPrefetch(at, true)
   }
 
@@ -168,8 +174,12 @@ export class ModulePrefetchHandler implements Handler {
         await this.setDownloading(at)
         await download(onReadable)
       } catch (error) {
-        if (!app.isOnline()) this.#startAgainOnline(at)
-        return this.setPreviousStatusAndReject(at, error)
+        const isOffline = !app.isOnline()
+        const status = await this.qx.$qxFilepool.getPackageCurrentStatus(...this.#packageOf(at))
+        return this.setPreviousStatusAndReject(at, error).finally(() => {
+          // Otherwise the user has deleted it.
+          if (isOffline && status === qxCoreDownloading) this.#startAgainOnline(at)
+        })
       }
     }
     return this.addOngoingDownload(at, (onReadable) =>
@@ -177,15 +187,22 @@ export class ModulePrefetchHandler implements Handler {
     )
   }
 
-  /** For a download that has ended with the connection. */
+  /** For a download that has ended with the connection, unless the user deletes it or starts it first. */
   #startAgainOnline(at: Place) {
     const { $qxApp: app, $qxEvents: events, $qxSitesManager: sites } = this.qx
-    const observer = events.on(qxCoreEventOnline, () => {
-      if (app.isNetworkAccessLimited()) return
-      observer.off()
-      if (!sites.isCurrentSite(at.site.getId())) return
-      this.prefetch(at).catch(ignore('start a download again'))
-    })
+    const end = () => observers.forEach((observer) => observer.off())
+    const [siteId, component, moduleId] = this.#packageOf(at)
+    const observers = [
+      events.on(qxCoreEventPackageStatusChanged, (change) => {
+        const isOurs = change.component === component && change.componentId === moduleId
+        if (isOurs && change.siteid === siteId) end()
+      }),
+      events.on(qxCoreEventOnline, () => {
+        if (app.isNetworkAccessLimited()) return
+        end()
+        if (sites.isCurrentSite(siteId)) this.prefetch(at).catch(ignore('start a download again'))
+      }),
+    ]
   }
 
   /** Waits for a download of the module in another window, which would write to the same files. */

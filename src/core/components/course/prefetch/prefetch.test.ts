@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Services } from '@/kernel/services'
-import { qxCoreEventSectionStatusChanged } from '@/core/events'
+import { qxCoreEventOnline, qxCoreEventSectionStatusChanged } from '@/core/events'
 import type { Site } from '@/core/sites/site'
 import { within } from '@/core/util/promises'
 import { timestamp } from '@/core/util/times'
@@ -235,6 +235,29 @@ test('an interrupted download that cannot restart goes back to its previous stat
   vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
   await expect.poll(() => registry.getModuleStatus(workshop, biologyId)).toBe('outdated')
 })
+
+test.each(['before', 'after'])(
+  'a download that is deleted %s it fails without a connection does not start again',
+  async (moment) => {
+    await start()
+    const { promise, reject } = Promise.withResolvers<PackageVersion>()
+    workshops.fetch.mockReturnValueOnce(promise)
+    const download = registry.prefetchModule(workshop, biologyId)
+    await expect.poll(() => workshops.fetch).toHaveBeenCalledOnce()
+    const connection = vi.spyOn(qx.$qxApp, 'isOnline').mockReturnValue(false)
+    const fail = async () => {
+      reject('Gone')
+      await expect(download).rejects.toBe('Gone')
+    }
+    if (moment === 'after') await fail()
+    await qx.$qxFilepool.removeAllFiles(site.getId())
+    if (moment === 'before') await fail()
+    connection.mockReturnValue(true)
+    qx.$qxEvents.trigger(qxCoreEventOnline)
+    await registry.prefetchModule({ ...workshop, id: 137 }, biologyId)
+    expect(workshops.fetch).toHaveBeenCalledTimes(2)
+  },
+)
 
 test('downloads of a module are joined, and a failure restores the status', async () => {
   await start()

@@ -148,7 +148,7 @@ test.each([
   },
 )
 
-test('downloading all sections finishes the others when one fails, and says so', async () => {
+test('downloading all sections finishes the others when one fails, and says which and why', async () => {
   await signInForCourses(qx)
   await practiceSite.fault({ on: 'old%20map.jpg', status: 503 })
   await openCourse()
@@ -156,6 +156,8 @@ test('downloading all sections finishes the others when one fails, and says so',
   const confirm = vi.spyOn(qx.$qxUtil, 'confirmDownloadSize').mockResolvedValue()
   await sectionButton('All sections', 'Download').click()
   await expect.element(page.getByText('Error downloading section.')).toBeVisible()
+  const reason = 'How to read an old map: Error downloading file.'
+  await expect.element(page.getByText(reason)).toBeVisible()
   await button('OK').click()
   await expectDownloaded('Revolution')
   await expect.element(sectionButton('Reading sources', 'Download')).toBeEnabled()

@@ -4,8 +4,14 @@ import { useView } from '@/kernel/navigation/view'
 import { useServices } from '@/kernel/vue'
 import { qxCoreEventSectionStatusChanged } from '@/core/events'
 import { useEvent } from '@/core/ui/events'
-import { allPromises, promiseFails, promiseWorks } from '@/core/util/promises'
-import { getSectionDownloadId, type SectionEntry } from '../section-downloads'
+import { promiseWorks } from '@/core/util/promises'
+import {
+  completeDownloads,
+  describeMissing,
+  getSectionDownloadId,
+  IncompleteDownload,
+  type SectionEntry,
+} from '../section-downloads'
 
 /** Keeps the download fields of the course screen's sections up to date while the mode is on. */
 export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry[] | undefined>) {
@@ -24,15 +30,19 @@ export function useSectionDownloads(courseId: number, sections: Ref<SectionEntry
       .catch(ignore('compute the section statuses'))
   }
 
-  function showFailure(error?: unknown) {
-    if (!isDestroyed) qx.$qxUtil.showErrorModalDefault(error, 'qx.course.errordownloadingsection')
+  function showFailure(failure: unknown) {
+    if (isDestroyed) return
+    let error = failure instanceof IncompleteDownload ? describeMissing(qx, failure) : failure
+    // Then all are missing for the same reason.
+    if (!qx.$qxApp.isOnline()) error = qx.$qxLang.instant('qx.core.networkerrormsg')
+    qx.$qxUtil.showErrorModalDefault(error, 'qx.course.errordownloadingsection')
   }
 
   watch([sections, () => helper.isDownloadSectionsEnabled()], async ([now, isOn], [before]) => {
     if (!isOn || !now) return
     const restored = await calculate(true, !!before && before !== now)
     if (!restored?.length) return
-    if (await promiseFails(allPromises(restored))) showFailure()
+    await completeDownloads(restored).catch(showFailure)
     await calculate()
   })
 
