@@ -45,6 +45,7 @@ const maxFinalRuns = 3
 export class History {
   readonly outcome: Outcome
   readonly #random: Random
+  readonly #delays: Random
   readonly #handled: HandledCall[] = []
   readonly #expired = new Set<Account>()
   readonly #plan: Plan
@@ -63,6 +64,7 @@ export class History {
     private readonly options: HistoryOptions,
   ) {
     this.#random = new Random(seed)
+    this.#delays = new Random(seed)
     this.#plan = makePlan(this.#random, options.kinds)
     this.outcome = { seed, lines: [], struck: [], problems: [], fates: [], excusedDoubles: 0 }
     site.intercept = (request) => this.#intercept(request)
@@ -82,8 +84,9 @@ export class History {
     await this.#start()
     this.#note(`npm run soak -- --count 1 --seed ${this.outcome.seed} --kinds ${this.#kindNames()}`)
     this.#note(`     the device's clock is ${this.#plan.clockError / 60_000} minutes ahead`)
-    const { settings } = this.#plan
+    const { isSlow, settings } = this.#plan
     this.#note(`     the site's settings: ${JSON.stringify(settings)}`)
+    if (isSlow) this.#note('     the network is slow')
     merge(this.site.state, { settings })
     for (const kind of this.#kindNames()) {
       merge(this.site.state, await app('arrange', kind, this.site.state, this.#nextSeed()))
@@ -170,7 +173,8 @@ export class History {
       const parameters = JSON.stringify(request.parameters)
       this.#handled.push({ id, parameters, isLate, isRefusedRead })
     }
-    return fault
+    const isHeldUp = this.#plan.isSlow && this.#isWrite(request) && this.#delays.chance(0.25)
+    return isHeldUp ? { ...fault, delay: 400 } : fault
   }
 
   #isWrite({ called = '' }: LoggedRequest): boolean {

@@ -56,6 +56,8 @@ export interface Plan {
   kinds: KindSummary[]
   /** Milliseconds by which the device's clock is ahead of the site's. */
   clockError: number
+  /** Whether some requests that carry work arrive late, and thus after the next. */
+  isSlow: boolean
   /** What is special about the site. */
   settings: Pick<Settings, 'refusesEmoji' | 'functionsOff' | 'isOdd'>
   steps: Step[]
@@ -80,6 +82,7 @@ export function makePlan(random: Random, offered: KindSummary[]): Plan {
       functionsOff: kinds.flatMap(({ optional }) => optional).filter(isMissing),
       isOdd: oddities.chance(0.3),
     },
+    isSlow: oddities.chance(0.5),
     clockError: random.pick([0, random.int(-20, 20) * minute, -day, day]),
     steps: Array.from({ length: random.int(20, 32) }, () => makeStep(random)),
   }

@@ -15,9 +15,12 @@ export function siteTime(qx: Services, site: ClockOwner = qx.$qxSite): number {
   return qx.$qxWS.getSiteTime(site.getURL() ?? '')
 }
 
-/** Takes a time in seconds that the current site has just set, such as that of a new record. */
-export function noteSiteTime(qx: Services, time: number) {
-  qx.$qxWS.noteSiteTime(qx.$qxSite.getURL() ?? '', time)
+/**
+ * Takes a time in seconds that the current site has set since it was `asked`, such as that of a new record. `asked` is
+ * by `performance.now()`.
+ */
+export function noteSiteTime(qx: Services, time: number, asked: number) {
+  qx.$qxWS.noteSiteTime(qx.$qxSite.getURL() ?? '', time, asked)
 }
 
 const minute = 60_000

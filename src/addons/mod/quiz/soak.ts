@@ -38,7 +38,7 @@ const attempts: SoakKind<Data> = {
     const page = [{ type: 'shortanswer' as const, text: '<p>Where?</p>', answers }]
     const settings = {
       navmethod: random.pick(['free', 'sequential']),
-      allowofflineattempts: Number(random.chance(0.8)),
+      allowofflineattempts: Number(random.chance(0.5)),
     }
     const quiz = { settings, pages: [page, page, page], forbidsReview: random.chance(0.3) }
     return { quizzes: { [item.instance]: quiz } }
@@ -99,10 +99,8 @@ const attempts: SoakKind<Data> = {
 
   find({ mark, data: { attemptid, slot } }, state) {
     const attempt = state.quizAttempts.find(({ id }) => id === attemptid)
-    const { response, autosaved } = attempt?.usage.slots[(slot ?? 1) - 1] ?? {}
-    const isThere = slot
-      ? [response?.answer, autosaved?.answer].includes(mark)
-      : attempt?.state === ATTEMPT_FINISHED
+    const { response, autosaved = response } = attempt?.usage.slots[(slot ?? 1) - 1] ?? {}
+    const isThere = slot ? autosaved?.answer === mark : attempt?.state === ATTEMPT_FINISHED
     return isThere ? [{ id: attemptid }] : []
   },
 }
@@ -123,9 +121,12 @@ async function play(user: User<Data>, session: AttemptSession) {
         session[how](session.pickAnswers({ ...fields, [name]: work.mark })),
       )
     }
-    if (random.chance(0.2)) await answer('saveAttempt')
+    const saving = random.chance(0.4) && answer('saveAttempt')
+    if (random.chance(0.3)) await saving
     // After a failure the page stays, and the user tries once more.
-    if (!(await answer('processAttempt')) && !(await answer('processAttempt'))) return
+    const isSaved = (await answer('processAttempt')) || (await answer('processAttempt'))
+    await saving
+    if (!isSaved) return
     const jumps = !isNavigationSequential(session.quiz) && random.chance(0.3)
     page = jumps ? random.int(0, 2) : nextpage < 0 ? summaryPage : nextpage
   }

@@ -8,6 +8,8 @@ import type { Services } from '@/kernel/services'
 export function hideRepeatedErrors(qx: Services, languageKey: string): WatchHandle {
   const repeated = qx.$qxLang.instant(languageKey)
   return watchEffect(() => {
-    for (const popup of qx.$qxOverlays.popups) if (popup.content.body === repeated) popup.close()
+    for (const popup of qx.$qxOverlays.popups) {
+      if (popup.content.body?.includes(repeated)) popup.close()
+    }
   })
 }

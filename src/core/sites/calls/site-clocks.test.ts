@@ -77,6 +77,19 @@ test("a site that hides its clock goes by that of the page's server, until it na
   expect(new SiteClocks().now('https://other.example')).toBe(noon)
 })
 
+test('a time that the site names in a slow answer leaves a clock alone that may be right', () => {
+  const clocks = new SiteClocks()
+  const nameSlowly = (named: number) => {
+    const asked = performance.now()
+    vi.advanceTimersByTime(9 * second)
+    clocks.note(url, named, asked)
+    return clocks.now(url)
+  }
+  clocks.measure(pageServer, noon)
+  expect(nameSlowly(noon + second)).toBe(noon + 9 * second)
+  expect(nameSlowly(noon + minute)).toBe(noon + minute)
+})
+
 test('what is computed from the time follows with the minutes of the site, and with its answers', () => {
   const clocks = new SiteClocks()
   clocks.measure(url, noon - 5 * second)

@@ -65,6 +65,16 @@ export class SiteClocks {
     if (Math.abs(now - before) > tolerance) this.#move()
   }
 
+  /**
+   * Takes a time in whole seconds that the site has set since it was `asked`. A slow answer does not tell when that was:
+   * what the clock shows stays if it may be right, as that of the page's server mostly is.
+   */
+  note(siteurl: string, siteTime: number, asked = performance.now()) {
+    const passed = this.#now(siteurl) - siteTime
+    const mayBeRight = passed >= 0 && passed <= performance.now() - asked + 1000
+    this.measure(siteurl, mayBeRight ? siteTime + passed : siteTime)
+  }
+
   /** Whether answers have said so for three minutes: a site may have several servers, whose clocks differ. */
   #isSetBack(siteurl: string, smallestLead: number): boolean {
     const now = performance.now()

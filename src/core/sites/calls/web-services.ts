@@ -99,12 +99,9 @@ export class WebServices {
     return Math.floor(this.#clocks.now(siteurl) / 1000)
   }
 
-  /**
-   * Takes a time in seconds that a site has just set, such as that of a new record. A browser hides the
-   * time of an answer unless the site exposes its Date header.
-   */
-  noteSiteTime(siteurl: string, time: number) {
-    this.#clocks.measure(siteurl, time * 1000)
+  /** See `noteSiteTime`. A browser hides the time of an answer unless the site exposes its Date header. */
+  noteSiteTime(siteurl: string, time: number, asked?: number) {
+    this.#clocks.note(siteurl, time * 1000, asked)
   }
 
   /** Compares the device's clock with that of the page's own server, which no browser hides. */

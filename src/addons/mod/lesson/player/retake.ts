@@ -183,7 +183,7 @@ export class Retake {
   #startOfLast(timers: Timer[]): number | undefined {
     const start = timers.at(-1)?.starttime
     if (!start || !this.#launched || timers.length <= this.#launched.timerCount) return start
-    noteSiteTime(this.qx, start)
+    noteSiteTime(this.qx, start, this.#launched.time)
     return Math.max(start, this.#launchTime ?? 0)
   }
 

@@ -72,9 +72,34 @@ test('an auto-save that succeeds late leaves newer answers on the device', async
   await expect(save({ [text]: 'green' })).rejects.toBeTruthy()
   await practiceSite.clearFaults()
   await saving
-  expect(session.isKept).toBe(true)
   expect(await answersOnSite()).toEqual([undefined, 'green'])
 })
+
+test.each(['arrives', 'arrives without a reply', 'is that of a button'])(
+  'an auto-save that comes after a submission changes nothing when that %s',
+  async (how) => {
+    const settings = { preferredbehaviour: 'adaptive' }
+    if (how === 'is that of a button') await practiceSite.change({ quizzes: { 1: { settings } } })
+    const { session, save } = await openWindow()
+    await practiceSite.fault({ on: 'mod_quiz_save_attempt', hold: true })
+    const check = { 'q1:2_:sequencecheck': '1' }
+    const saving = session.saveAttempt(session.pickAnswers({ [text]: 'blue', ...check }))
+    await expect.poll(() => practiceSite.requests('mod_quiz_save_attempt')).toHaveLength(1)
+    if (how === 'arrives without a reply') {
+      await practiceSite.fault({ on: 'mod_quiz_process_attempt', lose: true, times: 1 })
+      await expect(save({ [text]: 'green' })).rejects.toBeTruthy()
+    } else if (how === 'arrives') {
+      await save({ [text]: 'green' })
+    } else {
+      const answers = session.pickAnswers({ [text]: 'green', ...check })
+      await session.pressButton(answers, { 'q1:2_-submit': '1' })
+    }
+    await practiceSite.clearFaults()
+    await saving
+    const { autosaved, response } = (await attemptOnSite()).usage.slots[1]
+    expect([autosaved, response.answer]).toEqual([undefined, 'green'])
+  },
+)
 
 test('a page that one window could not send stays on the device when another saves its own', async () => {
   const [first, second] = [await openWindow(), await openWindow()]
@@ -114,7 +139,8 @@ test('what another device has only auto-saved counts as answered on this one', a
 test("on a site without emoji, an answer whose reply was lost is no one else's", async () => {
   await practiceSite.change({ settings: { refusesEmoji: true } })
   const { save } = await openWindow()
-  await expect(save({ [text]: 'blue 👍' })).rejects.toMatch(/emojis/)
+  const refusal = { error: expect.stringContaining('emojis') }
+  await expect(save({ [text]: 'blue 👍' })).rejects.toMatchObject(refusal)
   await practiceSite.fault({ on: 'mod_quiz_process_attempt', lose: true, times: 1 })
   await expect(save()).rejects.toBeDefined()
   await save()

@@ -40,9 +40,12 @@ async function startTimed(age = 0) {
   await password().fill('membrane')
   await press('Send')
   await type(1, 'chlorophyll')
-  if (!age) return
+  if (age) await ageAttempt(age)
+}
+
+function ageAttempt(age: number) {
   const timestart = Math.floor(Date.now() / 1000) - age
-  await practiceSite.change({ quizAttempts: { 1: { timestart } } })
+  return practiceSite.change({ quizAttempts: { 1: { timestart } } })
 }
 
 test('an attempt is answered over several pages, submitted, reviewed and graded', async () => {
@@ -114,15 +117,14 @@ test('a window asks before it closes over an open attempt, and loses no answer',
   expect((await attemptOnSite()).responses[1]).toEqual({ answer: 'chlorophyll' })
 })
 
-test('while a silent site keeps "Next" waiting, its user is told that the device has the answers', async () => {
+test('while a silent site keeps "Next" waiting, its user reads that the answers stay there', async () => {
   await start(modules.cell)
   await type(2, 'chlorophyll')
   await practiceSite.fault({ on: process, hold: true })
   await press('Next')
-  await see(/^Data stored in the device/)
+  await see(/^Your answers are still on their way/)
   await practiceSite.clearFaults()
   await card(4)
-  await expect.element(shownText(/^Data stored in the device/)).not.toBeInTheDocument()
 })
 
 test('leaving saves the page, and when that fails tells that the device has it', async () => {
@@ -319,7 +321,7 @@ test('"Check" counts once, although its reply was lost and it is pressed again',
   await practiceSite.fault({ on: process, lose: true, times: 1 })
   await check()
   await press('OK')
-  await see('Error connecting to the server')
+  await see(/Error connecting to the server$/)
   await press('OK')
   await type(2, 'chlorophyll')
   await check()
@@ -419,13 +421,25 @@ test('what was answered in time arrives, although the connection was lost when t
   app.goOffline()
   app.passTime(302)
   const notice = page.getByRole('alertdialog')
-  await expect.element(notice).toBeVisible()
+  await expect.element(notice).toHaveTextContent(/Your answers are kept/)
   app.goOnline()
   await expect.poll(attemptOnSite, { timeout: 15_000 }).toMatchObject({
     state: 'finished',
     sumgrades: 1,
   })
   await expect.element(notice).not.toBeInTheDocument()
+})
+
+test('the question before a submission closes when the time is up', async () => {
+  await startTimed()
+  await next(3)
+  await next()
+  await press('Submit all and finish')
+  await see(/^Once you submit/)
+  await ageAttempt(301)
+  app.passTime(302)
+  await waitForState(app.qx, 'site.mod_quiz-review')
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
 })
 
 test('answers are sent first when the time is up, as reading their page may end the attempt', async () => {

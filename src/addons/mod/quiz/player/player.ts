@@ -4,8 +4,8 @@ import type { Services } from '@/kernel/services'
 import { getQuestionSlotFromName, type Answers } from '@/core/components/question/answers'
 import { handIn } from '@/core/components/course/activity/hand-in'
 import { qxCoreDontShowError } from '@/core/constants'
-import { userConfirms } from '@/core/util-service/confirm'
-import { isRefusal, textOfFailure } from '@/core/util/failures'
+import type { Popup } from '@/core/ui/overlays/popup'
+import { isRefusal, textOfFailure, toWriteFailure } from '@/core/util/failures'
 import { limitTo, promiseWorks } from '@/core/util/promises'
 import { isEmpty, isSameJson } from '@/core/util/records'
 import { siteTime } from '@/core/sites/time'
@@ -40,12 +40,13 @@ interface PlayerState {
   quizAborted: boolean
   /** Why the latest auto-save has failed. */
   autoSaveError?: string
+  /** What the user reads while a page takes long to be sent. */
+  progress?: string
 }
 
 const saveFailure = 'qxa.mod_quiz.errorsaveattempt'
 const readFailure = 'qxa.mod_quiz.errorgetquestions'
 const leaveWarning = 'qxa.mod_quiz.confirmleavequizonerror'
-const keptNotice = 'qx.core.datastoredoffline'
 
 /** The user's way through an attempt. It shows its own errors; a failure leaves the form as it is. */
 export class Player {
@@ -62,6 +63,8 @@ export class Player {
   /** A preview goes on after its end, and is handed in only once. */
   #isPastPreview = false
   #isClosed = false
+  /** What the user was last asked. The end of the attempt closes it. */
+  #question?: Popup
   /** What the access rules are told, apart from the attempt. */
   #start?: PreflightRequest
   /** How many attempts had ended when this was last looked up. */
@@ -88,11 +91,10 @@ export class Player {
         state.autoSaveError = undefined
         if (state.session) void this.#renewEnd(state.session)
       },
-      onFailed(failure) {
+      onFailed: (failure) => {
         logFailure('Could not save the answers', failure)
-        const reason = state.session?.isKept ? keptNotice : 'qxa.mod_quiz.connectionerror'
-        const refusal = isRefusal(failure) && textOfFailure(failure)
-        state.autoSaveError = refusal || qx.$qxLang.instant(reason)
+        const { advice = 'qxa.mod_quiz.connectionerror' } = toWriteFailure(failure)
+        state.autoSaveError = textOfFailure(this.#explain(failure, advice))
       },
     })
   }
@@ -112,7 +114,7 @@ export class Player {
 
     this.state.dataLoaded = false
     const hasMoved = await this.#inTurn(async () => {
-      const isSaved = await this.#works(() => this.#processOrTell(session), saveFailure)
+      const isSaved = await this.#works(() => this.#processPatiently(session), saveFailure)
       const { attempt } = session
       if (isAttemptFinished(attempt.state)) return false
       const isOverdue = hasOnlySummary(attempt)
@@ -130,7 +132,7 @@ export class Player {
 
   async finishAttempt(): Promise<void> {
     const isInProgress = this.state.session?.attempt.state === ATTEMPT_IN_PROGRESS
-    if (isInProgress && !(await userConfirms(this.qx, 'qxa.mod_quiz.confirmclose'))) return
+    if (isInProgress && !(await this.#asks('qxa.mod_quiz.confirmclose'))) return
     const finish = async (session: AttemptSession) =>
       void (await this.#end(session, { finish: true }))
     if (await this.#send(saveFailure, finish)) await this.screen.close()
@@ -175,8 +177,9 @@ export class Player {
   }
 
   async behaviourButtonClicked(name: string, value: string): Promise<void> {
-    if (!(await userConfirms(this.qx, 'qx.core.areyousure'))) return
+    if (!(await this.#asks('qx.core.areyousure'))) return
     await this.#send('qxa.mod_quiz.erroraction', async (session) => {
+      this.#autoSave.cancelAutoSave()
       const slot = getQuestionSlotFromName(name)
       const page = await session.pressButton(await this.#prepareAnswers(slot), { [name]: value })
       this.state.autoSaveError = undefined
@@ -199,28 +202,30 @@ export class Player {
     const isSent = await this.#send('qxa.mod_quiz.errorsyncquiz', sendAll)
     // The time has run out meanwhile, or another user is here.
     if (this.#isClosed) return
-    if (!isSent && !(await userConfirms(this.qx, leaveWarning))) return
+    if (!isSent && !(await this.#asks(leaveWarning))) return
     await this.qx.$qxSite.openInBrowserWithAutoLoginIfSameSite(moduleurl)
     await this.screen.close()
   }
 
   /** Resolves to whether the page is saved. */
-  async savePage(): Promise<boolean> {
+  savePage(): Promise<boolean> {
+    return promiseWorks(this.#trySavingPage())
+  }
+
+  async #trySavingPage(): Promise<unknown> {
     const { session } = this.state
     // Now, because what is kept after the submission would seem to be outdated.
     this.#autoSave.keepChanges()
-    return !session || promiseWorks(this.#inTurn(() => this.#process(session)))
+    return session && this.#inTurn(() => this.#process(session))
   }
 
   /** Saves the page. When that fails it asks, and rejects if the user wants to stay. */
   async confirmLeaving(): Promise<void> {
-    const { session, page } = this.state
-    if (!session || !page || this.#isClosed) return
-    const loading = this.qx.$qxUtil.showModalLoading('qx.core.sending', true)
-    const isSaved = await this.savePage()
-    loading.dismiss()
-    const question = session.isKept ? keptNotice : leaveWarning
-    if (!isSaved && !(await userConfirms(this.qx, question))) return Promise.reject()
+    if (!this.state.page || this.#isClosed) return
+    const saving = this.#behindModal(() => this.#trySavingPage())
+    const failure = await saving.then(() => undefined, toWriteFailure)
+    const question = failure?.advice ? 'qx.core.datastoredoffline' : leaveWarning
+    if (failure && !(await this.#asks(question))) return Promise.reject()
   }
 
   abortQuiz() {
@@ -231,6 +236,14 @@ export class Player {
     this.#isClosed = true
     this.#autoSave.stopAutoSaving()
     this.#preflight.closeModal()
+    this.#question?.close()
+  }
+
+  /** Resolves to whether the user agrees to the question with this language key. */
+  async #asks(key: string): Promise<boolean> {
+    const body = this.qx.$qxLang.instant(key)
+    this.#question = this.qx.$qxOverlays.openPopup({ body, hasCancel: true })
+    return (await this.#question) !== undefined
   }
 
   /** Resolves to whether the user may try again with the modal. */
@@ -323,8 +336,7 @@ export class Player {
     if (this.#isClosed || session?.attempt.state !== ATTEMPT_IN_PROGRESS) return true
     const answers = await this.#prepareAnswers(undefined, true)
     if (isEmpty(answers)) return true
-    await session.keep(answers)
-    return session.isKept
+    return session.keep(answers)
   }
 
   /** Submits the page that is shown. The summary has nothing to submit but an ending. */
@@ -338,20 +350,20 @@ export class Player {
     return isEarly
   }
 
-  /** Submits the page. When the site is silent or cannot be reached, it tells that the device has the answers. */
-  async #processOrTell(session: AttemptSession) {
-    const text = this.qx.$qxLang.instant(keptNotice)
+  /** Submits the page, and says so when that takes long. */
+  async #processPatiently(session: AttemptSession): Promise<unknown> {
+    const { $qxLang: language, $qxSite: site } = this.qx
     const processing = this.#process(session)
-    if ((await this.qx.$qxSite.isSilentDuring(processing)) && session.isKept)
-      this.state.autoSaveError = text
-    return processing.catch((failure) =>
-      Promise.reject(session.isKept && !this.qx.$qxSite.isAnswering() ? text : failure),
-    )
+    if (await site.isSilentDuring(processing))
+      this.state.progress = language.instant('qxa.mod_quiz.stillsending')
+    return processing.finally(() => (this.state.progress = undefined))
   }
 
   /** Resolves to false if the site finds that there is time left. */
   async #end(session: AttemptSession, ending: Ending): Promise<boolean> {
-    if (this.#isClosed || (await this.#process(session, ending))) return false
+    const notice = `qxa.mod_quiz.${ending.timeup ? 'errorhandingin' : 'errornotsubmitted'}`
+    const fail = (failure: unknown) => Promise.reject(this.#explain(failure, notice))
+    if (this.#isClosed || (await this.#process(session, ending).catch(fail))) return false
     this.#announceEnd(session)
     return true
   }
@@ -456,8 +468,6 @@ export class Player {
   ): Promise<Answers> {
     const { page, session } = this.state
     if (!page || !session) return {}
-    // Preparing sends files, and may fail.
-    session.isKept = false
     const answers = session.pickAnswers(this.#readForm(), needed)
     return this.qx.$qxQuestionHelper.prepareAnswers(page.questions, answers, offline)
   }
@@ -467,9 +477,16 @@ export class Player {
       await this.#whileAdmitted(work)
       return true
     } catch (error) {
-      this.qx.$qxUtil.showErrorModalDefault(error, failure)
+      this.qx.$qxUtil.showErrorModalDefault(this.#explain(error), failure)
       return false
     }
+  }
+
+  /** What the user reads of a failure: unless the site has refused them, first what becomes of the answers. */
+  #explain(failure: unknown, notice = toWriteFailure(failure).advice): unknown {
+    const { error, wserror } = toWriteFailure(failure)
+    if (wserror || !notice) return error
+    return `${this.qx.$qxLang.instant(notice)} ${textOfFailure(error)}`.trim()
   }
 
   get #shownPage(): number {

@@ -1,60 +1,30 @@
-import { Latest } from '@/kernel/latest'
 import { ignore } from '@/kernel/log'
 import type { Services } from '@/kernel/services'
-import {
-  getBasicAnswers,
-  getQuestionSlotFromName,
-  type Answers,
-} from '@/core/components/question/answers'
+import { getBasicAnswers, type Answers } from '@/core/components/question/answers'
 import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
-import { asRefusal, isRefusal, toWriteFailure } from '@/core/util/failures'
+import { asRefusal, toWriteFailure, type WriteFailure } from '@/core/util/failures'
 import { promiseWorks } from '@/core/util/promises'
-import { isEmpty, isSameJson } from '@/core/util/records'
-import {
-  areasOf,
-  atStepOf,
-  classifyAnswersInQuestions,
-  extractAnswersFromQuestions,
-  isAtStepOf,
-  isOwnStep,
-  sequenceCheck,
-  showsSubmission,
-  textsOf,
-  type AnswerGroup,
-  type AnswerGroups,
-} from '../sync/answers'
+import { isEmpty } from '@/core/util/records'
+import { classifyAnswersInQuestions, textsOf, type AnswerGroups } from '../sync/answers'
 import { hasArrived } from '../sync/outcome'
 import { deadlineOf, type Attempt } from '../attempts'
 import type { Ending, PreflightData } from '../online'
 import { readingFor } from '../quiz'
 import { ATTEMPT_IN_PROGRESS, type AttemptPage, type QuizQuestion, type QuizRecord } from '../wire'
 import { PageAnswers } from './page-answers'
-
-/** How a save went. */
-interface Outcome<T> {
-  /** What the site has replied. */
-  result: T
-  /** Questions that were left out, because they have been answered elsewhere since the page was opened. */
-  outdated: QuizQuestion[]
-}
+import { PageSubmissions, type Outcome } from './submissions'
 
 /** Plays one open attempt on the site. */
 export class AttemptSession {
   /** Whether the answers wait on the device. */
   readonly offline: boolean = false
-  /** Whether the device has the latest answers. */
-  isKept = false
   /** The page that is shown. */
   #page = new PageAnswers()
   protected questions: QuizQuestion[] = []
-  /** The submissions of the page: each may have increased the sequence checks on the site. */
-  #submitted: Answers[] = []
-  /** The page's questions that have moved on since it was read, and whose new step the answers may take. */
-  readonly #steps = new Map<number, QuizQuestion>()
-  readonly #latestSave = new Latest()
-  /** What the site has by an auto-save, which counts when it ends the attempt by itself. */
-  #autoSaved?: Answers
+  #submissions: PageSubmissions
+  /** What was last given to the device. */
+  #latestKept?: Answers
 
   constructor(
     protected readonly qx: Services,
@@ -63,7 +33,9 @@ export class AttemptSession {
     public attempt: Attempt,
     protected readonly preflight: PreflightData,
     readonly siteId?: string,
-  ) {}
+  ) {
+    this.#submissions = this.#beginPage()
+  }
 
   /** Reads a page, and makes it the current one. */
   async openPage(page: number): Promise<AttemptPage> {
@@ -85,8 +57,13 @@ export class AttemptSession {
     this.#page = new PageAnswers(questions, waiting, isDue)
     this.questions = questions
     this.attempt = { ...attempt, currentpage: page, endtime: this.attempt.endtime }
-    this.#submitted = []
-    this.#steps.clear()
+    this.#submissions = this.#beginPage()
+  }
+
+  #beginPage(): PageSubmissions {
+    const { currentpage } = this.attempt
+    const readQuestions = async () => (await this.#readPage(currentpage)).questions
+    return new PageSubmissions(this.qx, this.siteId, readQuestions)
   }
 
   protected logView(page: number) {
@@ -130,11 +107,11 @@ export class AttemptSession {
   /** The auto-save. */
   async saveAttempt(answers: Answers): Promise<void> {
     if (isEmpty(answers)) return
-    const { preflight, siteId } = this
-    const save = (valid: Answers) =>
-      this.qx.$qxaModQuizOnline.saveAttempt(this.attempt.id, valid, preflight, siteId)
-    const { outdated } = await this.keepWhile(answers, () => this.#sendValid(answers, save))
-    this.#autoSaved = answers
+    const { attempt, preflight, siteId } = this
+    const submissions = this.#submissions
+    const send = (valid: Answers) =>
+      this.qx.$qxaModQuizOnline.saveAttempt(attempt.id, valid, preflight, siteId)
+    const outdated = await this.keepWhile(answers, () => submissions.save(answers, send))
     await this.#rejectOutdated(outdated)
   }
 
@@ -161,9 +138,8 @@ export class AttemptSession {
     const isEarly = !!ending.timeup && state === ATTEMPT_IN_PROGRESS
     const isOver = !!ending.timeup && !isEarly
     const { quiz, preflight, siteId } = this
-    const sent = this.#submitted.at(-1) ?? {}
-    const isLikely = isSameJson(answers, this.#autoSaved)
-    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
+    const evidence = this.#submissions.evidenceOf(answers)
+    const submission = { quiz, attempt, state, preflight, siteId, ...evidence }
     const looking = hasArrived(this.qx, submission, !hasReply)
     if (await looking.catch(ignore('look for the answers'))) {
       await this.#keepNewer(outdated, answers, isOver)
@@ -176,47 +152,34 @@ export class AttemptSession {
 
   /** Sends a behaviour's button. Resolves with the updated page. */
   async pressButton(answers: Answers, button: Answers): Promise<AttemptPage> {
-    const isPressed = await this.#hasPressed(answers, button)
+    const isPressed = await this.#submissions.hasPressed(answers, button)
     const submit = () => this.#submit(isPressed ? answers : { ...answers, ...button })
     const { outdated } = await this.keepWhile(answers, submit)
     await this.#keepNewer(outdated, answers)
     return this.#loadPage(this.attempt.currentpage)
   }
 
-  /** Whether an earlier press has arrived, although no reply said so: "Check" may count as one more try. */
-  async #hasPressed(answers: Answers, button: Answers): Promise<boolean> {
-    const [name] = Object.keys(button)
-    const presses = this.#submitted.filter((sent) => name in sent)
-    if (!presses.length) return false
-    const { questions } = await this.#readPage(this.attempt.currentpage)
-    const pressed = questions.find(({ slot }) => slot === getQuestionSlotFromName(name))
-    const isNext = !!pressed && isOwnStep(pressed, presses)
-    return isNext && showsSubmission([pressed], await this.#asSent(answers))
-  }
-
   /**
    * Stores answers on the device, whose synchronisation sends them if the window ends before the site has them.
-   * The returned function says whether they are the latest.
+   * Resolves to whether they are there.
    */
-  async keep(answers: Answers): Promise<() => boolean> {
+  keep(answers: Answers): Promise<boolean> {
     const { quiz, attempt, questions, siteId } = this
-    const isLatest = this.#latestSave.begin()
-    this.isKept = await promiseWorks(
+    this.#latestKept = answers
+    return promiseWorks(
       this.device.processAttempt(quiz, attempt, questions, answers, false, siteId),
     )
-    return isLatest
   }
 
-  /** The device has the answers until the site has taken or refused them. */
+  /** The device has the answers until the site has taken or refused them. A failure tells if it still has. */
   protected async keepWhile<T>(answers: Answers, send: () => Promise<T>): Promise<T> {
     if (isEmpty(answers)) return send()
     const { attempt, siteId } = this
     const slots = [...classifyAnswersInQuestions(answers).keys()]
-    const isLatest = await this.keep(answers)
+    const isKept = await this.keep(answers)
     const drop = async () => {
       // A newer save has put newer answers there.
-      if (!isLatest()) return
-      this.isKept = false
+      if (answers !== this.#latestKept) return
       await this.device
         .removeQuestions(attempt.id, slots, siteId)
         .catch(ignore('drop the kept answers'))
@@ -226,74 +189,24 @@ export class AttemptSession {
       await drop()
       return outcome
     } catch (failure) {
+      const { wserror, advice } = toWriteFailure(failure)
       // A hidden quiz may be shown again.
-      if (isRefusal(failure) && !toWriteFailure(failure).advice) await drop()
-      throw failure
+      if (wserror && !advice) await drop()
+      if (wserror || !isKept) throw failure
+      const kept: WriteFailure = { error: failure, wserror, advice: 'qx.core.datastoredoffline' }
+      return Promise.reject(kept)
     }
   }
 
   #submit(answers: Answers, ending?: Ending): Promise<Outcome<string>> {
     const { $qxaModQuizOnline: online } = this.qx
-    const { attempt, preflight, siteId } = this
-    const send = async (valid: Answers) => {
-      const sent = await this.#asSent(valid)
-      this.#submitted.push(sent)
-      await this.device.noteUnconfirmed(attempt.id, sent, siteId).catch(ignore('note a submission'))
-      return online.processAttempt(attempt.id, valid, preflight, ending, siteId)
-    }
-    return this.#sendValid(answers, send, ending?.timeup)
-  }
-
-  /**
-   * The site refuses a submission as a whole when one of its questions is at another step. If our own
-   * submission has brought it there, whose reply was lost, the answers go to the new step. Those that have been
-   * answered elsewhere are left out.
-   */
-  async #sendValid<T>(
-    answers: Answers,
-    send: (valid: Answers) => Promise<T>,
-    isOver = false,
-  ): Promise<Outcome<T>> {
-    // Files may have been added in a browser since the page was read, and its own copies are deleted after some
-    // days. But a site may end an attempt whose time is up as soon as its page is read, without these answers.
-    const groups = [...classifyAnswersInQuestions(answers).values()]
-    const mayDiffer = (group: AnswerGroup) => this.#submitted.length || areasOf(group).length
-    if (!isOver && groups.some(mayDiffer)) await this.#updateSteps(answers)
-    const first = this.#atLatestSteps(answers)
-    try {
-      return { result: await send(first), outdated: [] }
-    } catch (failure) {
-      if (!isRefusal(failure)) throw failure
-      const reading = this.#updateSteps(answers)
-      const outdated = await reading.catch(ignore('look which answers were refused', () => []))
-      const latest = classifyAnswersInQuestions(this.#atLatestSteps(answers))
-      for (const { slot } of outdated) latest.delete(slot)
-      const valid = extractAnswersFromQuestions(latest)
-      if (isSameJson(valid, first)) throw failure
-      return { result: await send(valid), outdated }
-    }
-  }
-
-  /** Resolves with the questions that have been answered elsewhere since. */
-  async #updateSteps(answers: Answers): Promise<QuizQuestion[]> {
-    const groups = classifyAnswersInQuestions(this.#atLatestSteps(answers))
-    const { questions } = await this.#readPage(this.attempt.currentpage)
-    return questions.filter((question) => {
-      const group = groups.get(question.slot)
-      if (!group?.answers[sequenceCheck]) return false
-      const isValid = isAtStepOf(question, group) || isOwnStep(question, this.#submitted)
-      if (isValid) this.#steps.set(question.slot, question)
-      return !isValid
-    })
-  }
-
-  #atLatestSteps(answers: Answers): Answers {
-    const groups = classifyAnswersInQuestions(answers)
-    for (const [slot, question] of this.#steps) {
-      const group = groups.get(slot)
-      if (group) groups.set(slot, atStepOf(question, group))
-    }
-    return extractAnswersFromQuestions(groups)
+    const { device, preflight, siteId } = this
+    const { id } = this.attempt
+    const send = (valid: Answers, sent: Answers) =>
+      device.whileUnconfirmed(id, sent, siteId, () =>
+        online.processAttempt(id, valid, preflight, ending, siteId),
+      )
+    return this.#submissions.submit(answers, send, ending?.timeup)
   }
 
   /** The newer answers stay, unless the user changes those in the form once more after reading this. */
@@ -301,7 +214,7 @@ export class AttemptSession {
     const lost = classifyAnswersInQuestions(answers)
     for (const slot of lost.keys()) {
       const question = outdated.find((each) => each.slot === slot)
-      if (question) this.#steps.set(slot, question)
+      if (question) this.#submissions.acceptStep(question)
       if (question) this.#page.leaveUnsaved(slot)
       else lost.delete(slot)
     }
@@ -351,11 +264,6 @@ export class AttemptSession {
       .getUserAttempts(this.quiz.id, this.#reading)
       .catch(ignore('look whether the attempt is open'))
     return attempts?.find(({ id }) => id === this.attempt.id)?.state
-  }
-
-  /** As the site gets them, which may refuse some characters. */
-  async #asSent(answers: Answers): Promise<Answers> {
-    return (await this.qx.$qxSitesManager.getSite(this.siteId)).asSent(answers)
   }
 
   #readPage(page: number) {

@@ -55,9 +55,10 @@ async function isPlayedOffline(qx: Services, quiz: QuizRecord, siteId = ''): Pro
 export async function openAttempt(qx: Services, start: Start, preflight: Preflight) {
   const { $qxaModQuiz: quizzes } = qx
   const { quiz, offline, siteId } = start
+  const asked = performance.now()
   const opened = await preflight.checkPreflightData(start)
   if (!start.attempt) {
-    noteSiteTime(qx, opened.timestart)
+    noteSiteTime(qx, opened.timestart, asked)
     // Offline mode, also after a reload, reads the cached list, which does not have the new attempt yet.
     const how = readingFor(false, siteId)
     const listing = quizzes.getUserAttempts(quiz.id, how).catch(ignore('list attempts'))

@@ -7,6 +7,8 @@ import { getState } from '@/core/components/question/states'
 import type { StoreSchema } from '@/core/database'
 import { indexesOn } from '@/core/database/schema'
 import { siteTime } from '@/core/sites/time'
+import { isRefusal } from '@/core/util/failures'
+import { isSameJson } from '@/core/util/records'
 import {
   classifyAnswersInQuestions,
   extractAnswersFromQuestions,
@@ -130,13 +132,26 @@ export class QuizOffline {
     return this.#modify(attemptId, siteId, (stored) => stored && { ...stored, isCopied: true })
   }
 
-  /** Notes a submission that is about to be sent, because its reply may be lost. */
-  noteUnconfirmed(attemptId: number, submission: Answers, siteId?: string): Promise<void> {
-    const isOther = (earlier: Answers) => JSON.stringify(earlier) !== JSON.stringify(submission)
-    return this.#modify(attemptId, siteId, (stored) => {
-      const unconfirmed = [...(stored?.unconfirmed?.filter(isOther) ?? []), submission]
-      return stored && { ...stored, unconfirmed }
-    })
+  /** Notes a submission while it is sent, because its reply may be lost. What the site refuses has not arrived. */
+  async whileUnconfirmed<T>(
+    attemptId: number,
+    submission: Answers,
+    siteId: string | undefined,
+    send: () => Promise<T>,
+  ): Promise<T> {
+    const isOther = (earlier: Answers) => !isSameJson(earlier, submission)
+    const note = (sent: Answers[]) =>
+      this.#modify(attemptId, siteId, (stored) => {
+        const unconfirmed = [...(stored?.unconfirmed?.filter(isOther) ?? []), ...sent]
+        return stored && { ...stored, unconfirmed }
+      }).catch(ignore('note a submission'))
+    await note([submission])
+    try {
+      return await send()
+    } catch (failure) {
+      if (isRefusal(failure)) await note([])
+      throw failure
+    }
   }
 
   /** The questions, with the states that were determined offline. */

@@ -19,6 +19,8 @@ export interface Submission {
   state: string
   /** As the site got them. */
   answers: Answers
+  /** When the latest try was sent, in seconds by the site's clock. */
+  sentAt?: number
   preflight: PreflightData
   siteId?: string
   /** Whether the site is taken to have the answers where the user may not look. */
@@ -27,26 +29,31 @@ export interface Submission {
 
 /**
  * Whether the site has the answers of a submission. With a reply it has, unless they came after the attempt's
- * end: it then ignores them without a word. When the reply `isLost`, only a look can tell.
+ * end: it then ignores them without a word. When the reply `isLost`, only a look can tell. Where no look is possible,
+ * a late reply is taken for a slow one if the answers were sent in time.
  */
 export async function hasArrived(qx: Services, submission: Submission, isLost = false) {
-  const { attempt, state, answers, preflight, siteId, isLikely = false } = submission
+  const { attempt, state, answers, sentAt = Infinity, preflight, siteId, isLikely } = submission
   const { $qxaModQuiz: quizzes } = qx
   // Nothing of an abandoned attempt counts, also if the site has it.
   if (state === ATTEMPT_ABANDONED) return false
   if (isEmpty(answers)) return true
-  if (!isLost && !(await mayBeIgnored(qx, submission))) return true
+  const now = siteTime(qx, await qx.$qxSitesManager.getSite(siteId))
+  const hasReplyInTime =
+    !isLost && state !== ATTEMPT_OVERDUE && !(await isLate(qx, submission, now))
+  if (hasReplyInTime) return true
   const reading = isAttemptFinished(state)
     ? quizzes.findAttemptReview(attempt.id, siteId).then((review) => review?.questions)
     : quizzes.getAttemptSummary(attempt.id, preflight, { siteId, cache: 'never' })
   const shown = await (isLost ? reading : reading.catch(ignore('look for late answers')))
-  return shown ? showsSubmission(shown, answers) : isLikely
+  if (shown) return showsSubmission(shown, answers)
+  return isLikely || (!isLost && !(await isLate(qx, submission, sentAt)))
 }
 
-async function mayBeIgnored(qx: Services, { quiz, attempt, state, siteId }: Submission) {
-  if (attempt.state === ATTEMPT_OVERDUE || state === ATTEMPT_OVERDUE) return true
-  const now = siteTime(qx, await qx.$qxSitesManager.getSite(siteId))
-  const isOver = (each: Attempt) => timeLeftIn(quiz, each, now) <= -latency
+/** Whether a time, in seconds, is so long after the attempt's end that the site may ignore answers. */
+async function isLate(qx: Services, { quiz, attempt, siteId }: Submission, time: number) {
+  if (attempt.state === ATTEMPT_OVERDUE) return true
+  const isOver = (each: Attempt) => timeLeftIn(quiz, each, time) <= -latency
   if (!isOver(attempt)) return false
   // The user may have more time than the quiz says.
   const reading = qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'fallback' })

@@ -152,6 +152,16 @@ test('without a review, an attempt that the site finished when its time ran out 
   expect((await sync()).warnings).toEqual([expect.stringContaining('was discarded')])
 })
 
+test('without a review, what the site has refused is not taken for sent when the attempt ends elsewhere', async () => {
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })
+  await answerOffline()
+  const refuse = { errorcode: 'no', message: 'Not now.' }
+  await practiceSite.fault({ on: process, refuse, times: 1 })
+  await expect(sync()).rejects.toBeDefined()
+  await practiceSite.change({ quizAttempts: { 1: { state: 'finished' } } })
+  expect((await sync()).warnings).toContainEqual(expect.stringContaining('was discarded'))
+})
+
 test('a site without emoji gets the finished attempt, and its lost reply counts as one', async () => {
   await answerOffline(true, { ...given, 'q1:1_answer': '😀', 'q1:3_answer': 'Vienna 👍' })
   await practiceSite.change({ settings: { refusesEmoji: true } })
@@ -193,6 +203,18 @@ test.each([false, true])(
     expect((await sync()).warnings).toEqual([expect.stringContaining('after the time')])
   },
 )
+
+test('without a review, answers that were sent in time are not late when only their reply is', async () => {
+  const { $qxaModQuizOnline: online } = app.qx
+  const timeclose = Math.floor(Date.now() / 1000) + 60
+  await practiceSite.change({ quizzes: { 2: { forbidsReview: true, settings: { timeclose } } } })
+  await answerOffline()
+  const send = online.processAttempt.bind(online)
+  vi.spyOn(online, 'processAttempt').mockImplementation((...submission) =>
+    send(...submission).finally(() => app.passTime(90)),
+  )
+  expect(await sync()).toMatchObject({ attemptFinished: true, warnings: [] })
+})
 
 test('what is saved on the device is on the site when that closes the attempt, and no loss is told', async () => {
   await practiceSite.change({ quizzes: { 2: { forbidsReview: true } } })

@@ -2,6 +2,7 @@ import { ignore } from '@/kernel/log'
 import type { SyncRun } from '@/core/background/sync-run'
 import { ActivitySync, type Synced } from '@/core/components/course/activity/sync/sync'
 import { noSlot } from '@/core/components/question/answers'
+import { siteTime } from '@/core/sites/time'
 import { withUnsentText } from '@/core/text/markup'
 import { isRefusal, lookUp, textOfFailure } from '@/core/util/failures'
 import {
@@ -115,7 +116,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
         .logViewAttempt(waiting.id, waiting.currentpage, sent.preflight, siteId)
         .catch(ignore('log the view'))
     }
-    if (isMovedOn) {
+    if (isMovedOn && isQuizOffline(quiz)) {
       await download
         .prefetchQuizAndLastAttempt(quiz, wasDownloaded, siteId)
         .catch(ignore('download the quiz'))
@@ -148,9 +149,12 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     const isWhole = kept.size === groups.size
     const finish = waiting.finished && isWhole
     const answers = extractAnswersFromQuestions(kept)
-    const sent = await (await this.qx.$qxSitesManager.getSite(siteId)).asSent(answers)
-    await this.#offline.noteUnconfirmed(attempt.id, sent, siteId).catch(ignore('note a submission'))
-    const state = await online.processAttempt(attempt.id, answers, preflight, { finish }, siteId)
+    const site = await this.qx.$qxSitesManager.getSite(siteId)
+    const sent = await site.asSent(answers)
+    const sentAt = siteTime(this.qx, site)
+    const state = await this.#offline.whileUnconfirmed(attempt.id, sent, siteId, () =>
+      online.processAttempt(attempt.id, answers, preflight, { finish }, siteId),
+    )
 
     if (!isWhole) {
       const key = waiting.finished ? 'warningdatadiscardedfromfinished' : 'warningdatadiscarded'
@@ -158,7 +162,7 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
       await this.#warn(run, key, new Map(discarded))
     }
     const isLikely = waiting.isCopied
-    const submission = { quiz, attempt, state, answers: sent, preflight, siteId, isLikely }
+    const submission = { quiz, attempt, state, answers: sent, sentAt, preflight, siteId, isLikely }
     if (kept.size && !(await hasArrived(this.qx, submission)))
       await this.#warn(run, 'erroranswerslate', kept)
     return { state, preflight }
@@ -197,7 +201,8 @@ export class QuizSync extends ActivitySync<QuizItem, Outcome> {
     if (attempt?.state !== ATTEMPT_FINISHED) return false
     // The site may have closed the attempt itself when its time ran out.
     const reading = this.qx.$qxaModQuiz.withEndTime(attempt, { siteId, cache: 'never' })
-    const isOurs = finished && !!unconfirmed && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
+    const isOurs =
+      finished && !!unconfirmed?.length && !hasRunOut(quiz, (await lookUp(reading)) ?? attempt)
     const site = await this.qx.$qxSitesManager.getSite(siteId)
     const answers = await site.asSent(await this.#offline.getAttemptAnswers(id, siteId))
     const submission = { quiz, attempt, state: attempt.state, answers, preflight: {}, siteId }
